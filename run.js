@@ -1,0 +1,154 @@
+// Starts, tests and builds Wovent from a fresh clone: nothing is compiled yet when this file runs,
+// so it is plain JavaScript and needs nothing but Node and npm.
+import { spawn, spawnSync } from 'node:child_process';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+
+const home = dirname(fileURLToPath(import.meta.url));
+const source = join(home, 'src');
+const output = join(home, 'dist');
+const installedMark = join(home, 'node_modules', '.wovent-installed');
+const buildMark = join(output, '.build.json');
+
+/** Libraries that pages load, copied beside the page modules because no page reads node_modules. */
+const pageLibraries = { 'public/lib/qrcode.js': 'qrcode-generator/dist/qrcode.mjs' };
+
+/** Files that an operator edits where they are installed; a build writes them only when missing. */
+const operatorFiles = new Set(['public/organizations.json']);
+
+/** Runs a program to its end and stops this process with its status when it fails. */
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: home, stdio: 'inherit', ...options });
+  if (result.error) throw result.error;
+  if (result.status !== 0) process.exit(result.status ?? 1);
+}
+
+function filesBelow(folder) {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath ?? entry.path, entry.name)))
+    .map((name) => name.split(sep).join('/'))
+    .sort();
+}
+
+function install() {
+  const wanted = readFileSync(join(home, 'package-lock.json'), 'utf8');
+  if (existsSync(installedMark) && readFileSync(installedMark, 'utf8') === wanted) return;
+  console.log('Installing packages …');
+  // npm hands its own script to what it runs, which avoids the differences between shells.
+  const npm = process.env.npm_execpath;
+  const args = ['ci', '--include=dev', '--no-audit', '--no-fund'];
+  if (npm) run(process.execPath, [npm, ...args]);
+  else run('npm', args, { shell: process.platform === 'win32' });
+  writeFileSync(installedMark, wanted);
+}
+
+/** The path below dist/ that a source file becomes, or null when it leaves nothing there. */
+function outputOf(name) {
+  if (name.endsWith('.d.ts') || /\.d\.[a-z]+\.ts$/.test(name)) return null;
+  return name.endsWith('.ts') ? `${name.slice(0, -3)}.js` : name;
+}
+
+function fingerprint() {
+  const inputs = ['run.js', 'package-lock.json', 'tsconfig.json', 'config/base.json'];
+  const names = [...inputs, ...filesBelow(source).map((name) => `src/${name}`)];
+  return names.map((name) => {
+    const { size, mtimeMs } = statSync(join(home, name));
+    return `${name} ${size} ${mtimeMs}`;
+  });
+}
+
+function readBuildMark() {
+  try {
+    return JSON.parse(readFileSync(buildMark, 'utf8'));
+  } catch {
+    return { inputs: [], outputs: [] };
+  }
+}
+
+function build() {
+  const inputs = fingerprint();
+  const before = readBuildMark();
+  const complete = before.outputs.every((name) => existsSync(join(output, name)));
+  if (complete && before.inputs.join('\n') === inputs.join('\n')) return;
+  console.log('Building …');
+  run(process.execPath, [join(home, 'node_modules/typescript/bin/tsc'), '-p', home]);
+  const sources = filesBelow(source);
+  const outputs = sources.map(outputOf).filter((name) => name !== null);
+  const copy = (from, name) => {
+    mkdirSync(dirname(join(output, name)), { recursive: true });
+    copyFileSync(from, join(output, name));
+  };
+  for (const name of sources) {
+    if (name.endsWith('.ts')) continue;
+    if (operatorFiles.has(name) && existsSync(join(output, name))) continue;
+    copy(join(source, name), name);
+  }
+  for (const [name, library] of Object.entries(pageLibraries)) {
+    copy(join(home, 'node_modules', library), name);
+    outputs.push(name);
+  }
+  // Only single files that an earlier build made: a folder here may hold somebody's data.
+  const current = new Set(outputs);
+  for (const name of before.outputs) {
+    if (!current.has(name) && !operatorFiles.has(name)) rmSync(join(output, name), { force: true });
+  }
+  writeFileSync(buildMark, JSON.stringify({ inputs, outputs }));
+}
+
+async function test() {
+  const bin = (name) => join(home, 'node_modules', name);
+  for (const project of ['node', 'pages', 'worker', 'page-tests']) {
+    console.log(`Checking types: ${project}`);
+    run(process.execPath, [
+      bin('typescript/bin/tsc'),
+      '-p',
+      join(home, 'config', `${project}.json`),
+    ]);
+  }
+  console.log('Checking format and lint');
+  run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off', '.']);
+  run(process.execPath, [bin('oxlint/bin/oxlint'), '--type-aware', '--deny-warnings']);
+  const { provideBrowser } = await import(
+    pathToFileURL(join(output, 'tests/pages/support/browser.js')).href
+  );
+  provideBrowser();
+  const tests = filesBelow(join(output, 'tests')).filter((name) => name.endsWith('.test.js'));
+  run(process.execPath, ['--test', ...tests.map((name) => join('dist', 'tests', name))]);
+}
+
+function start() {
+  const data = process.env.COLLAB_DATA_DIR || join(home, 'data');
+  const node = spawn(process.execPath, [join(output, 'server.js')], {
+    stdio: 'inherit',
+    env: { ...process.env, COLLAB_DATA_DIR: data },
+  });
+  // The node ends by itself on the signals that a terminal sends to the whole group.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => node.kill(signal));
+  node.on('exit', (code, signal) => process.exit(code ?? (signal ? 0 : 1)));
+}
+
+const commands = {
+  start,
+  test,
+  build: () => {},
+  bench: () => run(process.execPath, ['--expose-gc', join(output, 'tools/bench.js')]),
+};
+const command = commands[process.argv[2] ?? 'start'];
+if (!command) {
+  console.error(`Use: node run.js ${Object.keys(commands).join(' | ')}`);
+  process.exit(2);
+}
+install();
+build();
+await command();

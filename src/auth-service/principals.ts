@@ -1,0 +1,45 @@
+// Who somebody is in an organization, as the account service answers it at the moment of asking.
+// A principal holds for the one call it was made for and is never kept.
+
+import type { IncomingHttpHeaders } from 'node:http';
+import type { DocumentServiceScope, Role } from './records.js';
+
+/** All that the account service looks at to know who calls. */
+export interface CallerRequest {
+  readonly headers: IncomingHttpHeaders;
+}
+
+export interface WorkspacePrincipal {
+  readonly userId: string;
+  readonly organizationId: string;
+  readonly organizationRole: Role;
+}
+
+export interface ManagerPrincipal extends WorkspacePrincipal {
+  readonly displayName: string;
+  readonly preferredName: string;
+  readonly organizationName: string;
+  readonly positionTitle: string;
+}
+
+export interface VaultPrincipal extends WorkspacePrincipal {
+  /** The user ids of all members, in the order in which they joined. */
+  readonly activeMemberIds: readonly string[];
+}
+
+/** An AI employee's access to its organization's documents, on behalf of an owner or admin. */
+export interface DocumentServicePrincipal {
+  readonly organizationId: string;
+  readonly actorUserId: string;
+  readonly employeeId: string;
+  readonly documentServiceScope: DocumentServiceScope;
+}
+
+/** Proof that both owners agreed to a role's move and that their organizations are still linked. */
+export interface RoleHandoffProof {
+  readonly handoffId: string;
+  readonly fromOrganizationId: string;
+  readonly toOrganizationId: string;
+  readonly sourceEmployeeId: string;
+  readonly sourceReceiptSha256: string | null;
+}

@@ -1,0 +1,179 @@
+// How the node keeps its files: read whole, replaced whole or created once, readable by their owner
+// alone. Every store uses these, so that a crash leaves either the old file or the new one.
+
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+const OWNER_ONLY = 0o600;
+const RENAME_TRIES = 10;
+
+export const hasErrorCode = (error: unknown, ...codes: readonly string[]): boolean =>
+  error instanceof Error &&
+  'code' in error &&
+  typeof error.code === 'string' &&
+  codes.includes(error.code);
+
+/**
+ * What tells one state of a file from the next. Whatever is remembered of a file is checked against
+ * it before use, because other programs may replace the file.
+ */
+export async function fileIdentity(path: string): Promise<string | null> {
+  try {
+    // Asked at nearly every request: the answer is there in microseconds, while the threads of the
+    // asynchronous call may be busy with passwords or large files.
+    const { dev, ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true });
+    return `${dev}:${ino}:${size}:${mtimeNs}:${ctimeNs}`;
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return null;
+    throw error;
+  }
+}
+
+/** A file's bytes, or null when there is no such file. Any other failure is an error. */
+export async function readBytesFile(path: string): Promise<Buffer | null> {
+  try {
+    return await readFile(path);
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return null;
+    throw error;
+  }
+}
+
+/** A file's text, or null when there is no such file. Any other failure is an error. */
+export const readTextFile = async (path: string): Promise<string | null> =>
+  (await readBytesFile(path))?.toString('utf8') ?? null;
+
+/** A JSON file's value, or null when there is no such file. A damaged file is an error. */
+export async function readJsonFile(path: string): Promise<unknown> {
+  const text = await readTextFile(path);
+  return text === null ? null : JSON.parse(text);
+}
+
+/** On Windows a scanner or an indexer may hold the old file for a moment. */
+async function renameOver(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await rename(from, to);
+      return;
+    } catch (error) {
+      const passing =
+        process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY');
+      if (!passing || attempt === RENAME_TRIES) throw error;
+      await new Promise((resolve) => setTimeout(resolve, attempt * 10));
+    }
+  }
+}
+
+/** Creates a file whole, also from parts; fails with EEXIST when it is there already. */
+export async function createFile(
+  path: string,
+  data: string | Uint8Array | readonly Uint8Array[],
+): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const file = await open(path, 'wx', OWNER_ONLY);
+  try {
+    await writeFile(file, data);
+    await file.sync();
+  } catch (error) {
+    await file.close();
+    await rm(path, { force: true });
+    throw error;
+  }
+  await file.close();
+}
+
+/**
+ * Replaces a file whole: readers and crashes meet either the old content or the new. Completes with
+ * the identity of the new file.
+ */
+export async function replaceFile(path: string, data: string | Uint8Array): Promise<string | null> {
+  const temporary = `${path.replace(/\.json$/, '')}.${randomUUID()}.tmp`;
+  await createFile(temporary, data);
+  try {
+    // A rename survives a power cut only once its folder is on disk; Windows has no such call. The
+    // folder is opened first, so that a node without free handles fails before the file is replaced.
+    const folder = process.platform === 'win32' ? null : await open(dirname(path), 'r');
+    try {
+      await renameOver(temporary, path);
+      // Asked at once: a moment later the file may be another program's.
+      const identity = await fileIdentity(path);
+      await folder?.sync();
+      return identity;
+    } finally {
+      await folder?.close();
+    }
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Removes a file; one that is missing already counts as removed. */
+export const removeFile = (path: string): Promise<void> => rm(path, { force: true });
+
+/** A JSON file that is parsed again only after it changed on disk. */
+export interface RememberedFile<Value> {
+  /** The current value; null when there is no file. Callers share it and must not change it. */
+  read(): Promise<Value | null>;
+  /** Replaces the file with a text and remembers the value that the text stands for. */
+  replace(text: string, value: Value): Promise<void>;
+}
+
+/**
+ * Remembers what `parse` made of a file's text for as long as the file stays the same. `parse` may
+ * throw; then nothing is remembered and the next read tries again.
+ */
+export function rememberFile<Value>(
+  path: string,
+  parse: (text: string) => Value,
+): RememberedFile<Value> {
+  let remembered: { readonly identity: string; readonly value: Value } | null = null;
+  let loading: { readonly identity: string; readonly value: Promise<Value | null> } | null = null;
+  let replacing: Promise<void> | null = null;
+
+  async function load(identity: string): Promise<Value | null> {
+    try {
+      const text = await readTextFile(path);
+      if (text === null) return null;
+      const value = parse(text);
+      // A file replaced while it was read is good for this answer and not for later ones.
+      if ((await fileIdentity(path)) === identity) remembered = { identity, value };
+      return value;
+    } finally {
+      if (loading?.identity === identity) loading = null;
+    }
+  }
+
+  async function read(): Promise<Value | null> {
+    const identity = await fileIdentity(path);
+    if (identity === null) return null;
+    if (remembered?.identity === identity) return remembered.value;
+    if (replacing) {
+      // What is being written is known already, so nobody needs to parse it.
+      await replacing.catch(() => undefined);
+      return read();
+    }
+    loading = loading?.identity === identity ? loading : { identity, value: load(identity) };
+    return loading.value;
+  }
+
+  async function write(text: string, value: Value): Promise<void> {
+    const identity = await replaceFile(path, text);
+    remembered = identity === null ? null : { identity, value };
+  }
+
+  return {
+    read,
+    async replace(text, value) {
+      const writing = write(text, value);
+      replacing = writing;
+      try {
+        await writing;
+      } finally {
+        if (replacing === writing) replacing = null;
+      }
+    },
+  };
+}

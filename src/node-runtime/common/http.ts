@@ -1,0 +1,145 @@
+// What every HTTP route of the node shares: reading a body, answering with JSON, and the rules on
+// who may call from where.
+
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Readable } from 'node:stream';
+import { refusal } from './refusal.js';
+import { type Environment, readSetting } from './settings.js';
+
+const DEFAULT_BODY_BYTES = 262_144;
+/** How much of an oversized body is still read away, so that its sender gets to see the answer. */
+const DISCARDED_BYTES = 16 * 1024 * 1024;
+const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
+const LOOPBACK_HOST = /^(?:localhost|127\.0\.0\.1|\[::1\]):\d{1,5}$/;
+/** What a proxy adds to the requests that it passes on. */
+export const FORWARDING_HEADERS = [
+  'x-forwarded-for',
+  'forwarded',
+  'x-forwarded-host',
+  'cf-connecting-ip',
+] as const;
+
+/**
+ * One family of routes. It answers the request and completes with true, or completes with false
+ * when the path is not its own; its refusals go to the router.
+ */
+export type RouteFamily = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  url: URL,
+) => Promise<boolean>;
+
+/**
+ * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
+ * its time. Refuses with 413 as soon as the body is longer than the limit.
+ */
+export function readBodyParts(
+  request: Readable,
+  limit: number,
+  tooLong: string,
+): Promise<readonly Buffer[]> {
+  return new Promise((resolve, reject) => {
+    const parts: Buffer[] = [];
+    let length = 0;
+    request.on('data', (part: Buffer) => {
+      length += part.length;
+      if (length <= limit) {
+        parts.push(part);
+        return;
+      }
+      // Destroying the request here would take the answer with it.
+      parts.length = 0;
+      reject(refusal(413, tooLong));
+      if (length > limit + DISCARDED_BYTES) request.destroy();
+    });
+    request.on('end', () => resolve(parts));
+    request.on('error', reject);
+    request.on('close', () => reject(refusal(400, 'Request aborted')));
+  });
+}
+
+/** Reads a whole body of moderate size. */
+export const readBody = async (
+  request: Readable,
+  limit = DEFAULT_BODY_BYTES,
+  tooLong = 'Request too large',
+): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
+
+/** Reads a body as JSON. What it holds is unknown until the route has checked it. */
+export async function bodyJson(request: IncomingMessage, limit?: number): Promise<unknown> {
+  const text = (await readBody(request, limit)).toString('utf8');
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw refusal(400, 'Invalid JSON');
+  }
+}
+
+/** As much of a response as an answer needs. Services that call a route directly collect it here. */
+export interface Answering {
+  writeHead(status: number, headers: Readonly<Record<string, string | number>>): unknown;
+  end(body: string | Uint8Array): unknown;
+}
+
+const jsonHeaders = (length: number) => ({
+  'content-type': 'application/json; charset=utf-8',
+  'content-length': length,
+  'cache-control': 'no-store',
+});
+
+/** Answers with a text that is JSON already and that nobody may keep; long parts are not copied. */
+export function jsonText(
+  response: ServerResponse,
+  status: number,
+  ...parts: readonly (string | Buffer)[]
+): void {
+  const length = parts.reduce((sum, part) => sum + Buffer.byteLength(part), 0);
+  response.writeHead(status, jsonHeaders(length));
+  for (const part of parts) response.write(part);
+  response.end();
+}
+
+/** Answers with JSON that nobody may keep. */
+export function json(response: Answering, status: number, value: unknown): void {
+  const text = JSON.stringify(value);
+  response.writeHead(status, jsonHeaders(Buffer.byteLength(text)));
+  response.end(text);
+}
+
+/** Whether a request comes from a page of this node, or from no page at all. */
+export function isOwnOrigin(request: IncomingMessage): boolean {
+  const { origin, host } = request.headers;
+  if (!origin) return true;
+  try {
+    return new URL(origin).host === host;
+  } catch {
+    return false;
+  }
+}
+
+export const isLoopbackAddress = (address: string | undefined): boolean =>
+  address !== undefined && LOOPBACK_ADDRESSES.has(address);
+
+/** Where a request comes from, as far as the node can tell. */
+interface Caller {
+  readonly headers: IncomingMessage['headers'];
+  readonly socket: { readonly remoteAddress?: string | undefined };
+}
+
+/** Whether a request was made on the node's own machine and not passed on by a proxy. */
+const isLoopbackRequest = (request: Caller): boolean =>
+  isLoopbackAddress(request.socket.remoteAddress) &&
+  FORWARDING_HEADERS.every((name) => !request.headers[name]) &&
+  LOOPBACK_HOST.test(request.headers.host ?? '');
+
+/** Decides what only the owner may do, on the machine where the node runs. */
+export function createOwnerLocalRule(host: string, environment?: Environment) {
+  const localOnly = (): boolean =>
+    !readSetting('WOVENT_GATEWAY_MODE', environment) &&
+    (host === '127.0.0.1' || host === 'localhost');
+  return {
+    /** Whether this node serves its own machine and nothing else. */
+    localOnly,
+    localOwnerRequest: (request: Caller): boolean => localOnly() && isLoopbackRequest(request),
+  };
+}

@@ -1,0 +1,18 @@
+/** A service's refusal: the HTTP status and the message that the caller may see. */
+export interface Refusal extends Error {
+  readonly status: number;
+  /** A name in upper snake case for callers that act on the kind of refusal. */
+  readonly code?: string;
+}
+
+/** Makes a refusal to throw. Errors without a status never show their message to a caller. */
+export function refusal(status: number, message: string, code?: string): Refusal {
+  return Object.assign(new Error(message), code === undefined ? { status } : { status, code });
+}
+
+export const isRefusal = (error: unknown): error is Refusal =>
+  error instanceof Error && 'status' in error && typeof error.status === 'number';
+
+/** The text of any thrown value, for logs. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);

@@ -1,0 +1,26 @@
+// The directory from which organizations hire their AI employees: 516 role profiles, a curriculum
+// for each, and the rules of the teaching that follows. Pages and node share it.
+
+export {
+  type CurriculumModule,
+  createCustomCurriculum,
+  createRoleCurriculum,
+  TRAINING_AREAS,
+  type TrainingArea,
+  type TrainingAreaId,
+} from './ai-directory/curriculum.js';
+export { DEPARTMENT_GROUPS, type DepartmentGroup } from './ai-directory/groups.js';
+export { directoryByGroup, directoryPreset } from './ai-directory/lookup.js';
+export type { DirectoryProfile } from './ai-directory/profile.js';
+export { AI_DIRECTORY } from './ai-directory/profiles.js';
+export {
+  type TrainingKind,
+  type TrainingProgress,
+  type TrainingSubmission,
+  trainingProgress,
+  validateTrainingSubmission,
+} from './ai-directory/training.js';
+export { INDUSTRIES } from './industry-role-catalog.js';
+
+/** Employee records made from a profile carry it. */
+export const DIRECTORY_VERSION = '2.0.0';

@@ -1,0 +1,104 @@
+// What an organization teaches its AI employees, and how far along each of them is.
+
+import { TRAINING_AREAS, type TrainingAreaId, textOf } from './curriculum.js';
+
+const TRAINING_KINDS = [
+  'lesson',
+  'worked-example',
+  'process',
+  'correction',
+  'document-reference',
+  'evaluation',
+] as const;
+
+export type TrainingKind = (typeof TRAINING_KINDS)[number];
+
+/** A piece of teaching material that waits for its review. */
+export interface TrainingSubmission {
+  title: string;
+  kind: TrainingKind;
+  content: string;
+  sourceRef: string;
+  moduleId: TrainingAreaId;
+  reviewState: 'pending';
+  provenance: 'human-submitted';
+  modelWeightsUpdated: false;
+}
+
+export interface TrainingProgress {
+  approvedModules: number;
+  totalModules: number;
+  status: 'not-initialized' | 'curriculum-in-progress' | 'curriculum-evidence-reviewed';
+  /** Reviewed teaching says nothing about what the model can do. */
+  modelCompetenceVerified: false;
+}
+
+const moduleIdOf = (entry: unknown): unknown =>
+  typeof entry === 'object' && entry !== null && 'moduleId' in entry ? entry.moduleId : undefined;
+
+/** How many modules of an employee's plan have approved teaching behind them. */
+export function trainingProgress(
+  employee: { readonly id: string; readonly trainingPlan?: unknown },
+  trainingRecords: readonly { readonly values: Readonly<Record<string, unknown>> }[] = [],
+): TrainingProgress {
+  const plan: readonly unknown[] = Array.isArray(employee.trainingPlan)
+    ? employee.trainingPlan
+    : [];
+  const approved = new Set<unknown>();
+  for (const { values } of trainingRecords) {
+    if (
+      values['employeeId'] === employee.id &&
+      values['reviewState'] === 'approved' &&
+      typeof values['moduleId'] === 'string'
+    ) {
+      approved.add(values['moduleId']);
+    }
+  }
+  const approvedModules = plan.filter((entry) => approved.has(moduleIdOf(entry))).length;
+  return {
+    approvedModules,
+    totalModules: plan.length,
+    status:
+      plan.length === 0
+        ? 'not-initialized'
+        : approvedModules === plan.length
+          ? 'curriculum-evidence-reviewed'
+          : 'curriculum-in-progress',
+    modelCompetenceVerified: false,
+  };
+}
+
+/** Checks what an administrator typed; the message of the first rule that it breaks is thrown. */
+export function validateTrainingSubmission(input: {
+  readonly title?: unknown;
+  readonly kind?: unknown;
+  readonly content?: unknown;
+  readonly sourceRef?: unknown;
+  readonly moduleId?: unknown;
+}): TrainingSubmission {
+  const title = textOf(input.title).trim();
+  const content = textOf(input.content).trim();
+  const sourceRef = textOf(input.sourceRef).trim();
+  const kind = TRAINING_KINDS.find((known) => known === (input.kind ?? 'lesson'));
+  const area = TRAINING_AREAS.find((known) => known.id === input.moduleId);
+
+  if (title === '' || title.length > 160) {
+    throw new Error('Provide a training title (maximum 160 characters)');
+  }
+  if (!kind) throw new Error('Invalid training material type');
+  if (content.length < 12 || content.length > 12_000) {
+    throw new Error('Provide 12-12,000 characters of training guidance');
+  }
+  if (sourceRef.length > 1200) throw new Error('Training source reference is too long');
+  if (!area) throw new Error('Select an existing training module');
+  return {
+    title,
+    kind,
+    content,
+    sourceRef,
+    moduleId: area.id,
+    reviewState: 'pending',
+    provenance: 'human-submitted',
+    modelWeightsUpdated: false,
+  };
+}

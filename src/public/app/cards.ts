@@ -1,0 +1,109 @@
+// How one record looks: as a card of its section, and as a row of the overview's lists.
+
+import type { MaterializedRecord, WorkspaceOperation } from '../core.js';
+import { html, type Markup } from '../markup.js';
+import { textOf } from '../text.js';
+import { purchaseOf } from '../workspace-profiles.js';
+import { ICONS } from './pages.js';
+
+const SHOWN_CHANGES = 8;
+
+/** The types whose records can become controlled documents. */
+export const CONTROLLED_TYPES: ReadonlySet<unknown> = new Set([
+  'project',
+  'task',
+  'note',
+  'event',
+  'decision',
+  'form',
+]);
+
+/** A field as text, whatever somebody's device once wrote there. */
+export const fieldOf = ({ values }: MaterializedRecord, name: string, otherwise = ''): string =>
+  textOf(values[name]) || otherwise;
+
+export function fieldBadge(record: MaterializedRecord): Markup {
+  switch (record.values.status) {
+    case 'done':
+      return html`<span class="badge" data-tone="done">Completed</span>`;
+    case 'in-progress':
+      return html`<span class="badge" data-tone="progress">In progress</span>`;
+    default:
+      return html`<span class="badge">Open</span>`;
+  }
+}
+
+const team = (record: MaterializedRecord): Markup => html`<p>
+    Assigned AI team (${fieldOf(record, 'teamSize')}): ${fieldOf(record, 'teamNames')}
+  </p>
+  <p class="muted">
+    Stage: ${fieldOf(record, 'maturity', 'verification pending')} · Source:
+    ${fieldOf(record, 'sourceEvidence', 'unknown')}
+  </p>`;
+
+function cost(record: MaterializedRecord): Markup {
+  const { quantity, cost } = purchaseOf(record);
+  const total = quantity * cost;
+  return html`<p class="cost">
+    ${fieldOf(record, 'quantity', '1')} ${fieldOf(record, 'unit', 'each')} · CAD
+    ${(Number.isFinite(total) ? total : 0).toFixed(2)}
+  </p>`;
+}
+
+export function renderCard(record: MaterializedRecord, changes: number): Markup {
+  const { type, id } = record;
+  const title = fieldOf(record, 'title', 'Untitled');
+  return html`<article class="card" aria-label="${title}">
+    <div class="spread">
+      <span class="symbol" aria-hidden="true">${ICONS.get(type)}</span>${fieldBadge(record)}
+    </div>
+    <h3>${title}</h3>
+    <p class="card-text">${fieldOf(record, 'body', 'No description yet')}</p>
+    ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
+    ${(type === 'shopping' || type === 'expense') && cost(record)}
+    <footer>
+      <span class="muted">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
+      <button type="button" data-edit="${type}" data-id="${id}">Open</button>
+      <button type="button" data-print="${type}" data-id="${id}">Print</button>
+      ${
+        CONTROLLED_TYPES.has(type) &&
+        html`<button type="button" data-save="${type}" data-id="${id}">
+          Save to Document Control
+        </button>`
+      }
+    </footer>
+    <details data-history="${type}" data-id="${id}">
+      <summary>Change history (${changes})</summary>
+    </details>
+  </article>`;
+}
+
+/** The last changes of a record, the newest first. */
+export const renderHistory = (changes: readonly WorkspaceOperation[]): Markup => html`<ol
+  class="history"
+>
+  ${changes
+    .slice(-SHOWN_CHANGES)
+    .reverse()
+    .map(
+      ({ clock, actor, deleted, patch }) => html`<li>
+        <b>Revision ${clock} · ${actor.slice(0, 8)}</b>
+        <pre>${deleted ? 'Deleted' : JSON.stringify(patch)}</pre>
+      </li>`,
+    )}
+</ol>`;
+
+export function renderRow(record: MaterializedRecord): Markup {
+  const date = fieldOf(record, 'date');
+  return html`<li class="row">
+    <span>
+      <b>${fieldOf(record, 'title', 'Untitled')}</b>
+      <small class="muted">
+        ${fieldOf(record, 'owner', 'Shared')}
+        ${date !== '' && html`· ${date} ${fieldOf(record, 'time')}`}
+      </small>
+    </span>
+    ${fieldBadge(record)}
+    <button type="button" data-edit="${record.type}" data-id="${record.id}">Edit</button>
+  </li>`;
+}

@@ -1,0 +1,116 @@
+// Routes each click by the marker of the nearest marked element. The views are drawn anew all the
+// time, so their controls have no listeners of their own.
+
+import { messageOf } from '../account-ui/node-calls.js';
+import { type EntityType, getRecord } from '../core.js';
+import { whileDisabled } from './buttons.js';
+import { CONTROLLED_TYPES } from './cards.js';
+import { printItemRecord } from './editor/printing.js';
+import type { Editor } from './editor.js';
+import { byId } from './elements.js';
+import { notInThisVersion, type PageModules } from './modules.js';
+import type { Page } from './page.js';
+import { PAGES } from './pages.js';
+import type { Sections } from './sections.js';
+import type { TemplateActions } from './template-actions.js';
+
+export interface ClickHandlers {
+  readonly modules: PageModules;
+  readonly sections: Sections;
+  readonly editor: Editor;
+  readonly templates: TemplateActions;
+  /** Opens the review of edits that were held back after a key change. */
+  readonly reviewHeldEdits: () => void;
+}
+
+export function routeClicks(page: Page, handlers: ClickHandlers): void {
+  const { modules, sections, editor, templates, reviewHeldEdits } = handlers;
+
+  async function saveWork(type: string, id: string): Promise<void> {
+    const workspace = page.workspace();
+    if (!workspace || !page.account()?.user) {
+      page.toast('Organization sign-in required');
+      return;
+    }
+    if (!CONTROLLED_TYPES.has(type) && type !== 'ai-worklog') return;
+    const record = getRecord(workspace.ops, type as EntityType, id);
+    if (!record) {
+      page.toast('Save failed: work item no longer exists');
+      return;
+    }
+    if (!modules.documentControl) {
+      page.toast(notInThisVersion(PAGES.get('documents')?.title ?? ''));
+      return;
+    }
+    const { name, version } = await modules.documentControl.saveRecord(type, record);
+    page.toast(`Saved ${name || 'work'} to Document Control v${version}`);
+    page.setPage('documents');
+  }
+
+  function uploadLogo(): void {
+    if (page.role() === 'owner' || page.role() === 'admin')
+      page.account()?.uploadOrganizationLogo();
+    else page.toast('An organization owner or administrator must upload its logo');
+  }
+
+  const homeActions: ReadonlyMap<string, () => unknown> = new Map<string, () => unknown>([
+    ['new-workspace', () => page.account()?.openOrg('create')],
+    ['switch-workspace', () => page.account()?.switchOrg()],
+    ['join-workspace', () => page.account()?.openOrg('join')],
+    ['members', () => page.account()?.managePeople()],
+    ['upload-logo', uploadLogo],
+    [
+      'sync',
+      () => {
+        void page.syncNow();
+        page.toast('Checking workspace synchronization');
+      },
+    ],
+    ['review-rekey-edits', reviewHeldEdits],
+  ]);
+
+  const openPage = (key: string): void => {
+    sections.setPage(key);
+    // The keyboard goes on from the page that was opened.
+    byId('view', HTMLElement).focus({ preventScroll: true });
+  };
+
+  const save = async (type: string, id: string, control: HTMLElement): Promise<void> => {
+    if (control instanceof HTMLButtonElement) {
+      await whileDisabled(control, () => saveWork(type, id));
+    }
+  };
+
+  /** The markers in the order in which they count, and what a click on each does. */
+  const routes: readonly (readonly [
+    marker: string,
+    handle: (value: string, id: string, control: HTMLElement) => unknown,
+  ])[] = [
+    ['data-print', (type, id) => printItemRecord(page, type as EntityType, id)],
+    ['data-print-template', templates.printTemplate],
+    ['data-save', save],
+    ['data-home', (action) => homeActions.get(action)?.()],
+    ['data-template', templates.openTemplate],
+    ['data-export', templates.exportTemplate],
+    ['data-page', openPage],
+    ['data-add', (type) => editor.openItem(type)],
+    ['data-edit', (type, id) => editor.openItem(type, id)],
+  ];
+
+  async function route(event: MouseEvent): Promise<void> {
+    const { target } = event;
+    if (!(target instanceof Element)) return;
+    if (sections.current() === 'messenger' && modules.messenger?.click(event)) return;
+    if (modules.vault?.click(event)) return;
+    for (const [marker, handle] of routes) {
+      const control = target.closest<HTMLElement>(`[${marker}]`);
+      if (!control) continue;
+      await handle(control.getAttribute(marker) ?? '', control.dataset.id ?? '', control);
+      return;
+    }
+  }
+
+  document.addEventListener('click', (event) => {
+    route(event).catch((error: unknown) => page.toast(messageOf(error)));
+  });
+}

@@ -1,0 +1,167 @@
+// The one editor of every shared record. It saves only what the member changed, as one operation.
+
+import { type EntityType, getRecord } from '../core.js';
+import { looksConfidential } from './editor/confidential.js';
+import { createItemForm, type ItemValues, isSoundPurchase } from './editor/item-form.js';
+import { printableItemText } from './editor/printable-text.js';
+import { previewText } from './editor/printing.js';
+import { byId } from './elements.js';
+import type { PageModules } from './modules.js';
+import type { LocalWorkspace, Page } from './page.js';
+import { isEditable, SINGULAR } from './pages.js';
+
+const OBSERVED_AFTER_MS = 450;
+
+interface Editing {
+  /** Where the editor was opened; saving goes there, whatever has become active since. */
+  readonly workspace: LocalWorkspace;
+  readonly type: EntityType;
+  readonly id: string | null;
+  /**
+   * What the filled form showed. Comparing with that, and not with the record, keeps a value that
+   * the controls cannot show as it is.
+   */
+  readonly shown: ItemValues;
+}
+
+export interface Editor {
+  /** Opens on a record, or on a new one with the given values. */
+  openItem(type: string, id?: string, values?: Readonly<Record<string, unknown>>): void;
+}
+
+export function createEditor(page: Page, modules: PageModules): Editor {
+  const dialog = byId('itemDialog', HTMLDialogElement);
+  const form = createItemForm();
+  let editing: Editing | null = null;
+  let observing: ReturnType<typeof setTimeout> | undefined;
+
+  const observe = (source: Readonly<Record<string, unknown>>, revision: string, id?: string) => {
+    if (!editing) return;
+    modules.coach?.observe({
+      activity: editing.type === 'note' ? 'document' : editing.type,
+      source,
+      recordId: id ?? editing.id,
+      revision,
+    });
+  };
+
+  function openItem(
+    type: string,
+    id: string | null = null,
+    values: Readonly<Record<string, unknown>> = {},
+  ): void {
+    const workspace = page.workspace();
+    if (!workspace || !isEditable(type)) return;
+    const known = id === null ? values : (getRecord(workspace.ops, type, id)?.values ?? {});
+    byId('itemDialogTitle', HTMLElement).textContent =
+      `${id === null ? 'New' : 'Edit'} ${SINGULAR.get(type)}`;
+    byId('itemType', HTMLInputElement).value = type;
+    byId('itemId', HTMLInputElement).value = id ?? '';
+    byId('itemDelete', HTMLButtonElement).hidden = id === null;
+    form.fill(type, known);
+    editing = { workspace, type, id, shown: form.read() };
+    if (!dialog.open) dialog.showModal();
+    if (id === null) byId('itemTitle', HTMLInputElement).focus();
+    const { title = '', body = '' } = known;
+    observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
+  }
+
+  /** What the member changed, or null when something has to be put right first. */
+  function changesOf({ id, shown }: Editing, values: ItemValues): ItemValues | null {
+    const { title = '', body = '' } = values;
+    if (!isSoundPurchase(values)) page.toast('Enter a valid nonnegative quantity and cost.');
+    else if (title === '') page.toast('A title is required.');
+    else if (looksConfidential(`${title} ${body}`)) {
+      page.toast('Sensitive details belong in 🔒 Protected Records, not the shared workspace');
+    } else if (id === null) return values;
+    else {
+      return Object.fromEntries(
+        Object.entries(values).filter(([name, value]) => value !== shown[name]),
+      );
+    }
+    return null;
+  }
+
+  /** Whether the account still belongs to the organization that the editor was opened in. */
+  function mayWrite({ workspace }: Editing): boolean {
+    const belongs = page.account()?.organizations.some(({ id }) => id === workspace.id) ?? false;
+    if (!belongs) page.toast('Organization sign-in required');
+    return belongs;
+  }
+
+  function saveItem(): void {
+    if (!editing) return;
+    const { workspace, type, id } = editing;
+    const values = form.read();
+    const changes = changesOf(editing, values);
+    if (!changes) return;
+    if (Object.keys(changes).length === 0) {
+      dialog.close();
+      return;
+    }
+    if (!mayWrite(editing)) return;
+    const savedAt = new Date().toISOString();
+    const entityId = id ?? crypto.randomUUID();
+    const patch = {
+      ...changes,
+      veskContextUpdatedAt: savedAt,
+      veskContextUserId: page.account()?.user?.id ?? null,
+    };
+    page.append({ entityType: type, entityId, patch }, workspace);
+    dialog.close();
+    page.render();
+    page.toast('Saved on this device');
+    void page.syncNow();
+    observe(values, savedAt, entityId);
+  }
+
+  function deleteItem(): void {
+    if (!editing || editing.id === null || !mayWrite(editing)) return;
+    const { workspace, type, id } = editing;
+    if (!confirm('Delete this item for everyone in the shared workspace?')) return;
+    page.append({ entityType: type, entityId: id, deleted: true }, workspace);
+    dialog.close();
+    page.render();
+    void page.syncNow();
+    page.toast('Item deleted locally');
+  }
+
+  function printEditorDraft(): void {
+    if (!editing || !page.workspace() || !page.account()?.user) {
+      page.toast('Sign in to your organization to print');
+      return;
+    }
+    const values = form.readTyped();
+    const title = values.title?.trim() ?? '';
+    if (title === '') {
+      page.toast('Enter a document title before printing');
+      return;
+    }
+    previewText(page, {
+      title,
+      content: printableItemText(values, editing.type),
+      revision: 'Draft preview (including unsaved changes)',
+      classification: 'Organization draft',
+    });
+  }
+
+  byId('itemForm', HTMLFormElement).addEventListener('submit', (event) => {
+    event.preventDefault();
+    saveItem();
+  });
+  for (const id of ['itemClose', 'itemCancel']) {
+    byId(id, HTMLButtonElement).addEventListener('click', () => dialog.close());
+  }
+  byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
+  byId('itemPrint', HTMLButtonElement).addEventListener('click', printEditorDraft);
+  dialog.addEventListener('input', () => {
+    clearTimeout(observing);
+    observing = setTimeout(() => {
+      if (!dialog.open) return;
+      const { title, body, date, time, owner } = form.readTyped();
+      observe({ title, body, date, time, owner }, 'live-editor');
+    }, OBSERVED_AFTER_MS);
+  });
+
+  return { openItem };
+}

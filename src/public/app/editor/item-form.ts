@@ -1,0 +1,90 @@
+// The fields of the item editor: which of them a type of record has, and what they hold.
+
+import { cutText, textOf } from '../../text.js';
+import { byId } from '../elements.js';
+
+export type ItemValues = Readonly<Record<string, string>>;
+
+const LONGEST_UNIT = 40;
+const LARGEST_QUANTITY = 1_000_000;
+const LARGEST_COST = 100_000_000;
+
+const isPurchase = (type: string): boolean => type === 'shopping' || type === 'expense';
+
+const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
+  itemDateGroup: (type) => !['note', 'equipment', 'member'].includes(type),
+  itemTimeGroup: (type) => type === 'event',
+  itemStatusGroup: (type) => !['note', 'event', 'member'].includes(type),
+  itemPurchaseGroup: isPurchase,
+};
+
+export interface ItemForm {
+  /** Shows a record's values in the fields that its type has. */
+  fill(type: string, values: Readonly<Record<string, unknown>>): void;
+  /** What the fields say, as a record keeps it. */
+  read(): ItemValues;
+  /** What the fields say, as it was typed. */
+  readTyped(): ItemValues;
+}
+
+/** Whether a purchase's numbers are ones that the editor accepts. */
+export const isSoundPurchase = ({ quantity, estimatedCost }: ItemValues): boolean =>
+  quantity === undefined ||
+  estimatedCost === undefined ||
+  (Number(quantity) >= 0 &&
+    Number(quantity) <= LARGEST_QUANTITY &&
+    Number(estimatedCost) >= 0 &&
+    Number(estimatedCost) <= LARGEST_COST);
+
+export function createItemForm(): ItemForm {
+  const fields = {
+    title: byId('itemTitle', HTMLInputElement),
+    date: byId('itemDate', HTMLInputElement),
+    time: byId('itemTime', HTMLInputElement),
+    owner: byId('itemOwner', HTMLInputElement),
+    body: byId('itemBody', HTMLTextAreaElement),
+    status: byId('itemStatus', HTMLSelectElement),
+  };
+  const purchase = {
+    quantity: byId('itemQuantity', HTMLInputElement),
+    unit: byId('itemUnit', HTMLInputElement),
+    estimatedCost: byId('itemCost', HTMLInputElement),
+  };
+  const initial: ItemValues = { status: 'open', quantity: '1', unit: 'each', estimatedCost: '0' };
+  let shownType = '';
+
+  function readTyped(): ItemValues {
+    const shown = isPurchase(shownType) ? { ...fields, ...purchase } : fields;
+    return Object.fromEntries(Object.entries(shown).map(([name, { value }]) => [name, value]));
+  }
+
+  return {
+    fill(type, values) {
+      shownType = type;
+      for (const [id, belongs] of Object.entries(GROUPS)) {
+        const group = byId(id, HTMLElement);
+        group.hidden = !belongs(type);
+        // A field that nobody sees must not keep the form from being saved.
+        for (const control of group.querySelectorAll<HTMLInputElement>('input, select')) {
+          control.disabled = group.hidden;
+        }
+      }
+      for (const [name, control] of Object.entries({ ...fields, ...purchase })) {
+        control.value = textOf(values[name] ?? initial[name]);
+      }
+    },
+    readTyped,
+    read() {
+      const typed = readTyped();
+      const { title = '', owner = '', quantity, unit = '', estimatedCost } = typed;
+      const values = { ...typed, title: title.trim(), owner: owner.trim() };
+      if (quantity === undefined || estimatedCost === undefined) return values;
+      return {
+        ...values,
+        quantity: String(Number(quantity)),
+        estimatedCost: String(Number(estimatedCost)),
+        unit: cutText(unit.trim(), LONGEST_UNIT) || 'each',
+      };
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { textOf } from '../../text.js';
+
+/** A record as plain text for paper. A line without its value stays empty. */
+export function printableItemText(values: Readonly<Record<string, unknown>>, type: string): string {
+  const line = (label: string, field: string): string => {
+    const text = textOf(values[field]);
+    return text && `${label}: ${text}`;
+  };
+  const time = textOf(values.time);
+  const date = line('Date', 'date');
+  return [
+    `Record type: ${type || 'Document'}`,
+    date && time ? `${date} · ${time}` : date,
+    line('Responsible adult / role', 'owner'),
+    line('Status', 'status'),
+    line('Category / unit', 'unit'),
+    line('Quantity', 'quantity'),
+    line('Estimated unit cost (CAD)', 'estimatedCost'),
+    '',
+    textOf(values.body).trim(),
+  ].join('\n');
+}

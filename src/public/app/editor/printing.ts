@@ -1,0 +1,43 @@
+// Saved records and the editor's drafts on paper, through the print preview.
+
+import { messageOf } from '../../account-ui/node-calls.js';
+import { type EntityType, getRecord } from '../../core.js';
+import { openPrintPreview } from '../../document-print.js';
+import { textOf } from '../../text.js';
+import type { Page } from '../page.js';
+import { printableItemText } from './printable-text.js';
+
+type PreviewedDocument = Omit<Parameters<typeof openPrintPreview>[0], 'mime' | 'organization'>;
+
+/** Opens a preview of a text; a failure shows its message. */
+export function previewText(page: Page, document: PreviewedDocument): void {
+  try {
+    openPrintPreview({
+      ...document,
+      mime: 'text/plain',
+      organization: page.workspace()?.name,
+    });
+  } catch (error) {
+    page.toast(messageOf(error));
+  }
+}
+
+export function printItemRecord(page: Page, type: EntityType, id: string): void {
+  const workspace = page.workspace();
+  if (!workspace || !page.account()?.user) {
+    page.toast('Sign in to your organization before printing');
+    return;
+  }
+  const record = getRecord(workspace.ops, type, id);
+  if (!record) {
+    page.toast('Document no longer exists');
+    return;
+  }
+  previewText(page, {
+    title: textOf(record.values.title) || 'Untitled document',
+    content: printableItemText(record.values, type),
+    revision: 'Saved Wovent workspace record',
+    classification: 'Organization shared document',
+    note: 'Review the paper copy for confidential information; approval status is not an electronic signature.',
+  });
+}

@@ -1,0 +1,117 @@
+// The review of edits that were held back when the organization's key changed.
+//
+//   const reviewHeldKeyRotationEdits = createHeldEdits(page, sync.catchUp);
+
+import { type AccountDialog, createDialog } from '../account-ui/dialogs.js';
+import { messageOf } from '../account-ui/node-calls.js';
+import type { WorkspaceOperation } from '../core.js';
+import { html, type Markup } from '../markup.js';
+import { type ReviewAction, resolveOrganizationKeyQuarantine } from '../organization-key-epoch.js';
+import { cutText, textOf } from '../text.js';
+import { whileDisabled } from './buttons.js';
+import type { KeyEpochQuarantine, Page } from './page.js';
+
+function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation): Markup {
+  const label = textOf(patch?.title) || textOf(patch?.name) || entityId || 'Record';
+  return html`<li class="row">
+    <div>
+      <b>${entityType} · ${cutText(label, 120)}</b>
+      <p class="muted">
+        ${
+          deleted
+            ? 'Deleted item (will be reapplied as deletion)'
+            : cutText(JSON.stringify(patch ?? {}), 480)
+        }
+      </p>
+    </div>
+  </li>`;
+}
+
+const content = (edits: readonly WorkspaceOperation[]): Markup => html`
+  <p>
+    Your old unsent changes are preserved ONLY on this device. They have not been uploaded under the new organization encryption key. Review their contents and choose whether to reapply them against the newly synchronized workspace or discard them. Reapplication will create new auditable operations attributed to this currently signed-in device.
+  </p>
+  <ul class="rows held-edits" tabindex="0" aria-label="Held offline changes">
+    ${edits.map(heldEdit)}
+  </ul>
+  <div class="actions">
+    <button type="button" data-dialog-action="close">Keep held for later</button>
+    <button type="button" class="danger" data-review="discard">Discard held offline changes</button>
+    <button type="button" class="primary" data-review="reapply">
+      Reapply reviewed offline changes
+    </button>
+  </div>
+`;
+
+/** Makes the function that opens the review for the active workspace. */
+export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): () => void {
+  let dialog: AccountDialog | null = null;
+
+  /** What the active workspace holds back for the signed-in member. */
+  function heldHere(): KeyEpochQuarantine | null {
+    const workspace = page.workspace();
+    const held = workspace?.keyEpochQuarantine;
+    const isOwn =
+      held?.organizationId === workspace?.id && held?.userId === page.account()?.user?.id;
+    return held && held.edits.length > 0 && isOwn ? held : null;
+  }
+
+  async function review(action: ReviewAction, reviewed: KeyEpochQuarantine): Promise<void> {
+    const isStillReviewed = (): boolean => {
+      const { organizationId, userId } = heldHere() ?? {};
+      if (organizationId === reviewed.organizationId && userId === reviewed.userId) return true;
+      page.toast('Your identity or organization changed. Review cancelled');
+      return false;
+    };
+    if (!isStillReviewed()) return;
+    const count = reviewed.edits.length;
+    const question =
+      action === 'reapply'
+        ? `Reapply all ${count} inspected offline edits to the current organization?`
+        : `Discard all ${count} held offline edits permanently?`;
+    if (!confirm(question)) return;
+    // Edits get clocks above everything in the log. With half a log, older values would win.
+    if (action === 'reapply' && !(await catchUp())) {
+      throw new Error('The organization must be synchronized first. Your changes stay held.');
+    }
+    const workspace = page.workspace();
+    if (!workspace || !isStillReviewed()) return;
+    resolveOrganizationKeyQuarantine(workspace, {
+      action,
+      userId: page.account()?.user?.id ?? '',
+      deviceActor: page.actor,
+    });
+    page.persist();
+    dialog?.close();
+    page.render();
+    void page.syncNow();
+    page.toast(
+      action === 'reapply'
+        ? 'Reviewed edits queued under the current organization key'
+        : 'Old offline edits discarded after your approval',
+    );
+  }
+
+  return function reviewHeldKeyRotationEdits() {
+    const held = heldHere();
+    if (!held) {
+      page.toast('Sign in as the original authorized member to review held offline changes');
+      return;
+    }
+    const { edits } = held;
+    dialog ??= createDialog('heldEditsDialog');
+    dialog.fill(
+      `Review ${edits.length} offline changes after organization key rotation`,
+      content(edits),
+    );
+    for (const action of ['discard', 'reapply'] as const) {
+      const button = dialog.part(`[data-review="${action}"]`, HTMLButtonElement);
+      button.addEventListener('click', () => {
+        void whileDisabled(button, () => review(action, held)).catch((error: unknown) =>
+          page.toast(messageOf(error)),
+        );
+      });
+    }
+    dialog.open();
+  };
+}

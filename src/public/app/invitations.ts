@@ -1,0 +1,176 @@
+// Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
+// node issues both; nothing here joins an organization or sends a mail.
+
+import { messageOf } from '../account-ui/node-calls.js';
+import { fieldsOf } from '../fields.js';
+import { textOf } from '../text.js';
+import {
+  invitationQRPayload,
+  isInvitationCode,
+  parseWoventInvitation,
+} from '../wovent-invitation.js';
+import { whileDisabled } from './buttons.js';
+import { byId } from './elements.js';
+import type { Page, Role } from './page.js';
+
+const QR_MODULE_PIXELS = 5;
+
+const mayInvite = (role: Role | ''): boolean => role === 'owner' || role === 'admin';
+
+/** Draws an invitation link as an image address. */
+async function drawQR(link: string): Promise<string> {
+  const { qrcode } = await import('../lib/qrcode.js').catch(() => {
+    throw new Error('The QR generator did not load');
+  });
+  const code = qrcode(0, 'M');
+  code.addData(link);
+  code.make();
+  return code.createDataURL(QR_MODULE_PIXELS, 0);
+}
+
+interface EmailInvitation {
+  readonly code: string;
+  readonly organization: string;
+  readonly recipientEmail: string;
+  readonly role: string;
+}
+
+function readEmailInvitation(answer: unknown, recipientEmail: string): EmailInvitation {
+  const { code, organization, recipientEmail: bound, role } = fieldsOf(answer);
+  if (bound !== recipientEmail || typeof code !== 'string' || !isInvitationCode(code)) {
+    throw new Error('Invitation receipt mismatch; do not send');
+  }
+  return { code, recipientEmail, organization: textOf(organization), role: textOf(role) };
+}
+
+function mailDraft({ code, organization, recipientEmail, role }: EmailInvitation): string {
+  const subject = `Invitation to join ${organization} on Wovent`;
+  const body = [
+    `You have been invited to join ${organization} in Wovent as a ${role}.`,
+    `Your one-time, email-bound invitation code is:\n${code}`,
+    `On your desktop or phone, open Wovent connected to the organization's trusted relay, sign in or register using ${recipientEmail}, choose Join organization, and paste the invitation code. No QR scanner is required.`,
+    'The code expires in 24 hours and works only with the specified email account.\nYour existing Wovent account will keep its other organization memberships.',
+    'If Wovent Internet synchronization is not yet configured, ask your administrator for the approved organization node address.',
+  ].join('\n\n');
+  const [to, ...parts] = [recipientEmail, subject, body].map(encodeURIComponent);
+  return `mailto:${to}?subject=${parts[0]}&body=${parts[1]}`;
+}
+
+/** Wires the invitation dialog and the button that opens it. */
+export function createInvitations(page: Page): { readonly invite: () => Promise<void> } {
+  const dialog = byId('invitationDialog', HTMLDialogElement);
+  const codeBox = byId('invitationCodeBox', HTMLTextAreaElement);
+  const qrImage = byId('invitationQR', HTMLImageElement);
+  const qrStatus = byId('invitationQRStatus', HTMLElement);
+  const emailForm = byId('emailInvitationForm', HTMLFormElement);
+  const emailAddress = byId('emailInvitationAddress', HTMLInputElement);
+  const emailRole = byId('emailInvitationRole', HTMLSelectElement);
+  const emailSubmit = byId('emailInvitationSubmit', HTMLButtonElement);
+  const emailStatus = byId('emailInvitationStatus', HTMLElement);
+  const emailCodeBox = byId('emailInvitationCodeBox', HTMLTextAreaElement);
+  const emailCopy = byId('emailInvitationCopy', HTMLButtonElement);
+
+  function showEmailCode(code: string): void {
+    emailCodeBox.value = code;
+    emailCodeBox.hidden = code === '';
+    emailCopy.hidden = code === '';
+  }
+
+  async function showQR(code: string): Promise<void> {
+    qrImage.hidden = true;
+    qrImage.removeAttribute('src');
+    qrStatus.textContent = '';
+    try {
+      qrImage.src = await drawQR(invitationQRPayload(code, location.origin));
+      qrImage.hidden = false;
+      qrStatus.textContent =
+        'Scan with your phone camera or Wovent. Sign in using your OWN Wovent account to redeem this single-use invitation.';
+    } catch (error) {
+      qrStatus.textContent = `No usable organization QR: ${messageOf(error)}. Copy the invitation code instead after the same HTTPS relay is configured on both devices.`;
+    }
+  }
+
+  async function invite(): Promise<void> {
+    const account = page.account();
+    const workspace = page.workspace();
+    if (!workspace || !account?.user) {
+      page.toast('Sign in before inviting another person');
+      return;
+    }
+    if (!mayInvite(page.role())) {
+      page.toast('Only organization administrators can invite members');
+      return;
+    }
+    try {
+      const code = parseWoventInvitation(fieldsOf(await account.invite(workspace.id)).code);
+      if (!code) throw new Error('Invalid invitation issued by the organization service');
+      // Whoever switched meanwhile would hand out the code of another organization.
+      if (page.workspace()?.id !== workspace.id) return;
+      codeBox.value = code;
+      emailForm.reset();
+      emailStatus.textContent = '';
+      showEmailCode('');
+      await showQR(code);
+      if (!dialog.open) dialog.showModal();
+    } catch (error) {
+      page.toast(messageOf(error));
+    }
+  }
+
+  async function createEmailInvitation(): Promise<void> {
+    const account = page.account();
+    const workspace = page.workspace();
+    if (!workspace || !account?.user) {
+      emailStatus.textContent = 'Sign in to the organization before inviting a member';
+      return;
+    }
+    if (!mayInvite(page.role())) {
+      emailStatus.textContent = 'Owner/admin authorization required';
+      return;
+    }
+    emailStatus.textContent = 'Creating recipient-bound invitation...';
+    const email = emailAddress.value.trim();
+    try {
+      const answer = await account.request(`/api/orgs/${workspace.id}/invitations/email`, 'POST', {
+        email,
+        role: emailRole.value,
+      });
+      const invitation = readEmailInvitation(answer, email.toLowerCase());
+      showEmailCode(invitation.code);
+      emailStatus.textContent =
+        'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.';
+      location.assign(mailDraft(invitation));
+    } catch (error) {
+      emailStatus.textContent = messageOf(error);
+    }
+  }
+
+  async function copy(box: HTMLTextAreaElement, copied: string): Promise<void> {
+    if (box.value === '') return;
+    try {
+      await navigator.clipboard.writeText(box.value);
+      page.toast(copied);
+    } catch {
+      box.select();
+      page.toast('Copy the selected invitation manually');
+    }
+  }
+
+  const inviteButton = byId('inviteButton', HTMLButtonElement);
+  inviteButton.addEventListener('click', () => void whileDisabled(inviteButton, invite));
+  byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
+  byId('invitationCopy', HTMLButtonElement).addEventListener(
+    'click',
+    () => void copy(codeBox, 'Invitation copied'),
+  );
+  emailCopy.addEventListener(
+    'click',
+    () => void copy(emailCodeBox, 'Email invitation code copied'),
+  );
+  emailForm.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void whileDisabled(emailSubmit, createEmailInvitation);
+  });
+
+  return { invite };
+}

@@ -1,0 +1,182 @@
+// The overview: what waits for the members, and the way to every page.
+
+import { dayOf } from '../calendar-engine.js';
+import { getRecord, itemsByType, type MaterializedRecord } from '../core.js';
+import { html, type Markup } from '../markup.js';
+import { isScoutsWorkspace } from '../scouts-form-library.js';
+import { categoryFor, shoppingTotals } from '../workspace-profiles.js';
+import { fieldOf, renderRow } from './cards.js';
+import type { AccountApi, LocalWorkspace } from './page.js';
+import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
+import type { Piece } from './view.js';
+
+const UPCOMING_EVENTS = 3;
+const SHOWN_TASKS = 8;
+
+const SEVERITIES: readonly unknown[] = ['critical', 'high', 'medium', 'low'];
+const CLOSED: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
+
+const dollars = new Intl.NumberFormat('en-CA', { style: 'currency', currency: 'CAD' });
+
+const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
+
+/** The events of today and later; one without a date may be any day, so it comes first. */
+export const upcomingEvents = (
+  events: readonly MaterializedRecord[],
+  today: string,
+): MaterializedRecord[] =>
+  events
+    .filter((event) => fieldOf(event, 'date', today) >= today)
+    .sort((a, b) => compareTexts(fieldOf(a, 'date'), fieldOf(b, 'date')));
+
+const severityOf = ({ values }: MaterializedRecord): number => {
+  const place = SEVERITIES.indexOf(values.severity);
+  return place === -1 ? SEVERITIES.length : place;
+};
+
+/** The tasks that still wait for somebody, the most urgent first. */
+export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRecord[] =>
+  tasks
+    .filter((task) => !CLOSED.has(fieldOf(task, 'status', 'open').toLowerCase()))
+    .sort(
+      (a, b) =>
+        severityOf(a) - severityOf(b) ||
+        compareTexts(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
+    );
+
+function signedInLabel(account: AccountApi | null, workspace: LocalWorkspace): string {
+  const name = account?.user?.displayName ?? '';
+  const position = account?.organizations.find(({ id }) => id === workspace.id)?.positionTitle;
+  return name !== '' && position ? `${name} · ${position}` : name;
+}
+
+const heldEdits = (
+  count: number,
+): Markup => html`<section class="panel caution stack" role="status">
+  <h2>Organization encryption key rotated</h2>
+  <p>
+    ${count} unsent offline edit(s) are preserved locally, but have NOT been uploaded under the new key. You must personally review them before they can be reapplied or discarded.
+  </p>
+  <div><button type="button" data-home="review-rekey-edits">Review held offline edits</button></div>
+</section>`;
+
+function welcome(workspace: LocalWorkspace, account: AccountApi | null): Markup {
+  const own = getRecord(workspace.ops, 'workspace', workspace.id);
+  const profile = categoryFor(own?.values.kind || workspace.kind);
+  const label = signedInLabel(account, workspace);
+  return html`<section class="welcome spread">
+    <div class="section-heading">
+      <p class="eyebrow">WOVENT · WORK TOGETHER. ANYWHERE.</p>
+      <h2>${workspace.name}</h2>
+      <p>${profile.label} · All your shared tools in one place.</p>
+      ${label !== '' && html`<p class="muted">Signed in: ${label}</p>`}
+    </div>
+    <button type="button" data-home="new-workspace">+ New workspace</button>
+  </section>`;
+}
+
+const tiles = (
+  title: string,
+  caption: string,
+  list: readonly Tile[],
+  marked: (tile: Tile) => Markup,
+): Markup => html`<section class="stack">
+  <header class="section-heading">
+    <h2>${title}</h2>
+    <p class="muted">${caption}</p>
+  </header>
+  <div class="tiles">${list.map(marked)}</div>
+</section>`;
+
+const inside = ({ symbol, title, caption }: Tile): Markup =>
+  html`<span class="symbol" aria-hidden="true">${symbol}</span>
+    <b>${title}</b> <small>${caption}</small>`;
+
+const pageTile = (tile: Tile): Markup =>
+  html`<button type="button" class="tile" data-page="${tile.target}">${inside(tile)}</button>`;
+
+const actionTile = (tile: Tile): Markup =>
+  html`<button type="button" class="tile" data-home="${tile.target}">${inside(tile)}</button>`;
+
+const figure = (label: string, count: number, caption: string): Markup => html`<div class="figure">
+  <span>${label}</span> <b>${count}</b> <small class="muted">${caption}</small>
+</div>`;
+
+const list = (records: readonly MaterializedRecord[], otherwise: string): Markup =>
+  records.length === 0
+    ? html`<p class="muted">${otherwise}</p>`
+    : html`<ul class="rows">
+        ${records.map(renderRow)}
+      </ul>`;
+
+/** The overview's pieces from top to bottom. */
+export function renderOverview(
+  workspace: LocalWorkspace,
+  account: AccountApi | null,
+  now: Date = new Date(),
+): Piece[] {
+  const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
+  const events = records('event');
+  const shopping = records('shopping');
+  const tasks = openTasks(records('task'));
+  const kept = records('note').length + records('equipment').length;
+  const held = workspace.keyEpochQuarantine?.edits.length ?? 0;
+
+  const pieces: readonly (readonly [key: string, markup: Markup | false])[] = [
+    ['held', held > 0 && heldEdits(held)],
+    ['welcome', welcome(workspace, account)],
+    [
+      'tools',
+      tiles(
+        'Workspace tools',
+        'Choose a function',
+        toolTiles(isScoutsWorkspace(workspace)),
+        pageTile,
+      ),
+    ],
+    [
+      'connections',
+      tiles(
+        'Organization & connections',
+        'Set up and link your workspace',
+        CONNECTION_TILES,
+        actionTile,
+      ),
+    ],
+    [
+      'figures',
+      html`<section class="stack">
+        <header class="section-heading">
+          <h2>At a glance</h2>
+          <p class="muted">
+            ${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost
+          </p>
+        </header>
+        <div class="figures">
+          ${figure('Scheduled events', events.length, 'Workspace calendar')}
+          ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
+          ${figure('Active projects', records('project').length, 'Shared plans')}
+          ${figure('Notes & equipment', kept, 'Stored on device')}
+        </div>
+      </section>`,
+    ],
+    [
+      'waiting',
+      html`<div class="halves">
+        <section class="panel stack">
+          <h2>Upcoming schedule</h2>
+          ${list(
+            upcomingEvents(events, dayOf(now)).slice(0, UPCOMING_EVENTS),
+            'No events planned yet.',
+          )}
+        </section>
+        <section class="panel stack">
+          <h2>Tasks requiring attention (${tasks.length})</h2>
+          ${list(tasks.slice(0, SHOWN_TASKS), 'No outstanding tasks.')}
+          <div><button type="button" data-page="tasks">View and update all tasks</button></div>
+        </section>
+      </div>`,
+    ],
+  ];
+  return pieces.flatMap(([key, markup]) => (markup ? [{ key: `overview/${key}`, markup }] : []));
+}

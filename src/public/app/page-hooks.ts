@@ -1,0 +1,15 @@
+// What the page offers to its browser, and to code outside its own modules.
+
+import { itemsByType } from '../core.js';
+import type { Page } from './page.js';
+
+export function installHooks(page: Page): void {
+  // Document control reads the active workspace's events through this.
+  Object.assign(globalThis, {
+    __woventEventList: () => itemsByType(page.workspace()?.ops, 'event'),
+  });
+  if ('serviceWorker' in navigator && location.protocol !== 'file:') {
+    // Without its worker the page works as well, only not offline.
+    navigator.serviceWorker.register('./sw.js', { type: 'module' }).catch(() => {});
+  }
+}

@@ -1,0 +1,37 @@
+// What the page does by itself: it keeps in step while it is looked at, and when it comes back.
+
+import type { PageModules } from './modules.js';
+import type { Page } from './page.js';
+import type { Sections } from './sections.js';
+
+const LOOP_MS = 9000;
+const MESSENGER_MS = 12_000;
+
+export function keepInStep(page: Page, modules: PageModules, sections: Sections): void {
+  const onMessenger = (): boolean => sections.current() === 'messenger';
+
+  setInterval(() => {
+    if (document.hidden) return;
+    void page.syncNow();
+    void modules.reports?.tick();
+  }, LOOP_MS);
+  setInterval(() => {
+    if (onMessenger() && page.account()?.user) void modules.messenger?.refresh();
+  }, MESSENGER_MS);
+
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) return;
+    void page.syncNow();
+    if (onMessenger()) modules.messenger?.onOnline();
+  });
+  addEventListener('online', () => {
+    void page.syncNow();
+    modules.messenger?.onOnline();
+  });
+  document.addEventListener('submit', (event) => {
+    if (onMessenger()) modules.messenger?.submit(event);
+  });
+  document.addEventListener('input', (event) => {
+    if (onMessenger()) modules.messenger?.input(event);
+  });
+}

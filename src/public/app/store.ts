@@ -1,0 +1,170 @@
+// The page's store: this device's copy of every organization, kept as one text in the browser's
+// storage. Nothing else of the page writes that text.
+//
+//   const store = createPageStore({
+//     storage: localStorage,
+//     notify: toast,
+//     saveLater: createQuietMoments().saveLater,
+//   });
+//   window.addEventListener('storage', ({ key, newValue }) => {
+//     if (key === STORE_KEY) { store.joinOtherWindow(newValue); render(); }
+//   });
+//   store.useMemberships(organizations, account.user?.id ?? '');
+//   store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
+
+import { isTypedUuid } from '../identifiers.js';
+import { applyOrganizationKeyEpoch } from '../organization-key-epoch.js';
+import type { Change, LocalWorkspace, OrganizationView } from './page.js';
+import { withChanges } from './store/changes.js';
+import { hasMoreThan, joinWorkspace } from './store/join.js';
+import { essentialStoreText, readStore, storeText } from './store/text.js';
+import { createUnsavedEdits, type StoreStorage } from './store/unsaved-edits.js';
+
+export const STORE_KEY = 'wovent-registered-workspaces-v1';
+const ACTOR_KEY = 'krt-collab-preview-device';
+
+export interface PageStoreOptions {
+  readonly storage: StoreStorage;
+  /** Shows a short message. */
+  readonly notify: (message: string) => void;
+  /** Runs the given save soon, once for all calls until then. Without it, every change saves at once. */
+  readonly saveLater?: (save: () => void) => void;
+  readonly now?: () => number;
+}
+
+export interface PageStore {
+  /** Who this device is in every operation that it makes. */
+  readonly actor: string;
+  /** The active workspace, and only while the signed-in account belongs to it. */
+  workspace(): LocalWorkspace | null;
+  /** The workspaces that the signed-in account belongs to, in the order in which they came here. */
+  workspaces(): readonly LocalWorkspace[];
+  /** Makes another workspace the active one. */
+  select(id: string): void;
+  /** Appends changes to a workspace's log, whether or not it is still the active one, and saves. */
+  append(workspace: LocalWorkspace, changes: readonly Change[]): void;
+  /** Takes the account's memberships; an empty list at sign-out. Fails when a key is refused. */
+  useMemberships(organizations: readonly OrganizationView[], userId: string): void;
+  /** Saves everything; never fails. */
+  persist(): void;
+  /** Joins what another window of the page wrote. */
+  joinOtherWindow(text: string | null): void;
+}
+
+function readActor(storage: PageStoreOptions['storage']): string {
+  const stored = storage.getItem(ACTOR_KEY);
+  if (isTypedUuid(stored)) return stored;
+  const actor = crypto.randomUUID();
+  try {
+    storage.setItem(ACTOR_KEY, actor);
+  } catch {
+    // With a full storage the name holds until the page is closed.
+  }
+  return actor;
+}
+
+export function createPageStore(options: PageStoreOptions): PageStore {
+  const { storage, notify, saveLater, now = Date.now } = options;
+  const actor = readActor(storage);
+  const stored = readStore(storage.getItem(STORE_KEY));
+  stored.active = stored.workspaces[0]?.id ?? null;
+  const unsaved = createUnsavedEdits(storage, stored.workspaces);
+  let memberships: ReadonlySet<string> = new Set();
+  let member = '';
+
+  /** From how many operations on the storage had no room for all of them. */
+  let tooMany = Number.POSITIVE_INFINITY;
+  let toldFull = false;
+
+  const write = (text: string): boolean => {
+    try {
+      storage.setItem(STORE_KEY, text);
+      unsaved.forget();
+      return true;
+    } catch {
+      return false;
+    }
+  };
+
+  function save(): void {
+    const count = stored.workspaces.reduce((sum, { ops }) => sum + ops.length, 0);
+    if (count < tooMany) {
+      if (write(storeText(stored))) return;
+      tooMany = count;
+    }
+    if (write(essentialStoreText(stored)) || toldFull) return;
+    toldFull = true;
+    notify('This device’s storage is full. New changes are kept only while this page stays open.');
+  }
+
+  const persist = (): void => (saveLater ? saveLater(save) : save());
+
+  const find = (id: string | null): LocalWorkspace | undefined =>
+    stored.workspaces.find((workspace) => workspace.id === id);
+
+  const workspaces = (): LocalWorkspace[] =>
+    stored.workspaces.filter(({ id }) => memberships.has(id));
+
+  function useMembership(organization: OrganizationView): void {
+    const { id, secret, name, kind } = organization;
+    let workspace = find(id);
+    if (!workspace) {
+      workspace = { id, secret, name, kind, ops: [], sent: new Set(), cursor: 0, created: now() };
+      stored.workspaces.push(workspace);
+    }
+    applyOrganizationKeyEpoch(workspace, organization, member);
+    workspace.name = name;
+    workspace.kind = kind;
+    const isKnown = workspace.ops.some(
+      ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
+    );
+    if (isKnown) return;
+    const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
+    workspace.ops = withChanges(workspace.ops, [change], actor);
+  }
+
+  return {
+    actor,
+    workspaces,
+    workspace: () => workspaces().find(({ id }) => id === stored.active) ?? null,
+
+    select(id) {
+      stored.active = id;
+      persist();
+    },
+
+    append(workspace, changes) {
+      const before = workspace.ops.length;
+      workspace.ops = withChanges(workspace.ops, changes, actor);
+      if (saveLater) unsaved.keep(workspace, workspace.ops.slice(before));
+      persist();
+    },
+
+    useMemberships(organizations, userId) {
+      memberships = new Set(organizations.map(({ id }) => id));
+      member = userId;
+      organizations.forEach(useMembership);
+      if (!memberships.has(stored.active ?? '')) stored.active = workspaces()[0]?.id ?? null;
+      persist();
+    },
+
+    persist,
+
+    joinOtherWindow(text) {
+      const theirs = readStore(text);
+      if (theirs.workspaces.length === 0) return;
+      for (const record of theirs.workspaces) {
+        const mine = find(record.id);
+        if (mine) joinWorkspace(mine, record, member);
+        else stored.workspaces.push(record);
+      }
+      if (!memberships.has(stored.active ?? '')) stored.active = theirs.active;
+      const isMissingSomething = stored.workspaces.some((mine) => {
+        const record = theirs.workspaces.find(({ id }) => id === mine.id);
+        return !record || hasMoreThan(mine, record);
+      });
+      // This window may have written since: then the storage lacks what the other one brought.
+      if (isMissingSomething || storage.getItem(STORE_KEY) !== text) persist();
+    },
+  };
+}

@@ -1,0 +1,97 @@
+// The stored form of the page's workspaces: one JSON text in the browser's storage.
+
+import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
+import { fieldsOf } from '../../fields.js';
+import { textOf } from '../../text.js';
+import type { KeyEpochQuarantine, LocalWorkspace } from '../page.js';
+
+export interface StoredWorkspaces {
+  /** In the order in which they came to this device. */
+  workspaces: LocalWorkspace[];
+  active: string | null;
+}
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+
+const countOf = (value: unknown): number =>
+  typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : 0;
+
+function readWorkspace(stored: unknown): LocalWorkspace | null {
+  const value = fieldsOf(stored);
+  const { id, keyEpoch } = value;
+  if (typeof id !== 'string') return null;
+  const workspace: LocalWorkspace = {
+    id,
+    secret: textOf(value.secret),
+    name: textOf(value.name),
+    kind: textOf(value.kind),
+    ops: Array.isArray(value.ops) ? mergeOperationLogs(value.ops) : [],
+    sent: new Set(textsOf(value.sent)),
+    cursor: countOf(value.cursor),
+    created: countOf(value.created),
+    reviewedEdits: textsOf(value.reviewedEdits),
+  };
+  if (countOf(keyEpoch) > 0) workspace.keyEpoch = countOf(keyEpoch);
+  const held = fieldsOf(value.keyEpochQuarantine);
+  if (Array.isArray(held.edits)) {
+    workspace.keyEpochQuarantine = held as unknown as KeyEpochQuarantine;
+  }
+  return workspace;
+}
+
+/** Reads the stored text; anything that is not one reads as an empty store. */
+export function readStore(text: string | null): StoredWorkspaces {
+  try {
+    const { workspaces, active } = fieldsOf(JSON.parse(text ?? '{}'));
+    if (Array.isArray(workspaces)) {
+      return {
+        workspaces: workspaces.map(readWorkspace).filter((workspace) => workspace !== null),
+        active: typeof active === 'string' ? active : null,
+      };
+    }
+  } catch {
+    // Not JSON: there is nothing to save from it.
+  }
+  return { workspaces: [], active: null };
+}
+
+// Operations never change, and every save writes all of them: their texts are made once.
+const operationTexts = new WeakMap<WorkspaceOperation, string>();
+
+function operationText(operation: WorkspaceOperation): string {
+  let text = operationTexts.get(operation);
+  if (text === undefined) {
+    text = JSON.stringify(operation);
+    operationTexts.set(operation, text);
+  }
+  return text;
+}
+
+function workspaceText(workspace: LocalWorkspace): string {
+  const { ops, sent, ...fields } = workspace;
+  const head = JSON.stringify({ ...fields, sent: [...sent] });
+  return `${head.slice(0, -1)},"ops":[${ops.map(operationText).join()}]}`;
+}
+
+export const storeText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>
+  `{"workspaces":[${workspaces.map(workspaceText).join()}],"active":${JSON.stringify(active)}}`;
+
+/**
+ * What a workspace cannot do without when the browser has no room for all of it. The rest is
+ * downloaded again after the next load. The latest operation keeps the clock: without it, edits made
+ * before that download would count as old ones. The `workspace` record spares a new one.
+ */
+function essentialsOf(workspace: LocalWorkspace): LocalWorkspace {
+  const { id, ops, sent } = workspace;
+  const latest = ops.at(-1);
+  const own = ops.findLast(
+    ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
+  );
+  const kept = ops.filter((each) => each === latest || each === own || !sent.has(each.opId));
+  const keptAndSent = kept.map(({ opId }) => opId).filter((opId) => sent.has(opId));
+  return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0 };
+}
+
+export const essentialStoreText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>
+  storeText({ workspaces: workspaces.map(essentialsOf), active });

@@ -1,0 +1,184 @@
+// The templates page, and what its cards offer: start a record, take the text or sheet along, print.
+
+import { itemsByType } from '../core.js';
+import { SCOUT_GROUP_ORGANIZATION } from '../feature-organizations.js';
+import {
+  isScoutsWorkspace,
+  SCOUTS_FORM_LIBRARY,
+  type ScoutsResource,
+  scoutsTemplateById,
+} from '../scouts-form-library.js';
+import { filterScoutsCards, renderScoutsTemplates } from '../scouts-templates-ui.js';
+import {
+  asCsv,
+  findTemplate,
+  type SheetTemplate,
+  type StarterTemplate,
+} from '../wovent-templates.js';
+import { previewText } from './editor/printing.js';
+import type { Editor } from './editor.js';
+import { notInThisVersion, type PageModules } from './modules.js';
+import type { LocalWorkspace, Page } from './page.js';
+import type { Piece } from './view.js';
+
+const DOWNLOAD_KEPT_MS = 5000;
+
+type Template = StarterTemplate | ScoutsResource;
+type Worksheet = ScoutsResource & { readonly body: string };
+
+const isWorksheet = (resource: ScoutsResource): resource is Worksheet =>
+  resource.mode === 'draft' && Boolean(resource.body);
+
+export interface TemplateActions {
+  renderTemplates(workspace: LocalWorkspace): readonly Piece[];
+  openTemplate(id: string): void;
+  exportTemplate(id: string): Promise<void>;
+  printTemplate(id: string): void;
+}
+
+function download(text: string, name: string): void {
+  const address = URL.createObjectURL(new Blob([text], { type: 'text/csv;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(address), DOWNLOAD_KEPT_MS);
+}
+
+export function createTemplateActions(
+  page: Page,
+  modules: PageModules,
+  editor: Editor,
+): TemplateActions {
+  const find = (id: string): Template | null =>
+    (isScoutsWorkspace(page.workspace()) && scoutsTemplateById(id)) || findTemplate(id);
+
+  /** A sheet with the records that the workspace already has of its type. */
+  const csvOf = (template: SheetTemplate): string =>
+    asCsv(template, itemsByType(page.workspace()?.ops, template.type));
+
+  /** Adds a record and shows it among the notes. */
+  function addRecord(type: StarterTemplate['type'], patch: Readonly<Record<string, unknown>>) {
+    const entityId = crypto.randomUUID();
+    page.append({ entityType: type, entityId, patch });
+    page.setPage('notes');
+    return entityId;
+  }
+
+  function openScoutsDraft(resource: ScoutsResource): void {
+    if (!['owner', 'admin', 'editor'].includes(page.role())) {
+      page.toast('A registered Scouts editor is required to create drafts');
+      return;
+    }
+    if (!isWorksheet(resource)) {
+      page.toast('Use the official source for this prescribed or protected form');
+      return;
+    }
+    const id = addRecord('note', {
+      title: `DRAFT · ${resource.title}`,
+      body: resource.body,
+      owner: '',
+      status: 'open',
+      scoutsTemplateId: resource.id,
+      scoutsSourceUrl: resource.sourceUrl,
+      scopes: SCOUT_GROUP_ORGANIZATION.name,
+      classification: 'general-shared-no-sensitive-data',
+      corraReview: 'pending',
+      templateSource: 'wovent-original-preparation',
+    });
+    editor.openItem('note', id);
+    page.toast('Scouts preparation draft created — complete and save for adult review');
+    void page.syncNow();
+  }
+
+  function openTemplate(id: string): void {
+    const template = page.workspace() && find(id);
+    if (!template) return;
+    if (template.kind === 'scouts') openScoutsDraft(template);
+    else if (template.kind === 'document') {
+      const { type, label, body } = template;
+      addRecord(type, { title: label, body, owner: '', status: 'open' });
+      page.toast('Template created locally and queued for synchronization');
+      void page.syncNow();
+    } else if (modules.workTools) modules.workTools.createTemplateSheet(template);
+    else page.toast(notInThisVersion('Spreadsheets'));
+  }
+
+  async function copy(text: string): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(text);
+      page.toast('Template copied');
+    } catch {
+      page.toast('Clipboard unavailable; create the template and copy its text.');
+    }
+  }
+
+  async function exportTemplate(id: string): Promise<void> {
+    const template = find(id);
+    if (!template) return;
+    if (template.kind === 'sheet') {
+      const date = new Date().toISOString().slice(0, 10);
+      download(csvOf(template), `Wovent-${template.id}-${date}.csv`);
+      page.toast('Spreadsheet exported as CSV');
+    } else if (template.kind === 'document' || isWorksheet(template)) await copy(template.body);
+    else page.toast('Restricted or official forms may only be opened from their source');
+  }
+
+  function printTemplate(id: string): void {
+    if (!page.workspace() || !page.account()?.user) {
+      page.toast('Organization sign-in required');
+      return;
+    }
+    const template = find(id);
+    if (!template) {
+      page.toast('Template not found in this organization');
+      return;
+    }
+    const isScouts = template.kind === 'scouts';
+    if (isScouts && template.mode !== 'draft') {
+      page.toast('Open this prescribed or protected form at its official source');
+      return;
+    }
+    const content = template.kind === 'sheet' ? csvOf(template) : template.body;
+    if (!content) {
+      page.toast('This template cannot be printed directly');
+      return;
+    }
+    previewText(page, {
+      title: isScouts ? template.title : template.label,
+      content,
+      revision: 'Blank reusable template',
+      classification: isScouts
+        ? 'Scouts preparation — not an official national form'
+        : 'Wovent template',
+      note: isScouts
+        ? 'Use an original Scouts Canada form when required. Authorized adult review is mandatory.'
+        : '',
+    });
+  }
+
+  for (const kind of ['input', 'change']) {
+    document.addEventListener(kind, ({ target }) => {
+      const isSearch =
+        target instanceof Element &&
+        target.matches('#scoutsTemplateQuery, #scoutsTemplateCategory');
+      if (isSearch) filterScoutsCards(document);
+    });
+  }
+
+  return {
+    renderTemplates(workspace) {
+      const pieces: Piece[] = [];
+      if (isScoutsWorkspace(workspace)) {
+        const markup = renderScoutsTemplates(SCOUTS_FORM_LIBRARY);
+        pieces.push({ key: 'templates/scouts', markup });
+      }
+      const library = modules.templateLibrary?.render();
+      if (library) pieces.push({ key: 'templates/library', markup: library });
+      return pieces;
+    },
+    openTemplate,
+    exportTemplate,
+    printTemplate,
+  };
+}

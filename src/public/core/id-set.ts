@@ -1,0 +1,61 @@
+// A set of ids that only grows. Whoever opens a log puts tens of thousands of ids into one, and a
+// built-in Set takes several times as long for that.
+
+export interface IdSet {
+  readonly size: () => number;
+  /** Adds an id. The answer is false when it is already there. */
+  readonly add: (id: string) => boolean;
+  /** Makes room for so many further ids at once. */
+  readonly reserve: (further: number) => void;
+}
+
+// Drawn anew by each process, so that nobody can prepare ids that all fall into one place.
+const seed = Math.floor(Math.random() * 2 ** 32);
+
+function hashOf(id: string): number {
+  let hash = seed;
+  for (let index = 0; index < id.length; index += 1) {
+    hash = Math.imul(hash ^ id.charCodeAt(index), 0x01000193);
+  }
+  return hash ^ (hash >>> 15);
+}
+
+export function makeIdSet(): IdSet {
+  const ids: string[] = [];
+  let size = 0;
+  /** One more than the index of the id that took a place, or 0 where the place is free. */
+  let places = new Uint32Array(0);
+
+  /** The place of an id, or the free one where it belongs. */
+  function placeOf(id: string): number {
+    const mask = places.length - 1;
+    let place = hashOf(id) & mask;
+    for (;;) {
+      const taken = places[place];
+      if (!taken || ids[taken - 1] === id) return place;
+      place = (place + 1) & mask;
+    }
+  }
+
+  function reserve(further: number): void {
+    const wanted = 2 * (size + further);
+    if (wanted <= places.length) return;
+    places = new Uint32Array(2 ** Math.ceil(Math.log2(Math.max(wanted, 64))));
+    ids.length = places.length / 2;
+    for (let index = 0; index < size; index += 1) places[placeOf(ids[index] ?? '')] = index + 1;
+  }
+
+  return {
+    size: () => size,
+    add(id) {
+      reserve(1);
+      const place = placeOf(id);
+      if (places[place]) return false;
+      ids[size] = id;
+      size += 1;
+      places[place] = size;
+      return true;
+    },
+    reserve,
+  };
+}

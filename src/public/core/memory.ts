@@ -1,0 +1,58 @@
+// Remembers the view of each log, so that a question costs only what the log has gained since the
+// last one.
+//
+// Logs only grow and operations never change: that is what makes remembering possible. A caller may
+// push onto its log or build a longer one from it. Every answer still begins by comparing the log's
+// elements with those taken in earlier, so a log that was cut, reordered or had elements replaced is
+// replayed anew. Only a change inside an operation goes unseen.
+import type { WorkspaceOperation } from './operation.js';
+import { emptyView, takeIn, type View } from './view.js';
+
+export type OperationLog = readonly WorkspaceOperation[];
+
+interface Memory {
+  readonly view: View;
+  /** The log's first elements as they were taken in, whether valid or not. */
+  readonly taken: readonly unknown[];
+  readonly length: number;
+  /** How many operations the view then had. One that has more went on with another log. */
+  readonly count: number;
+}
+
+const byLog = new WeakMap<OperationLog, Memory>();
+/** Finds the view of the log from which a longer copy was made. */
+const byFirstOperation = new WeakMap<WorkspaceOperation, Memory>();
+
+function beginsWith(log: OperationLog, elements: readonly unknown[], length: number): boolean {
+  if (log.length < length) return false;
+  for (let index = 0; index < length; index += 1) {
+    if (elements[index] !== log[index]) return false;
+  }
+  return true;
+}
+
+const isCurrent = (log: OperationLog, { view, taken, length, count }: Memory): boolean =>
+  view.operations.length === count && beginsWith(log, taken, length);
+
+/** Makes a view known as that of a log whose elements it has all taken in. */
+export function remember(log: OperationLog, view: View): void {
+  const { operations } = view;
+  const { length } = log;
+  // Nearly always the view's own list has the same beginning, and no second one is needed.
+  const taken = beginsWith(log, operations, length) ? operations : log.slice();
+  const memory = { view, taken, length, count: operations.length };
+  byLog.set(log, memory);
+  const [first] = log;
+  if (typeof first === 'object' && first !== null) byFirstOperation.set(first, memory);
+}
+
+/** The view of a log, with everything that the log has gained since. */
+export function viewOf(log: OperationLog): View {
+  const known = [byLog.get(log), log[0] && byFirstOperation.get(log[0])];
+  const memory = known.find((each) => each && isCurrent(log, each));
+  if (memory?.length === log.length) return memory.view;
+  const view = memory?.view ?? emptyView();
+  takeIn(view, log, memory?.length);
+  remember(log, view);
+  return view;
+}

@@ -1,0 +1,211 @@
+// The records that a set of operations amounts to, kept up to date as further operations come in.
+import { type IdSet, makeIdSet } from './id-set.js';
+import {
+  compareIds,
+  compareOperations,
+  type EntityType,
+  validOperation,
+  type WorkspaceOperation,
+} from './operation.js';
+
+/** The current state of one entity. */
+export interface MaterializedRecord {
+  id: string;
+  type: EntityType;
+  deleted: boolean;
+  values: Record<string, unknown>;
+  updatedClock: number;
+}
+
+interface Entity {
+  /** Never empty, and in the order in which the operations apply while there is a record. */
+  readonly history: [WorkspaceOperation, ...WorkspaceOperation[]];
+  /** What the history amounts to, or null until somebody asks. */
+  record: MaterializedRecord | null;
+}
+
+/** All entities of one type. */
+interface Shelf {
+  readonly byId: Map<string, Entity>;
+  readonly list: Entity[];
+  /** Whether the list is as `liveRecordsOf` left it. */
+  listInOrder: boolean;
+}
+
+export interface View {
+  readonly ids: IdSet;
+  /** Every operation that counts. The list is added to or replaced, but what is in it stays. */
+  operations: WorkspaceOperation[];
+  /** How many of them, from the first on, are in order. */
+  ordered: number;
+  readonly shelves: Map<EntityType, Shelf>;
+}
+
+export const emptyView = (): View => ({
+  ids: makeIdSet(),
+  operations: [],
+  ordered: 0,
+  shelves: new Map(),
+});
+
+function addToEntity(view: View, operation: WorkspaceOperation): void {
+  let shelf = view.shelves.get(operation.entityType);
+  if (!shelf) {
+    shelf = { byId: new Map(), list: [], listInOrder: true };
+    view.shelves.set(operation.entityType, shelf);
+  }
+  shelf.listInOrder = false;
+  const entity = shelf.byId.get(operation.entityId);
+  if (entity) {
+    entity.history.push(operation);
+    entity.record = null;
+  } else {
+    const entity: Entity = { history: [operation], record: null };
+    shelf.byId.set(operation.entityId, entity);
+    shelf.list.push(entity);
+  }
+}
+
+/** Takes in what is valid and new of a list, from a place on; the first copy of an id counts. */
+export function takeIn(view: View, list: readonly unknown[], from = 0): void {
+  const { ids, operations } = view;
+  ids.reserve(list.length - from);
+  let last = operations.at(-1);
+  for (let index = from; index < list.length; index += 1) {
+    const operation = list[index];
+    if (!validOperation(operation) || !ids.add(operation.opId)) continue;
+    if (view.ordered === operations.length && (!last || compareOperations(last, operation) < 0)) {
+      view.ordered += 1;
+    }
+    last = operation;
+    operations.push(operation);
+    addToEntity(view, operation);
+  }
+}
+
+/**
+ * Sorts many operations. Nearly every clock between the lowest and the highest is in use, so they are
+ * dealt out by clock before they are compared: that halves the time.
+ */
+function sortMany(operations: readonly WorkspaceOperation[]): WorkspaceOperation[] {
+  let lowest = Number.POSITIVE_INFINITY;
+  let highest = 0;
+  for (const { clock } of operations) {
+    if (clock < lowest) lowest = clock;
+    if (clock > highest) highest = clock;
+  }
+  if (highest - lowest > 4 * operations.length) return operations.toSorted(compareOperations);
+  const counts = new Uint32Array(highest - lowest + 1);
+  for (const { clock } of operations) counts[clock - lowest] = (counts[clock - lowest] ?? 0) + 1;
+  let before = 0;
+  const places = counts.map((count) => {
+    before += count;
+    return before - count;
+  });
+  const dealt = operations.slice();
+  for (const operation of operations) {
+    const place = places[operation.clock - lowest] ?? 0;
+    dealt[place] = operation;
+    places[operation.clock - lowest] = place + 1;
+  }
+  return dealt.sort(compareOperations);
+}
+
+/** A new list of all operations that count, in order. */
+export function operationsOf(view: View): WorkspaceOperation[] {
+  const { operations, ordered } = view;
+  if (ordered < operations.length) {
+    // Sorting goes by runs, so a few late operations cost little.
+    view.operations =
+      ordered > operations.length / 2
+        ? operations.toSorted(compareOperations)
+        : sortMany(operations);
+    view.ordered = operations.length;
+  }
+  return view.operations.slice();
+}
+
+function replay({ history }: Entity): MaterializedRecord {
+  history.sort(compareOperations);
+  const { entityType: type, entityId: id } = history[0];
+  const record: MaterializedRecord = { id, type, deleted: false, values: {}, updatedClock: 0 };
+  for (const { deleted, clock, patch } of history) {
+    record.deleted = Boolean(deleted);
+    record.updatedClock = clock;
+    if (record.deleted) continue;
+    for (const field in patch) {
+      // Names that reach an object's prototype are no fields.
+      if (field === '__proto__' || field === 'constructor' || field === 'prototype') continue;
+      record.values[field] = patch[field];
+    }
+  }
+  return record;
+}
+
+/** The remembered record itself, for this module only. */
+function recordOf(entity: Entity): MaterializedRecord {
+  entity.record ??= replay(entity);
+  return entity.record;
+}
+
+// Deeper values than any page makes are shared, so that a hostile one can't exhaust the stack.
+const DEEPEST_COPY = 100;
+
+function copyValue(value: unknown, depth: number): unknown {
+  if (typeof value !== 'object' || value === null || depth > DEEPEST_COPY) return value;
+  if (Array.isArray(value)) return value.map((item) => copyValue(item, depth + 1));
+  return copyFields(value as Record<string, unknown>, depth + 1);
+}
+
+function copyFields(fields: Record<string, unknown>, depth = 0): Record<string, unknown> {
+  const copy = { ...fields };
+  for (const field of Object.keys(copy)) {
+    const value = copy[field];
+    if (typeof value === 'object') copy[field] = copyValue(value, depth);
+  }
+  return copy;
+}
+
+/** Callers get copies: whatever they do to one changes neither the view nor the log. */
+function copyOf(entity: Entity): MaterializedRecord {
+  const { id, type, deleted, values, updatedClock } = recordOf(entity);
+  return { id, type, deleted, values: copyFields(values), updatedClock };
+}
+
+/** Every record and its history by `type/id`, in the order in which the entities first appear. */
+export function everythingOf(view: View): {
+  records: Map<string, MaterializedRecord>;
+  history: Map<string, WorkspaceOperation[]>;
+} {
+  const entities = [...view.shelves.values()].flatMap((shelf) => shelf.list);
+  const replayed = entities.map((entity) => ({ record: copyOf(entity), history: entity.history }));
+  replayed.sort((a, b) => compareOperations(a.history[0], b.history[0]));
+  const records = new Map<string, MaterializedRecord>();
+  const histories = new Map<string, WorkspaceOperation[]>();
+  for (const { record, history } of replayed) {
+    const key = `${record.type}/${record.id}`;
+    records.set(key, record);
+    histories.set(key, history.slice());
+  }
+  return { records, history: histories };
+}
+
+/** The live records of one type, the last changed first. */
+export function liveRecordsOf(view: View, type: EntityType): MaterializedRecord[] {
+  const shelf = view.shelves.get(type);
+  if (!shelf) return [];
+  if (!shelf.listInOrder) {
+    shelf.list.sort((a, b) => {
+      const [recordA, recordB] = [recordOf(a), recordOf(b)];
+      return recordB.updatedClock - recordA.updatedClock || compareIds(recordA.id, recordB.id);
+    });
+    shelf.listInOrder = true;
+  }
+  return shelf.list.filter((entity) => !recordOf(entity).deleted).map(copyOf);
+}
+
+/** One record, also a deleted one, or null. */
+export function oneRecordOf(view: View, type: EntityType, id: string): MaterializedRecord | null {
+  const entity = view.shelves.get(type)?.byId.get(id);
+  return entity ? copyOf(entity) : null;
+}

@@ -1,0 +1,21 @@
+// The forms of identifiers and encoded bytes that pages and node both check.
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const BASE64URL_32_BYTES = /^[\w-]{43}$/;
+const BASE64URL_12_BYTES = /^[\w-]{16}$/;
+
+/** A UUID in canonical lower-case form, as everything that Wovent makes carries it. */
+export const isUuid = (value: unknown): value is string =>
+  typeof value === 'string' && UUID.test(value);
+
+/** A UUID as people may type it, in letters of either case. */
+export const isTypedUuid = (value: unknown): value is string =>
+  typeof value === 'string' && UUID.test(value.toLowerCase());
+
+/** Unpadded base64url of 32 bytes: organization keys, room proofs and session tokens. */
+export const isKeyText = (value: unknown): value is string =>
+  typeof value === 'string' && BASE64URL_32_BYTES.test(value);
+
+/** Unpadded base64url of 12 bytes: the IV of an envelope. */
+export const isIvText = (value: unknown): value is string =>
+  typeof value === 'string' && BASE64URL_12_BYTES.test(value);

@@ -1,0 +1,197 @@
+// What the managers of linked organizations hand to each other, and the form for a new handoff.
+
+import { directoryPreset } from '../ai-directory.js';
+import type { LocalWorkspace } from '../app/page.js';
+import { itemsByType } from '../core.js';
+import { html, type Markup } from '../markup.js';
+import { append } from '../render.js';
+import { textOf } from '../text.js';
+import { actionButton, fillingChoice, submitButton } from './controls.js';
+import type { Handoff, HierarchySnapshot } from './snapshot.js';
+
+const ROLE_TRANSFER = 'role-transfer';
+
+const KINDS: readonly (readonly [kind: string, label: string])[] = [
+  ['management-report', 'Source-referenced management report'],
+  ['delegation-request', 'Proposed work delegation'],
+  ['shared-service', 'Proposed shared service'],
+  [ROLE_TRANSFER, 'Independent employee role mobility'],
+];
+
+function decisions({ id, kind, state, toOrganizationId }: Handoff, openId: string): Markup {
+  const isReceived = toOrganizationId === openId;
+  return html`<div class="cluster">
+    ${
+      isReceived &&
+      state === 'pending' &&
+      html`${actionButton('accept-handoff', 'Accept handoff (no automatic execution)', { id, tone: 'primary' })}
+        ${actionButton('reject-handoff', 'Reject handoff', { id })}`
+    }
+    ${
+      isReceived &&
+      state === 'accepted' &&
+      kind === ROLE_TRANSFER &&
+      actionButton('import-role', 'Instantiate approved role in this organization', {
+        id,
+        tone: 'primary',
+      })
+    }
+    ${
+      (state === 'pending' || state === 'accepted') &&
+      actionButton('revoke-handoff', 'Revoke handoff', { id, tone: 'danger' })
+    }
+  </div>`;
+}
+
+const handoffEntry = (handoff: Handoff, openId: string, isOwner: boolean): Markup => {
+  const { kind, title, state, summary } = handoff;
+  return html`<li class="stack">
+    <p>${kind} · <b>${title}</b> · ${state} · ${summary}</p>
+    ${isOwner && decisions(handoff, openId)}
+  </li>`;
+};
+
+const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form class="stack">
+  <div class="stack choice-or-id">
+    ${fillingChoice('toOrganizationId', 'Select a linked organization', [
+      ...(parent ? [parent] : []),
+      ...children,
+    ])}
+    <label class="field">
+      <span>Destination organization ID</span>
+      <input
+        name="toOrganizationId"
+        placeholder="Linked parent, child or sibling organization ID"
+        autocomplete="off"
+        spellcheck="false"
+        required
+      />
+    </label>
+  </div>
+  <label class="field">
+    <span>Kind of handoff</span>
+    <select name="kind">
+      ${KINDS.map(([kind, label]) => html`<option value="${kind}">${label}</option>`)}
+    </select>
+  </label>
+  <fieldset class="stack choice-or-id" data-role-controls hidden disabled>
+    ${fillingChoice('sourceEmployeeId', 'Select a standard employee role', [])}
+    <label class="field">
+      <span>Source employee ID (required for role mobility)</span>
+      <input
+        name="sourceEmployeeId"
+        placeholder="Existing worker in this organization"
+        autocomplete="off"
+        spellcheck="false"
+        required
+      />
+    </label>
+  </fieldset>
+  <label class="field">
+    <span>Handoff title</span>
+    <input
+      name="title"
+      minlength="5"
+      maxlength="120"
+      placeholder="Engineering report or task request"
+      autocomplete="off"
+      required
+    />
+  </label>
+  <label class="field">
+    <span>Scope and verified results</span>
+    <textarea
+      name="summary"
+      rows="4"
+      minlength="15"
+      maxlength="1200"
+      placeholder="Do not include private credentials, protected files or raw documents"
+      required
+    ></textarea>
+  </label>
+  <label class="field">
+    <span>Optional source receipt SHA-256</span>
+    <input
+      name="sourceReceiptSha256"
+      placeholder="64 hexadecimal characters"
+      autocomplete="off"
+      spellcheck="false"
+    />
+  </label>
+  <div class="cluster">
+    ${submitButton('send-handoff', 'Send to recipient VESK for owner acceptance')}
+  </div>
+</form>`;
+
+export function handoffsSection(
+  snapshot: HierarchySnapshot,
+  openId: string,
+  isOwner: boolean,
+): Markup {
+  const { parent, children, handoffs } = snapshot;
+  return html`<section class="stack section">
+    <h3>VESK manager-to-manager handoffs</h3>
+    <p class="muted">
+      Requests and source-linked summaries require recipient owner acceptance. Shared services, proposed role transfers and work assignments are not executed merely by approving this handoff.
+    </p>
+    ${isOwner && (parent !== null || children.length > 0) && form(snapshot)}
+    ${
+      handoffs.length > 0 &&
+      html`<ul class="rows handoffs">
+        ${handoffs.map((handoff) => handoffEntry(handoff, openId, isOwner))}
+      </ul>`
+    }
+  </section>`;
+}
+
+/** The employees whose role another organization can take over: those hired from the directory. */
+const transferable = (workspace: LocalWorkspace) =>
+  itemsByType(workspace.ops, 'ai-employee').filter(
+    ({ values }) =>
+      values.executionState !== 'revoked' &&
+      values.name !== 'VESK' &&
+      directoryPreset(textOf(values.templateId)) !== undefined,
+  );
+
+/** Shows the controls that belong to the chosen kind, and lists the employees when they are needed. */
+export function followKind(kind: HTMLSelectElement, workspace: LocalWorkspace | null): void {
+  const controls = kind.form?.querySelector<HTMLFieldSetElement>('[data-role-controls]');
+  const employees = controls?.querySelector('select');
+  if (!controls || !employees) return;
+  const isTransfer = kind.value === ROLE_TRANSFER;
+  controls.hidden = !isTransfer;
+  // What is hidden is neither required nor sent.
+  controls.disabled = !isTransfer;
+  if (!isTransfer || employees.length > 1 || !workspace) return;
+  append(
+    employees,
+    html`${transferable(workspace).map(
+      ({ id, values }) =>
+        html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`,
+    )}`,
+  );
+}
+
+/** A summary is one paragraph: line breaks, also pasted ones, become blanks. */
+export function keepToOneLine(summary: HTMLTextAreaElement): void {
+  if (!summary.value.includes('\n')) return;
+  const { selectionStart, selectionEnd } = summary;
+  summary.value = summary.value.replaceAll('\n', ' ');
+  summary.setSelectionRange(selectionStart, selectionEnd);
+}
+
+/** A handoff as the form describes it. */
+export function readHandoffForm(form: HTMLFormElement): Readonly<Record<string, string>> {
+  const fields = new FormData(form);
+  const field = (name: string): string => textOf(fields.get(name));
+  const receipt = field('sourceReceiptSha256').trim();
+  const kind = field('kind');
+  return {
+    toOrganizationId: field('toOrganizationId').trim(),
+    kind,
+    title: field('title'),
+    summary: field('summary'),
+    ...(receipt !== '' && { sourceReceiptSha256: receipt }),
+    ...(kind === ROLE_TRANSFER && { sourceEmployeeId: field('sourceEmployeeId').trim() }),
+  };
+}

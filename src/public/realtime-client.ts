@@ -1,0 +1,71 @@
+// The page's ear on the node: learns at once that the active organization's room has changed.
+
+import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
+
+interface Subscription {
+  readonly socket: WebSocket;
+  readonly id: string;
+  readonly proof: string;
+}
+
+let current: Subscription | null = null;
+
+/** Ends the subscription without reporting anything. */
+export function closeRealtime(): void {
+  const last = current;
+  current = null;
+  if (last) closeQuietly(last.socket);
+}
+
+/**
+ * Makes sure that the page hears of an organization's changes. It does not reconnect by itself:
+ * every sync step calls this again.
+ */
+export function ensureRealtime(options: {
+  readonly id: string;
+  readonly proof: string;
+  readonly token: string;
+  readonly onChange: () => void;
+  readonly onStatus: (text: string) => void;
+}): void {
+  const { id, proof, token, onChange, onStatus } = options;
+  if (current?.id === id && current.proof === proof && isUsable(current.socket)) return;
+  closeRealtime();
+  const address = channelAddress('/api/realtime');
+  if (!address) {
+    onStatus('Secure HTTPS is required');
+    return;
+  }
+  let socket: WebSocket;
+  try {
+    socket = new WebSocket(address);
+  } catch {
+    onStatus('Realtime unavailable · periodic sync active');
+    return;
+  }
+  current = { socket, id, proof };
+  const whileCurrent =
+    <Event>(listener: (event: Event) => void) =>
+    (event: Event): void => {
+      if (current?.socket === socket) listener(event);
+    };
+  socket.addEventListener(
+    'open',
+    whileCurrent(() => socket.send(JSON.stringify({ type: 'subscribe', id, proof, token }))),
+  );
+  socket.addEventListener(
+    'message',
+    whileCurrent<MessageEvent>(({ data }) => {
+      const type = frameFields(data)?.type;
+      if (type === 'subscribed') onStatus('Realtime connected');
+      if (type === 'changed') onChange();
+    }),
+  );
+  socket.addEventListener(
+    'close',
+    whileCurrent(() => {
+      current = null;
+      onStatus('Realtime disconnected · periodic sync active');
+    }),
+  );
+}

@@ -1,0 +1,47 @@
+import { readNumber, round } from './reading.js';
+
+export interface ExtractionRequirement {
+  readonly requiredExtractGrams?: unknown;
+  readonly extractionYieldPercent?: unknown;
+  /** What is lost after the extraction, in filtering and handling. */
+  readonly processLossPercent?: unknown;
+}
+
+export interface ExtractionEstimate {
+  readonly schema: 'fernwick.extraction-estimate.v1';
+  readonly harvestedInputGrams: number;
+  readonly requiredExtractGrams: number;
+  readonly status: 'estimate-only';
+  readonly qualificationApproved: false;
+}
+
+/** How much plant material has to be harvested for an amount of extract. */
+export function calculateExtractionRequirement(
+  requirement: ExtractionRequirement,
+): ExtractionEstimate {
+  const extractGrams = readNumber(
+    requirement.requiredExtractGrams,
+    'Required extract grams',
+    0.001,
+    1_000_000,
+  );
+  const yieldPercent = readNumber(
+    requirement.extractionYieldPercent,
+    'Extraction yield %',
+    0.001,
+    100,
+  );
+  const lossPercent = readNumber(
+    requirement.processLossPercent,
+    'Post-extraction process loss %',
+    0,
+    99.9,
+  );
+  return {
+    schema: 'fernwick.extraction-estimate.v1',
+    harvestedInputGrams: round(extractGrams / ((yieldPercent / 100) * (1 - lossPercent / 100))),
+    requiredExtractGrams: round(extractGrams),
+    status: 'estimate-only',
+    qualificationApproved: false,
+  };
+}

@@ -1,0 +1,34 @@
+// What the Spreadsheets page computes with: the grid, CSV text and the calculator of formulas.
+
+import { type CellValue, makeSheet, placeOf } from './spreadsheet-engine/cells.js';
+import { evaluate } from './spreadsheet-engine/formula.js';
+
+export { type CellValue, columnName } from './spreadsheet-engine/cells.js';
+export { parseCsv, toCsv } from './spreadsheet-engine/csv.js';
+
+/** The grid that members see: columns A to Z, rows 1 to 100. */
+export const COLS = 26;
+export const ROWS = 100;
+
+export interface Calculator {
+  /** What the cell at an address shows. */
+  readonly value: (address: string) => CellValue;
+}
+
+/**
+ * Makes a calculator over a sheet's texts by address in capitals. It evaluates each cell once and
+ * doesn't notice later changes, so make a new one for every use.
+ */
+export function makeCalculator(texts: Readonly<Record<string, string>>): Calculator {
+  const sheet = makeSheet(texts);
+
+  return {
+    value(address) {
+      const place = placeOf(address.toUpperCase());
+      if (place === undefined) return '#REF!';
+      const cell = sheet.cellAt(place);
+      if (cell?.formula !== undefined) evaluate(cell, sheet);
+      return cell?.value ?? '';
+    },
+  };
+}

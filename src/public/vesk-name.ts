@@ -1,0 +1,10 @@
+// How recognizers write the assistant's name.
+
+/** Spellings that begin no English word, so they can be taken off the front of any request. */
+export const NAME_SPELLINGS: readonly string[] = ['vesk', 'vesc', 'vesque', 'vask'];
+
+/**
+ * What may wake the assistant. The offline recognizer only writes words that it knows, and these two
+ * come closest to the name; hardly a sentence begins with either of them.
+ */
+export const WAKE_SPELLINGS: readonly string[] = [...NAME_SPELLINGS, 'vest', 'desk'];

@@ -1,0 +1,156 @@
+// A device of a member as its page has it, on a storage that tests can fill, with as many windows as
+// they like.
+
+import type { LocalWorkspace, OrganizationView, Role } from '../../../public/app/page.js';
+import { createPageStore, type PageStore, STORE_KEY } from '../../../public/app/store.js';
+import type { SyncMode } from '../../../public/app/sync/status-area.js';
+import { createSync, type Sync } from '../../../public/app/sync.js';
+import { itemsByType } from '../../../public/core.js';
+import type { OperationEnvelope } from '../../../public/crypto.js';
+import { ORGANIZATION, tokenOf } from '../../support/relay-node.js';
+
+export interface Window {
+  readonly store: PageStore;
+  readonly sync: Sync;
+  readonly messages: readonly string[];
+  /** State, detail and dot as the page shows them. */
+  readonly shown: readonly [string, string, SyncMode];
+  /** What the page asked of the live channels last. */
+  readonly channels: {
+    change(): void;
+    transfer(envelopes: readonly OperationEnvelope[]): Promise<void>;
+  };
+  workspace(): LocalWorkspace;
+  /** Sets a task's title and synchronizes nothing. */
+  edit(entityId: string, title: string): void;
+  titles(): unknown[];
+}
+
+export interface Device {
+  /** How many characters the storage holds. */
+  room: number;
+  readonly stored: Map<string, string>;
+  /** Opens a window; one whose `saveLater` never saves stands for a browser that crashes. */
+  open(origin: string, membership: Membership, saveLater?: (save: () => void) => void): Window;
+  /** Hands out what the windows wrote, each time to all the others, until nobody writes any more. */
+  deliverNotices(): number;
+}
+
+export interface Membership {
+  readonly secret: string;
+  readonly keyEpoch?: number;
+  readonly role?: Role;
+  readonly member?: string;
+  readonly userId?: string;
+}
+
+export const ANNA = '0a0a0a0a-1111-4111-8111-111111111111';
+
+export const membershipOf = ({ secret, keyEpoch = 1, role = 'editor' }: Membership) =>
+  ({
+    id: ORGANIZATION,
+    name: 'Rowing club',
+    kind: 'nonprofit',
+    role,
+    parentOrganizationId: null,
+    veskManagerInstanceId: '',
+    positionTitle: '',
+    keyEpoch,
+    secret,
+  }) satisfies OrganizationView;
+
+export function makeDevice(): Device {
+  const stored = new Map<string, string>();
+  const windows: Window[] = [];
+  const notices: { readonly from: PageStore; readonly text: string }[] = [];
+
+  return {
+    room: 5_200_000,
+    stored,
+
+    open(origin, membership, saveLater) {
+      const messages: string[] = [];
+      let shown: Window['shown'] = ['', '', 'idle'];
+      let onChange = (): void => {};
+      let onTransfer: Window['channels']['transfer'] = async () => {};
+      const store: PageStore = createPageStore({
+        ...(saveLater && { saveLater }),
+        storage: {
+          get length() {
+            return stored.size;
+          },
+          key: (index) => [...stored.keys()][index] ?? null,
+          removeItem: (key) => void stored.delete(key),
+          getItem: (key) => stored.get(key) ?? null,
+          setItem: (key, value) => {
+            if (value.length > this.room) throw new Error('QuotaExceededError');
+            stored.set(key, value);
+            if (key === STORE_KEY) notices.push({ from: store, text: value });
+          },
+        },
+        notify: (message) => messages.push(message),
+      });
+      const { member = 'anna', userId = ANNA } = membership;
+      const organizations = [membershipOf(membership)];
+      const workspace = (): LocalWorkspace => {
+        const active = store.workspace();
+        if (!active) throw new Error('No workspace is active');
+        return active;
+      };
+      const sync = createSync({
+        workspace: store.workspace,
+        persist: store.persist,
+        account: () => ({ token: tokenOf(member), organizations }),
+        redraw: () => undefined,
+        origin,
+        status: {
+          setSync: (...status) => {
+            shown = status;
+          },
+          setState: () => undefined,
+          setDetail: () => undefined,
+        },
+        channels: {
+          ensureRealtime(options) {
+            onChange = options.onChange;
+          },
+          ensureNodeTransfer(options) {
+            onTransfer = options.onTransfer;
+          },
+          broadcastNodeChanges: () => Promise.reject(new Error('No device is near')),
+        },
+      });
+      const window: Window = {
+        store,
+        sync,
+        messages,
+        get shown() {
+          return shown;
+        },
+        channels: {
+          change: () => onChange(),
+          transfer: (envelopes) => onTransfer(envelopes),
+        },
+        workspace,
+        edit: (entityId, title) =>
+          store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
+        titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
+      };
+      store.useMemberships(organizations, userId);
+      windows.push(window);
+      return window;
+    },
+
+    deliverNotices() {
+      let count = 0;
+      for (let notice = notices.shift(); notice; notice = notices.shift()) {
+        count += 1;
+        if (count > 100) throw new Error('The windows never stop answering each other');
+        for (const { store } of windows) {
+          if (store !== notice.from) store.joinOtherWindow(notice.text);
+        }
+      }
+      return count;
+    },
+  };
+}

@@ -1,0 +1,40 @@
+// The workspace page of a whole node, as somebody's browser window shows it.
+
+import type { Browser, Page } from 'playwright-core';
+
+export interface WindowOptions {
+  /** The session that the window holds from earlier. */
+  readonly token?: string;
+  readonly path?: string;
+  readonly prepare?: (page: Page) => Promise<unknown>;
+}
+
+/** Opens the page in a window of its own; whatever it throws ends up in `faults`. */
+export async function openWorkspacePage(
+  browser: Browser,
+  address: string,
+  { token, path = '/', prepare }: WindowOptions = {},
+) {
+  // A service worker would answer requests before the test sees them.
+  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const page = await context.newPage();
+  page.setDefaultTimeout(10_000);
+  const faults: Error[] = [];
+  page.on('pageerror', (error) => faults.push(error));
+  if (token !== undefined) {
+    await page.addInitScript((session) => {
+      if (history.state === null) sessionStorage.setItem('wovent-session-v1', session);
+      history.replaceState('opened', '');
+    }, token);
+  }
+  await prepare?.(page);
+  await page.goto(`${address}${path}`);
+  return {
+    page,
+    faults,
+    dialog: page.getByRole('dialog'),
+    account: page.locator('#accountButton'),
+    message: page.locator('#accountMessage'),
+    storedToken: () => page.evaluate(() => sessionStorage.getItem('wovent-session-v1')),
+  };
+}

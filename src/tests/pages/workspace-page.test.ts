@@ -1,0 +1,287 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import { PAGES } from '../../public/app/pages.js';
+import { type RunningNode, startNode } from '../../server.js';
+import { launchBrowser } from './support/browser.js';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+let browser: Browser;
+let root: string;
+let node: RunningNode;
+
+before(async () => {
+  browser = await launchBrowser();
+  root = await mkdtemp(join(tmpdir(), 'wovent-page-'));
+  node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
+});
+after(async () => {
+  await browser.close();
+  await node.close();
+  await rm(root, { recursive: true });
+});
+
+async function post(path: string, body: object, token = ''): Promise<Fields> {
+  const response = await fetch(`http://127.0.0.1:${node.port}${path}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  });
+  const answer = (await response.json()) as Fields;
+  assert.ok(response.ok, String(answer.error));
+  return answer;
+}
+
+interface Member {
+  readonly token: string;
+  readonly organization: Fields;
+}
+
+/** Somebody with an organization of their own. */
+async function foundOrganization(name: string): Promise<Member> {
+  const { token } = await post('/api/auth/register', {
+    email: `${randomUUID()}@example.org`,
+    password: 'correct horse battery',
+    displayName: 'Robin Ferrer',
+  });
+  const { organization } = await post('/api/orgs', { name, kind: 'nonprofit' }, String(token));
+  return { token: String(token), organization: organization as Fields };
+}
+
+const asOperation = ([entityType, patch]: readonly [string, Fields], index: number) => ({
+  opId: randomUUID(),
+  actor: randomUUID(),
+  clock: index + 1,
+  entityType,
+  entityId: `record-${index}`,
+  patch,
+});
+
+interface Device {
+  readonly page: Page;
+  /** What went wrong there. */
+  readonly faults: readonly string[];
+  goTo(key: string): Promise<void>;
+}
+
+/** A member's device with the page open, and records that it already has. */
+async function openDevice(
+  { token, organization }: Member,
+  records: readonly (readonly [string, Fields])[] = [],
+  scoutGroup: Fields = { id: '', name: '' },
+): Promise<Device> {
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  const faults: string[] = [];
+  page.on('pageerror', (error) => faults.push(error.message));
+  page.on('console', (message) => {
+    if (message.type() === 'error' && message.text().includes('Content Security')) {
+      faults.push(message.text());
+    }
+  });
+  const workspace = { ...organization, ops: records.map(asOperation), sent: [], cursor: 0 };
+  const store = JSON.stringify({ workspaces: [workspace], active: organization.id });
+  await page.addInitScript(
+    ([session, stored]) => {
+      sessionStorage.setItem('wovent-session-v1', String(session));
+      localStorage.setItem('wovent-registered-workspaces-v1', String(stored));
+    },
+    [token, store],
+  );
+  const nobody = { id: '', name: '' };
+  const json = { maker: nobody, soapClient: nobody, scoutGroup };
+  await page.route('**/organizations.json', (route) => route.fulfill({ json }));
+  await page.goto(`http://127.0.0.1:${node.port}`);
+  await page.getByText('Signed in: Robin Ferrer').waitFor();
+  return {
+    page,
+    faults,
+    async goTo(key) {
+      await page.locator(`#hudDrawer [data-page="${key}"]`).dispatchEvent('click');
+    },
+  };
+}
+
+test('the editor saves only what the member changed', async () => {
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Editors'), [
+    ['task', { title: 'Paint the fence', status: 'blocked', date: 'next week' }],
+  ]);
+  await goTo('tasks');
+  const toast = page.locator('#statusLine');
+  const dialog = page.getByRole('dialog');
+  const title = dialog.getByLabel('Title');
+  const save = dialog.getByRole('button', { name: 'Save changes' });
+  const card = page.getByRole('article');
+  const lastPatch = async (): Promise<Fields> => {
+    if (!(await card.locator('details').evaluate((details) => details.hasAttribute('open')))) {
+      await card.locator('summary').click();
+    }
+    return JSON.parse(await card.locator('.history pre').first().innerText()) as Fields;
+  };
+
+  // Neither the status nor the date of this task is one that the controls can show.
+  await card.getByRole('button', { name: 'Open' }).click();
+  await save.click();
+  await card.getByText('Change history (1)').waitFor();
+  await card.getByRole('button', { name: 'Open' }).click();
+  await title.fill(' <img src=x onerror=alert(1)> ');
+  await save.click();
+  await card.getByRole('heading', { name: '<img src=x onerror=alert(1)>' }).waitFor();
+  const focused = await page.evaluate(() => document.activeElement?.textContent);
+  assert.equal(focused, 'Open', 'the keyboard goes on from the card that was edited');
+  const { title: saved, veskContextUpdatedAt, veskContextUserId, ...others } = await lastPatch();
+  assert.equal(saved, '<img src=x onerror=alert(1)>');
+  assert.ok(Date.parse(String(veskContextUpdatedAt)) > 0 && veskContextUserId);
+  assert.deepEqual(others, {});
+
+  await card.getByRole('button', { name: 'Open' }).click();
+  await dialog.getByLabel('Details').fill('Her account password is');
+  await save.click();
+  await toast.getByText('Sensitive details belong in 🔒 Protected Records').waitFor();
+  assert.ok(await title.isVisible());
+
+  page.once('dialog', (question) => void question.dismiss());
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  assert.ok(await title.isVisible());
+  page.once('dialog', (question) => void question.accept());
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('Nothing here yet. Add the first shared item.').waitFor();
+
+  await goTo('shopping');
+  await page.getByRole('button', { name: '+ Add shopping item' }).click();
+  await title.fill('Cups');
+  await dialog.getByLabel('Quantity').fill('3');
+  await dialog.getByLabel('Unit / category').fill('');
+  await dialog.getByLabel('Estimated cost').fill('2.50');
+  await save.click();
+  await card.getByText('3 each · CAD 7.50').waitFor();
+  const { quantity, unit, estimatedCost, date, status } = await lastPatch();
+  assert.deepEqual([quantity, unit, estimatedCost, date, status], ['3', 'each', '2.5', '', 'open']);
+  assert.deepEqual(faults, []);
+});
+
+test('changes of other devices arrive without disturbing anybody', async () => {
+  const member = await foundOrganization('Two devices');
+  const here = await openDevice(member, [['note', { title: 'First note' }]]);
+  await here.goTo('notes');
+  const { page } = here;
+  const isMarked = () => page.evaluate(() => 'marked' in (document.querySelector('.card') ?? {}));
+  await page.evaluate(() => {
+    const card = document.querySelector('.card');
+    const field = document.createElement('input');
+    field.id = 'someField';
+    document.querySelector('#view')?.append(field);
+    field.focus();
+    if (card) Object.assign(card, { marked: true });
+  });
+
+  const there = await openDevice(member);
+  await there.goTo('notes');
+  await there.page.getByRole('heading', { name: 'First note' }).waitFor();
+  await there.page.getByRole('button', { name: '+ Add note' }).click();
+  await there.page.getByRole('dialog').getByLabel('Title').fill('Second note');
+  await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
+
+  const arrived = page.getByRole('heading', { name: 'Second note' });
+  await page.waitForTimeout(1000);
+  assert.equal(await arrived.count(), 0, 'it waits while a field has the focus');
+  await page.locator('#someField').blur();
+  await arrived.waitFor();
+  await page
+    .locator('.card')
+    .first()
+    .evaluate((card) => card.remove());
+  assert.ok(await isMarked(), 'a card that nobody changed stays the same element');
+  assert.deepEqual([...here.faults, ...there.faults], []);
+});
+
+test('odd records break no page, and absent modules say so', async () => {
+  const odd: unknown[] = [
+    { toString: 1, valueOf: 1 },
+    [null, { a: ['<b>'] }],
+    12,
+    true,
+    null,
+    '"\'>',
+  ];
+  const types = ['event', 'task', 'project', 'note', 'equipment', 'member', 'shopping', 'expense'];
+  const fields = ['title', 'body', 'date', 'time', 'owner', 'status', 'severity', 'teamNames'];
+  const records = types.flatMap((type) =>
+    odd.map((value) => {
+      const names = [...fields, 'quantity', 'unit', 'estimatedCost', 'kind'];
+      return [type, Object.fromEntries(names.map((name) => [name, value]))] as const;
+    }),
+  );
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Odd'), records);
+  const absent: string[] = [];
+  for (const [key, { title }] of PAGES) {
+    // No button leads to the reports.
+    if (key === 'reporting') continue;
+    await goTo(key);
+    await page.getByRole('heading', { level: 1, name: title, exact: true }).waitFor();
+    if (await page.getByText(`“${title}” isn’t part of this version of Wovent.`).count()) {
+      absent.push(key);
+    } else assert.ok(await page.locator('#view').innerText(), key);
+  }
+  assert.ok(absent.includes('spreadsheets'));
+  await goTo('tasks');
+  assert.equal(await page.getByRole('article').count(), odd.length);
+  for (const button of await page.getByRole('button', { name: 'Open', exact: true }).all()) {
+    await button.click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  }
+  assert.deepEqual(faults, []);
+});
+
+test('a long section grows as the member reaches its end', async () => {
+  const records = Array.from(
+    { length: 450 },
+    (_, index) => ['task', { title: `T${index}` }] as const,
+  );
+  const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
+  await goTo('tasks');
+  await page.getByText('450 shared task item(s)').waitFor();
+  assert.ok((await page.locator('.card').count()) < 450);
+  for (let tries = 0; tries < 20 && (await page.locator('.card').count()) < 450; tries += 1) {
+    await page.mouse.wheel(0, 100_000);
+    await page.waitForTimeout(100);
+  }
+  await page.getByRole('heading', { name: 'T0', exact: true }).waitFor();
+});
+
+test('templates become records, sheets and drafts', async () => {
+  const member = await foundOrganization('Scouts');
+  const purchases = ['Cups', 'Juice'].map((title) => ['shopping', { title }] as const);
+  const { page, faults, goTo } = await openDevice(member, purchases, member.organization);
+  const toast = page.locator('#statusLine');
+  const cardOf = (name: string) => page.getByRole('article', { name, exact: true });
+
+  await goTo('templates');
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    cardOf('Joint shopping list').getByRole('button', { name: 'Export' }).click(),
+  ]);
+  assert.match(download.suggestedFilename(), /^Wovent-shopping-\d{4}-\d\d-\d\d\.csv$/);
+  const rows = (await readFile(await download.path(), 'utf8')).trimEnd().split('\r\n');
+  assert.equal(rows.length, 3);
+  await cardOf('Joint shopping list').getByRole('button', { name: 'New sheet' }).click();
+  await toast.getByText('“Spreadsheets” isn’t part of this version of Wovent.').waitFor();
+  await cardOf('Meeting minutes').getByRole('button', { name: 'Print blank' }).click();
+  await page.getByRole('dialog').getByText('Blank reusable template').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+
+  await cardOf('Meeting minutes').getByRole('button', { name: 'Use template' }).click();
+  await page.getByRole('heading', { level: 1, name: 'Notes & documents' }).waitFor();
+  await cardOf('Meeting minutes').waitFor();
+
+  await goTo('templates');
+  await page.getByRole('button', { name: 'Create editable draft' }).first().click();
+  const title = page.getByRole('dialog').getByLabel('Title');
+  assert.match(await title.inputValue(), /^DRAFT · /);
+  assert.deepEqual(faults, []);
+});

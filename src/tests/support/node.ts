@@ -1,0 +1,78 @@
+// A whole node on a folder of its own, with an organization and its members, for tests over HTTP.
+
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { startNode } from '../../server.js';
+import { type Answer, PASSWORD } from './accounts.js';
+
+export async function startTestNode(t: TestContext) {
+  const root = await mkdtemp(join(tmpdir(), 'wovent-node-'));
+  const node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
+  t.after(async () => {
+    await node.close();
+    await rm(root, { recursive: true });
+  });
+  const address = `http://127.0.0.1:${node.port}`;
+
+  /** One request with a member's token; the answer's body stays unread. */
+  const ask = (
+    method: string,
+    path: string,
+    token: string,
+    body?: string | Uint8Array,
+    headers: Readonly<Record<string, string>> = {},
+  ): Promise<Response> =>
+    fetch(`${address}${path}`, {
+      method,
+      headers: { authorization: `Bearer ${token}`, ...headers },
+      body: (body ?? null) as Exclude<RequestInit['body'], undefined>,
+    });
+
+  async function call(method: string, path: string, token: string, body?: object): Promise<Answer> {
+    const response = await ask(method, path, token, body && JSON.stringify(body));
+    const answer = (await response.json()) as Answer;
+    if (!response.ok) throw new Error(`${method} ${path}: ${String(answer.error)}`);
+    return answer;
+  }
+
+  /** Registers somebody; completes with their session token. */
+  async function register(name: string): Promise<string> {
+    const email = `${name}@example.org`;
+    const body = { email, password: PASSWORD, displayName: `${name} Example` };
+    return String((await call('POST', '/api/auth/register', '', body)).token);
+  }
+
+  /** An organization with one member of each role, by role, and a stranger. */
+  async function foundOrganization() {
+    const owner = await register('owner');
+    const { organization } = await call('POST', '/api/orgs', owner, { name: 'Rowing club' });
+    const { id } = organization as { readonly id: string };
+    const join = async (role: string): Promise<string> => {
+      const token = await register(role);
+      const { code } = await call('POST', `/api/orgs/${id}/invitations`, owner, {});
+      await call('POST', '/api/invitations/redeem', token, { code });
+      const { user } = await call('GET', '/api/auth/me', token);
+      const { id: userId } = user as { readonly id: string };
+      await call('PATCH', `/api/orgs/${id}/members/${userId}`, owner, { role });
+      return token;
+    };
+    return {
+      id,
+      owner,
+      admin: await join('admin'),
+      editor: await join('editor'),
+      viewer: await join('viewer'),
+      stranger: await register('stranger'),
+    };
+  }
+
+  return { root, address, ask, call, foundOrganization };
+}
+
+/** The status and the message of a refusal. */
+export const refused = async (response: Response): Promise<readonly unknown[]> => [
+  response.status,
+  ((await response.json()) as Answer).error,
+];

@@ -1,0 +1,149 @@
+// The relay and the live channels as a node has them, with members that tests admit and remove. Run
+// as a program it is a node that can be killed: `relay-node.js <data root> <organization key>`.
+
+import { randomUUID } from 'node:crypto';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { fileURLToPath } from 'node:url';
+import type { WorkspacePrincipal } from '../../auth-service/principals.js';
+import type { AuthService } from '../../auth-service.js';
+import { organizationKey, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
+import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
+import { refusal } from '../../node-runtime/common/refusal.js';
+import { createRequestHandler } from '../../node-runtime/http-router.js';
+import { createStaticFiles } from '../../node-runtime/static-files.js';
+import { createWorkspaceRelay } from '../../node-runtime/workspace-relay.js';
+import { createWorkspaceRooms, type WorkspaceRooms } from '../../node-runtime/workspace-rooms.js';
+import { attachNodeTransfer, type NodeTransfer } from '../../node-transfer.js';
+import type { OperationEnvelope } from '../../public/crypto.js';
+import { attachRealtime } from '../../realtime.js';
+
+export const ORGANIZATION = 'a1b2c3d4-2222-4333-8444-555555555555';
+
+export interface Reply {
+  readonly status: number;
+  readonly body: Record<string, unknown>;
+}
+
+export interface RelayNode {
+  readonly address: string;
+  readonly rooms: WorkspaceRooms;
+  readonly transfer: NodeTransfer;
+  readonly notices: readonly (readonly [string, number])[];
+  /** Who is a member now, and as what. */
+  readonly members: Map<string, WorkspacePrincipal['organizationRole']>;
+  close(): Promise<void>;
+}
+
+/** A member's session token. */
+export const tokenOf = (name: string): string => name.padEnd(43, '-');
+
+export async function startRelayNode(
+  root: string,
+  currentKey: () => Buffer,
+  options: {
+    readonly legacy?: boolean;
+    /** How long the live channels wait for what should happen soon. */
+    readonly patienceMs?: number;
+    readonly now?: () => number;
+  } = {},
+): Promise<RelayNode> {
+  const { legacy = false, patienceMs = 5000, now = Date.now } = options;
+  const rooms = createWorkspaceRooms(root);
+  const notices: [string, number][] = [];
+  const members: RelayNode['members'] = new Map([['anna', 'editor']]);
+  const authorizeWorkspace: AuthService['authorizeWorkspace'] = async (
+    { headers },
+    organizationId,
+    writing,
+  ) => {
+    if (legacy) return null;
+    const userId = /^Bearer (\w+)-*$/.exec(headers.authorization ?? '')?.[1] ?? '';
+    const organizationRole = members.get(userId);
+    if (!organizationRole) throw refusal(401, 'Registration or sign-in required');
+    if (writing && organizationRole === 'viewer') throw refusal(403, 'Organization access denied');
+    return { userId, organizationId, organizationRole };
+  };
+  const server = createServer();
+  const realtime = attachRealtime(server, {
+    authorizeWorkspace,
+    roomState: rooms.roomState,
+    subscribeMs: patienceMs,
+    recheckMs: patienceMs,
+  });
+  const transfer = attachNodeTransfer(server, { authorizeWorkspace, registerMs: patienceMs, now });
+  const relay = createWorkspaceRelay({
+    rooms,
+    withLock: createQueueLock(),
+    notify(organizationId, total) {
+      notices.push([organizationId, total]);
+      realtime.notify(organizationId, total);
+    },
+    now: () => Date.parse('2026-03-01T09:30:00Z'),
+    authorizeWorkspace,
+    currentWorkspaceEncryptionSecret: async () => currentKey(),
+  });
+  server.on(
+    'request',
+    createRequestHandler({
+      families: [relay],
+      serveStatic: createStaticFiles(fileURLToPath(new URL('../../public', import.meta.url))),
+      logError: () => undefined,
+    }),
+  );
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    rooms,
+    transfer,
+    notices,
+    members,
+    close: () =>
+      new Promise((resolve) => {
+        realtime.close();
+        transfer.close();
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+/** One request to the relay, as a member's page makes it. */
+export async function ask(
+  address: string,
+  proof: string,
+  options: {
+    readonly method?: string;
+    readonly query?: string;
+    readonly member?: string;
+    readonly body?: unknown;
+    readonly path?: string;
+  } = {},
+): Promise<Reply> {
+  const { query = '', member = 'anna', body, path = `/api/workspaces/${ORGANIZATION}` } = options;
+  const response = await fetch(`${address}${path}${query}`, {
+    method: options.method ?? (body === undefined ? 'GET' : 'POST'),
+    headers: { authorization: `Bearer ${tokenOf(member)}`, 'x-workspace-proof': proof },
+    body: body === undefined ? null : typeof body === 'string' ? body : JSON.stringify(body),
+  });
+  return { status: response.status, body: (await response.json()) as Record<string, unknown> };
+}
+
+/** A task's title as its author's device seals it. */
+export const sealedTask = (key: Uint8Array, title: string, opId: string = randomUUID()) =>
+  sealOperation(key, {
+    opId,
+    actor: 'device',
+    clock: 1,
+    entityType: 'task',
+    entityId: randomUUID(),
+    patch: { title },
+  }) satisfies OperationEnvelope;
+
+const [, program, root, secret] = process.argv;
+if (program === import.meta.filename && root) {
+  const key = organizationKey(secret);
+  if (!key) throw new Error('An organization key is needed');
+  const { address } = await startRelayNode(root, () => key);
+  console.log(address, roomProof(key));
+}

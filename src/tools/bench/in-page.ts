@@ -1,0 +1,155 @@
+// The rows of a member's page. This module runs in a browser, on a workspace of a busy organization.
+import type { LocalWorkspace, OrganizationView } from '../../public/app/page.js';
+import { readStore, storeText } from '../../public/app/store/text.js';
+import { createPageStore, type PageStoreOptions, STORE_KEY } from '../../public/app/store.js';
+import { openEnvelopes } from '../../public/app/sync/relay-client.js';
+import { itemsByType, type WorkspaceOperation } from '../../public/core.js';
+import { encryptOperation, generateSecret, getWorkspaceKey } from '../../public/crypto.js';
+import { compareTimes, type Row } from './row.js';
+import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
+
+const organization: OrganizationView = {
+  id: 'a1b2c3d4-2222-4333-8444-555555555555',
+  name: 'Rowing club',
+  kind: 'nonprofit',
+  role: 'owner',
+  parentOrganizationId: null,
+  veskManagerInstanceId: '',
+  positionTitle: '',
+  keyEpoch: 1,
+  secret: generateSecret(),
+};
+
+const storedText = (ops: readonly WorkspaceOperation[]): string => {
+  const { id, secret, name, kind } = organization;
+  const sent = new Set(ops.map(({ opId }) => opId));
+  const workspace = { id, secret, name, kind, ops, sent, cursor: ops.length, created: 1 };
+  return storeText({ workspaces: [workspace], active: id });
+};
+
+/** The page's store with a member signed in. */
+function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
+  append(title: string): void;
+  workspace: LocalWorkspace;
+} {
+  const store = createPageStore({ ...options, notify: () => undefined });
+  store.useMemberships([organization], crypto.randomUUID());
+  const workspace = store.workspace();
+  if (!workspace) throw new Error('The workspace was not stored');
+  const entityId = workspace.ops[0]?.entityId ?? '';
+  return {
+    workspace,
+    append: (title) =>
+      store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]),
+  };
+}
+
+const nothing = (): void => {};
+
+/** A text of its own in one piece, as a text read from a file is. */
+const ready = (text: string): string => JSON.parse(JSON.stringify(text)) as string;
+
+/** The common way from base64url to bytes. */
+const plainBytes = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (character) =>
+    character.charCodeAt(0),
+  );
+
+export async function* inPageRows(): AsyncGenerator<Row, null> {
+  const log = sampleLog();
+  const logText = JSON.stringify(log);
+  const parse = { prepare: nothing, run: (): unknown => JSON.parse(logText) };
+
+  const text = storedText(log);
+  const { workspace, append } = openStore({
+    // The browser's own storage has no room for so much.
+    storage: {
+      length: 0,
+      key: () => null,
+      getItem: (key) => (key === STORE_KEY ? text : null),
+      setItem: nothing,
+      removeItem: nothing,
+    },
+    saveLater: nothing,
+  });
+  yield {
+    title: 'one edit, then one type listed / JSON.parse of the log’s text',
+    ratio: await compareTimes(
+      {
+        prepare: nothing,
+        run() {
+          append('Done');
+          return itemsByType(workspace.ops, 'task');
+        },
+      },
+      parse,
+      25,
+    ),
+    limit: 0.05,
+  };
+
+  yield {
+    title: 'start and list 12 types / JSON.parse of the log’s text',
+    ratio: await compareTimes(
+      {
+        prepare: nothing,
+        run() {
+          const [workspace] = readStore(text).workspaces;
+          return SAMPLE_TYPES.map((type) => itemsByType(workspace?.ops, type));
+        },
+      },
+      parse,
+    ),
+    limit: 2.5,
+  };
+
+  const key = await getWorkspaceKey(organization.secret);
+  const envelopes = await Promise.all(
+    log.slice(0, 150).map((operation) => encryptOperation(operation, key)),
+  );
+  yield {
+    title: 'open a pulled page of 150 envelopes / plain web crypto, one by one',
+    ratio: await compareTimes(
+      { prepare: nothing, run: () => openEnvelopes(envelopes, key) },
+      {
+        prepare: nothing,
+        async run() {
+          for (const { iv, data } of envelopes) {
+            const algorithm = { name: 'AES-GCM', iv: plainBytes(iv) };
+            const opened = await crypto.subtle.decrypt(algorithm, key, plainBytes(data));
+            JSON.parse(new TextDecoder().decode(opened));
+          }
+        },
+      },
+      25,
+    ),
+    limit: 0.5,
+  };
+
+  let save = nothing;
+  localStorage.setItem(STORE_KEY, storedText(log.slice(0, 10_000)));
+  const busy = openStore({
+    storage: localStorage,
+    saveLater(saving) {
+      save = saving;
+    },
+  });
+  save();
+  let round = 0;
+  yield {
+    title: 'write the store after an edit / setItem of a ready text',
+    ratio: await compareTimes(
+      { prepare: () => busy.append('Done'), run: () => save() },
+      {
+        prepare() {
+          round += 1;
+          return ready(`${round}${localStorage.getItem(STORE_KEY)}`);
+        },
+        run: (text) => localStorage.setItem(STORE_KEY, text),
+      },
+      25,
+    ),
+    limit: 1.25,
+  };
+  return null;
+}

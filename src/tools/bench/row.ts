@@ -1,0 +1,78 @@
+// What a set of rows is made of, and how two ways to the same result are compared.
+
+/** One line of the table: a ratio of two medians, and the most that it should be. */
+export interface Row {
+  readonly title: string;
+  readonly ratio: number;
+  readonly limit: number;
+}
+
+/** Measures its rows one after another; what it needs for them it also clears away. */
+export type RowSet = () => AsyncIterable<Row>;
+
+/** One of two ways to a result. What `prepare` makes for each round is not part of the time. */
+export interface Way<Prepared> {
+  readonly prepare: () => Prepared;
+  readonly run: (prepared: Prepared) => unknown;
+}
+
+export function median(values: readonly number[]): number {
+  const sorted = [...values].sort((a, b) => a - b);
+  const middle = sorted.length >> 1;
+  const upper = sorted[middle] ?? Number.NaN;
+  return sorted.length % 2 === 1 ? upper : ((sorted[middle - 1] ?? upper) + upper) / 2;
+}
+
+/** Frees what earlier rounds left behind, so that no round pays for another one's garbage. */
+export function collectGarbage(): void {
+  if (!globalThis.gc) throw new Error('Run the benchmark with --expose-gc');
+  globalThis.gc();
+}
+
+async function time<Prepared>({ prepare, run }: Way<Prepared>): Promise<number> {
+  const prepared = prepare();
+  collectGarbage();
+  const start = performance.now();
+  await run(prepared);
+  return performance.now() - start;
+}
+
+/** The median time of `ours` over that of `theirs`, measured by turns after two rounds of warm-up. */
+export async function compareTimes<Ours, Theirs>(
+  ours: Way<Ours>,
+  theirs: Way<Theirs>,
+  rounds = 11,
+): Promise<number> {
+  const times: { ours: number[]; theirs: number[] } = { ours: [], theirs: [] };
+  for (let round = -2; round < rounds; round += 1) {
+    const [first, second] = [await time(ours), await time(theirs)];
+    if (round < 0) continue;
+    times.ours.push(first);
+    times.theirs.push(second);
+  }
+  if (globalThis.process?.env.BENCH_TIMES)
+    console.log(median(times.ours).toFixed(3), median(times.theirs).toFixed(3));
+  return median(times.ours) / median(times.theirs);
+}
+
+/** The median memory that the result of `ours` holds, over that of `theirs`. */
+export function compareMemory(ours: () => unknown, theirs: () => unknown, rounds = 5): number {
+  const held: { ours: number[]; theirs: number[] } = { ours: [], theirs: [] };
+  const kept: unknown[] = [];
+  const measure = (open: () => unknown): number => {
+    collectGarbage();
+    const before = process.memoryUsage();
+    kept.push(open());
+    collectGarbage();
+    const after = process.memoryUsage();
+    kept.length = 0;
+    return after.heapUsed + after.external - before.heapUsed - before.external;
+  };
+  for (let round = 0; round < rounds; round += 1) {
+    held.ours.push(measure(ours));
+    held.theirs.push(measure(theirs));
+  }
+  if (globalThis.process?.env.BENCH_TIMES)
+    console.log(median(held.ours) / 1e6, median(held.theirs) / 1e6);
+  return median(held.ours) / median(held.theirs);
+}
