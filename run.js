@@ -11,6 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -124,7 +125,12 @@ async function test() {
   );
   provideBrowser();
   const tests = filesBelow(join(output, 'tests')).filter((name) => name.endsWith('.test.js'));
-  run(process.execPath, ['--test', ...tests.map((name) => join('dist', 'tests', name))]);
+  run(process.execPath, [
+    '--test',
+    // A page test keeps a browser busy besides itself.
+    `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / 2))}`,
+    ...tests.map((name) => join('dist', 'tests', name)),
+  ]);
 }
 
 function start() {

@@ -9,6 +9,7 @@ import { fileURLToPath } from 'node:url';
 import { createAuthService } from './auth-service.js';
 import { createDocumentStore } from './document-store.js';
 import { createAccountRoutes } from './node-runtime/account-routes.js';
+import { hasErrorCode } from './node-runtime/common/files.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
 import { type Environment, readSetting } from './node-runtime/common/settings.js';
@@ -83,4 +84,10 @@ export async function startNode(environment: Environment = process.env): Promise
   };
 }
 
-if (isMainModule(import.meta.url)) await startNode();
+if (isMainModule(import.meta.url)) {
+  startNode().catch((error: unknown) => {
+    const isTaken = hasErrorCode(error, 'EADDRINUSE');
+    console.error(isTaken ? 'Another program uses this port; is Wovent running already?' : error);
+    process.exit(1);
+  });
+}

@@ -29,7 +29,7 @@ export function mergeOperationLogs(...logs: readonly MaybeLog[]): WorkspaceOpera
   const view = viewOf(first);
   for (const log of others) takeIn(view, log);
   const merged = operationsOf(view);
-  remember(merged, view);
+  remember(merged, view, view.operations);
   return merged;
 }
 

@@ -94,9 +94,8 @@ function arrange(): void {
   move('#sectionNavigation', '#hudDrawer');
   const heading = part('#pageHeading');
   if (heading) mainColumn.prepend(heading);
-  // The rail comes first for the keyboard and for screen readers too.
-  const rail = part('#hudRail');
-  if (rail) shell.prepend(rail);
+  // The keyboard and screen readers reach the navigation without going through all the work first.
+  shell.append(mainColumn);
   for (const emptied of [sidebar, topbar, part('#quickNavigation')]) emptied?.remove();
 
   control();
@@ -113,13 +112,15 @@ function control(): void {
   const rail = part('#hudRail');
   const restore = part('#hudRestore');
 
-  const openTools = (open: boolean) => {
-    if (tools) tools.hidden = !open;
-    toolsButton?.setAttribute('aria-expanded', String(open));
+  const openPanel = (panel: HTMLElement | null, button: HTMLElement | null, open: boolean) => {
+    // The focus must not vanish with the panel.
+    if (!open && panel?.contains(document.activeElement)) button?.focus();
+    if (panel) panel.hidden = !open;
+    button?.setAttribute('aria-expanded', String(open));
   };
+  const openTools = (open: boolean) => openPanel(tools, toolsButton, open);
   const openDrawer = (open: boolean) => {
-    if (drawer) drawer.hidden = !open;
-    drawerButton?.setAttribute('aria-expanded', String(open));
+    openPanel(drawer, drawerButton, open);
     dock?.toggleAttribute('data-expanded', open);
   };
   const closeBoth = () => {
@@ -139,10 +140,7 @@ function control(): void {
       openDrawer(false);
       openTools(tools?.hidden === true);
     },
-    'close-tools': () => {
-      openTools(false);
-      toolsButton?.focus();
-    },
+    'close-tools': () => openTools(false),
     drawer: () => {
       openTools(false);
       openDrawer(drawer?.hidden === true);

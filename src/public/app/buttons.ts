@@ -1,13 +1,13 @@
 /** Runs a button's action with the button disabled, so that a second press starts nothing. */
-export async function whileDisabled(
+export async function whileDisabled<Result>(
   button: HTMLButtonElement,
-  action: () => Promise<void>,
-): Promise<void> {
-  if (button.disabled) return;
+  action: () => Promise<Result>,
+): Promise<Result | undefined> {
+  if (button.disabled) return undefined;
   const hadFocus = document.activeElement === button;
   button.disabled = true;
   try {
-    await action();
+    return await action();
   } finally {
     button.disabled = false;
     // A disabled button loses the focus, and the keyboard would start again at the top.

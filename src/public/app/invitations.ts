@@ -57,7 +57,8 @@ function mailDraft({ code, organization, recipientEmail, role }: EmailInvitation
 }
 
 /** Wires the invitation dialog and the button that opens it. */
-export function createInvitations(page: Page): { readonly invite: () => Promise<void> } {
+export function createInvitations(page: Page): void {
+  const inviteButton = byId('inviteButton', HTMLButtonElement);
   const dialog = byId('invitationDialog', HTMLDialogElement);
   const codeBox = byId('invitationCodeBox', HTMLTextAreaElement);
   const qrImage = byId('invitationQR', HTMLImageElement);
@@ -90,31 +91,39 @@ export function createInvitations(page: Page): { readonly invite: () => Promise<
     }
   }
 
-  async function invite(): Promise<void> {
+  /** Fills the dialog with a new invitation; false when there is none to show. */
+  async function prepareInvitation(): Promise<boolean> {
     const account = page.account();
     const workspace = page.workspace();
     if (!workspace || !account?.user) {
       page.toast('Sign in before inviting another person');
-      return;
+      return false;
     }
     if (!mayInvite(page.role())) {
       page.toast('Only organization administrators can invite members');
-      return;
+      return false;
     }
     try {
       const code = parseWoventInvitation(fieldsOf(await account.invite(workspace.id)).code);
       if (!code) throw new Error('Invalid invitation issued by the organization service');
       // Whoever switched meanwhile would hand out the code of another organization.
-      if (page.workspace()?.id !== workspace.id) return;
+      if (page.workspace()?.id !== workspace.id) return false;
       codeBox.value = code;
       emailForm.reset();
       emailStatus.textContent = '';
       showEmailCode('');
       await showQR(code);
-      if (!dialog.open) dialog.showModal();
+      return true;
     } catch (error) {
       page.toast(messageOf(error));
+      return false;
     }
+  }
+
+  async function invite(): Promise<void> {
+    const isReady = await whileDisabled(inviteButton, prepareInvitation);
+    // By now the button has the focus again, and gets it back when the dialog closes.
+    if (isReady && !dialog.open) dialog.showModal();
   }
 
   async function createEmailInvitation(): Promise<void> {
@@ -156,8 +165,7 @@ export function createInvitations(page: Page): { readonly invite: () => Promise<
     }
   }
 
-  const inviteButton = byId('inviteButton', HTMLButtonElement);
-  inviteButton.addEventListener('click', () => void whileDisabled(inviteButton, invite));
+  inviteButton.addEventListener('click', () => void invite());
   byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
   byId('invitationCopy', HTMLButtonElement).addEventListener(
     'click',
@@ -171,6 +179,4 @@ export function createInvitations(page: Page): { readonly invite: () => Promise<
     event.preventDefault();
     void whileDisabled(emailSubmit, createEmailInvitation);
   });
-
-  return { invite };
 }

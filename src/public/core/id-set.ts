@@ -1,8 +1,7 @@
 // A set of ids that only grows. Whoever opens a log puts tens of thousands of ids into one, and a
-// built-in Set takes several times as long for that.
+// built-in Set takes about twice as long for that.
 
 export interface IdSet {
-  readonly size: () => number;
   /** Adds an id. The answer is false when it is already there. */
   readonly add: (id: string) => boolean;
   /** Makes room for so many further ids at once. */
@@ -46,7 +45,6 @@ export function makeIdSet(): IdSet {
   }
 
   return {
-    size: () => size,
     add(id) {
       reserve(1);
       const place = placeOf(id);

@@ -34,25 +34,26 @@ function beginsWith(log: OperationLog, elements: readonly unknown[], length: num
 const isCurrent = (log: OperationLog, { view, taken, length, count }: Memory): boolean =>
   view.operations.length === count && beginsWith(log, taken, length);
 
-/** Makes a view known as that of a log whose elements it has all taken in. */
-export function remember(log: OperationLog, view: View): void {
-  const { operations } = view;
-  const { length } = log;
-  // Nearly always the view's own list has the same beginning, and no second one is needed.
-  const taken = beginsWith(log, operations, length) ? operations : log.slice();
-  const memory = { view, taken, length, count: operations.length };
+/**
+ * Makes a view known as that of a log whose elements it has all taken in. `taken` is a list that begins
+ * with the same elements and keeps them, whatever the log's owner does.
+ */
+export function remember(log: OperationLog, view: View, taken: readonly unknown[]): void {
+  const memory = { view, taken, length: log.length, count: view.operations.length };
   byLog.set(log, memory);
   const [first] = log;
   if (typeof first === 'object' && first !== null) byFirstOperation.set(first, memory);
 }
 
-/** The view of a log, with everything that the log has gained since. */
+/** The view of a log, with everything that the log has gained since it was last asked for. */
 export function viewOf(log: OperationLog): View {
   const known = [byLog.get(log), log[0] && byFirstOperation.get(log[0])];
   const memory = known.find((each) => each && isCurrent(log, each));
   if (memory?.length === log.length) return memory.view;
   const view = memory?.view ?? emptyView();
   takeIn(view, log, memory?.length);
-  remember(log, view);
+  // Nearly always the view's own list serves, because every element counts.
+  const { operations } = view;
+  remember(log, view, beginsWith(log, operations, log.length) ? operations : log.slice());
   return view;
 }

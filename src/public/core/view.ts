@@ -4,6 +4,7 @@ import {
   compareIds,
   compareOperations,
   type EntityType,
+  sortOperations,
   validOperation,
   type WorkspaceOperation,
 } from './operation.js';
@@ -36,15 +37,14 @@ export interface View {
   readonly ids: IdSet;
   /** Every operation that counts. The list is added to or replaced, but what is in it stays. */
   operations: WorkspaceOperation[];
-  /** How many of them, from the first on, are in order. */
-  ordered: number;
+  inOrder: boolean;
   readonly shelves: Map<EntityType, Shelf>;
 }
 
 export const emptyView = (): View => ({
   ids: makeIdSet(),
   operations: [],
-  ordered: 0,
+  inOrder: true,
   shelves: new Map(),
 });
 
@@ -74,54 +74,17 @@ export function takeIn(view: View, list: readonly unknown[], from = 0): void {
   for (let index = from; index < list.length; index += 1) {
     const operation = list[index];
     if (!validOperation(operation) || !ids.add(operation.opId)) continue;
-    if (view.ordered === operations.length && (!last || compareOperations(last, operation) < 0)) {
-      view.ordered += 1;
-    }
+    view.inOrder &&= !last || compareOperations(last, operation) < 0;
     last = operation;
     operations.push(operation);
     addToEntity(view, operation);
   }
 }
 
-/**
- * Sorts many operations. Nearly every clock between the lowest and the highest is in use, so they are
- * dealt out by clock before they are compared: that halves the time.
- */
-function sortMany(operations: readonly WorkspaceOperation[]): WorkspaceOperation[] {
-  let lowest = Number.POSITIVE_INFINITY;
-  let highest = 0;
-  for (const { clock } of operations) {
-    if (clock < lowest) lowest = clock;
-    if (clock > highest) highest = clock;
-  }
-  if (highest - lowest > 4 * operations.length) return operations.toSorted(compareOperations);
-  const counts = new Uint32Array(highest - lowest + 1);
-  for (const { clock } of operations) counts[clock - lowest] = (counts[clock - lowest] ?? 0) + 1;
-  let before = 0;
-  const places = counts.map((count) => {
-    before += count;
-    return before - count;
-  });
-  const dealt = operations.slice();
-  for (const operation of operations) {
-    const place = places[operation.clock - lowest] ?? 0;
-    dealt[place] = operation;
-    places[operation.clock - lowest] = place + 1;
-  }
-  return dealt.sort(compareOperations);
-}
-
 /** A new list of all operations that count, in order. */
 export function operationsOf(view: View): WorkspaceOperation[] {
-  const { operations, ordered } = view;
-  if (ordered < operations.length) {
-    // Sorting goes by runs, so a few late operations cost little.
-    view.operations =
-      ordered > operations.length / 2
-        ? operations.toSorted(compareOperations)
-        : sortMany(operations);
-    view.ordered = operations.length;
-  }
+  if (!view.inOrder) view.operations = sortOperations(view.operations);
+  view.inOrder = true;
   return view.operations.slice();
 }
 

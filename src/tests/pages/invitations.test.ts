@@ -16,7 +16,9 @@ test('an invitation is shown as a code, as a QR link of a shared service, and ma
     prepare: (page) =>
       page.route('https://wovent.test/**', async (route) => {
         const { pathname } = new URL(route.request().url());
-        await route.fulfill({ response: await route.fetch({ url: node.address + pathname }) });
+        // The page goes on asking for a moment after the node of the test has stopped.
+        const response = await route.fetch({ url: node.address + pathname }).catch(() => null);
+        await (response ? route.fulfill({ response }) : route.abort());
       }),
   });
   const invite = page.getByRole('button', { name: 'Invite people' });

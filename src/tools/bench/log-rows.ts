@@ -1,5 +1,4 @@
 // How fast the operation log is, against the parsing of its own text and against yjs.
-import type * as Y from 'yjs';
 import {
   itemsByType,
   materialize,
@@ -9,7 +8,23 @@ import {
 } from '../../public/core.js';
 import { compareMemory, compareTimes, type Row } from './row.js';
 import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
-import { applyToDocument, documentItems, documentOf, openDocument } from './yjs-log.js';
+import {
+  applyToDocument,
+  type Document,
+  documentItems,
+  documentOf,
+  openDocument,
+} from './yjs-log.js';
+
+const EDITS = 20;
+
+const nothing = (): void => {};
+
+const listAll = (log: readonly WorkspaceOperation[]): unknown =>
+  SAMPLE_TYPES.map((type) => itemsByType(log, type));
+
+const listDocument = (document: Document): unknown =>
+  SAMPLE_TYPES.map((type) => documentItems(document, type));
 
 export async function* logRows(): AsyncGenerator<Row> {
   const sample = sampleLog();
@@ -18,11 +33,6 @@ export async function* logRows(): AsyncGenerator<Row> {
   const { state, updates } = documentOf(sample);
 
   const parse = (): WorkspaceOperation[] => JSON.parse(text) as WorkspaceOperation[];
-  const listAll = (log: readonly WorkspaceOperation[]): unknown =>
-    SAMPLE_TYPES.map((type) => itemsByType(log, type));
-  const listAllOf = (document: Y.Doc): unknown =>
-    SAMPLE_TYPES.map((type) => documentItems(document, type));
-  const nothing = (): void => {};
 
   yield {
     title: 'merge and materialise the whole log / JSON.parse of its text',
@@ -43,34 +53,33 @@ export async function* logRows(): AsyncGenerator<Row> {
           return listAll(mergeOperationLogs(opened));
         },
       },
-      { prepare: nothing, run: () => listAllOf(openDocument(updates)) },
+      { prepare: nothing, run: () => listDocument(openDocument(updates)) },
     ),
     limit: 0.3,
   };
 
   const log = parse();
   const document = openDocument([state]);
-  listAll(log);
-  const edit = { actor: 'device', entityType: 'task', patch: { title: 'Done' } } as const;
-  const nextEntity = (): string => sample[Math.floor(Math.random() * 3000)]?.entityId ?? '';
+  const tasks = itemsByType(log, 'task');
+  const edit = { actor: 'device', entityType: 'task' } as const;
+  /** Runs an edit of one task after another, each followed by a look at all of them. */
+  const edits = (run: (entityId: string, title: string) => unknown) => ({
+    prepare: nothing,
+    run: () => tasks.slice(0, EDITS).map(({ id }, index) => run(id, `Edit ${index}`)),
+  });
   yield {
     title: 'one more operation, then one type listed / the same in yjs',
     ratio: await compareTimes(
-      {
-        prepare: nextEntity,
-        run: (entityId) => {
-          log.push(newOperation({ ...edit, log, entityId }));
-          return itemsByType(log, 'task');
-        },
-      },
-      {
-        prepare: nextEntity,
-        run: (entityId) => {
-          applyToDocument(document, { ...edit, opId: '', clock: 1e6, entityId });
-          return documentItems(document, 'task');
-        },
-      },
-      101,
+      edits((entityId, title) => {
+        log.push(newOperation({ ...edit, log, entityId, patch: { title } }));
+        return itemsByType(log, 'task');
+      }),
+      edits((entityId, title) => {
+        const clock = 1e6;
+        applyToDocument(document, { ...edit, opId: '', clock, entityId, patch: { title } });
+        return documentItems(document, 'task');
+      }),
+      25,
     ),
     limit: 1.5,
   };
@@ -79,7 +88,7 @@ export async function* logRows(): AsyncGenerator<Row> {
     title: 'start from the stored text and list 12 types / the same in yjs',
     ratio: await compareTimes(
       { prepare: nothing, run: () => listAll(parse()) },
-      { prepare: nothing, run: () => listAllOf(openDocument([state])) },
+      { prepare: nothing, run: () => listDocument(openDocument([state])) },
     ),
     limit: 0.5,
   };
@@ -94,7 +103,7 @@ export async function* logRows(): AsyncGenerator<Row> {
       },
       () => {
         const document = openDocument([state]);
-        listAllOf(document);
+        listDocument(document);
         return document;
       },
     ),

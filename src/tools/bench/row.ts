@@ -50,8 +50,6 @@ export async function compareTimes<Ours, Theirs>(
     times.ours.push(first);
     times.theirs.push(second);
   }
-  if (globalThis.process?.env.BENCH_TIMES)
-    console.log(median(times.ours).toFixed(3), median(times.theirs).toFixed(3));
   return median(times.ours) / median(times.theirs);
 }
 
@@ -72,7 +70,5 @@ export function compareMemory(ours: () => unknown, theirs: () => unknown, rounds
     held.ours.push(measure(ours));
     held.theirs.push(measure(theirs));
   }
-  if (globalThis.process?.env.BENCH_TIMES)
-    console.log(median(held.ours) / 1e6, median(held.theirs) / 1e6);
   return median(held.ours) / median(held.theirs);
 }

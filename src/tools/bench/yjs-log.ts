@@ -3,10 +3,11 @@
 import * as Y from 'yjs';
 import type { WorkspaceOperation } from '../../public/core.js';
 
+export type Document = Y.Doc;
 type Fields = Y.Map<unknown>;
 
 /** Writes one operation as a member's page would. */
-export function applyToDocument(document: Y.Doc, operation: WorkspaceOperation): void {
+export function applyToDocument(document: Document, operation: WorkspaceOperation): void {
   document.transact(() => {
     const records: Y.Map<Fields> = document.getMap(operation.entityType);
     let fields = records.get(operation.entityId);
@@ -38,7 +39,7 @@ export function documentOf(log: readonly WorkspaceOperation[]): {
   return { state: Y.encodeStateAsUpdate(document), updates };
 }
 
-export function openDocument(updates: readonly Uint8Array[]): Y.Doc {
+export function openDocument(updates: readonly Uint8Array[]): Document {
   const document = new Y.Doc();
   document.transact(() => {
     for (const update of updates) Y.applyUpdate(document, update);
@@ -47,7 +48,7 @@ export function openDocument(updates: readonly Uint8Array[]): Y.Doc {
 }
 
 /** The live records of one type, the last changed first. */
-export function documentItems(document: Y.Doc, type: string): Record<string, unknown>[] {
+export function documentItems(document: Document, type: string): Record<string, unknown>[] {
   const items: (Record<string, unknown> & { id: string; updatedClock: number })[] = [];
   for (const [id, fields] of document.getMap<Fields>(type)) {
     if (fields.get('deleted') === true) continue;
