@@ -18,11 +18,15 @@ function requestUrl(request: IncomingMessage): URL {
   }
 }
 
+/** A refusal is somebody else's mistake and needs a line; anything else needs its whole story. */
+const logToConsole = (error: unknown): void =>
+  console.error(isRefusal(error) ? `Refused: ${error.status} ${error.message}` : error);
+
 /** The node's one request handler: the API's route families, and the pages for everything else. */
 export function createRequestHandler({
   families,
   serveStatic,
-  logError = console.error,
+  logError = logToConsole,
 }: RouterOptions): RequestListener {
   async function route(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = requestUrl(request);

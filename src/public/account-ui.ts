@@ -8,7 +8,7 @@ import { announceSignOut, findDesktopLogin } from './account-ui/desktop-login.js
 import { createLogoDialog } from './account-ui/logo-dialog.js';
 import { createLogos } from './account-ui/logos.js';
 import { createMembers } from './account-ui/members.js';
-import { messageOf } from './account-ui/node-calls.js';
+import { statusOf } from './account-ui/node-calls.js';
 import { createOrganizationDialog } from './account-ui/organization-dialog.js';
 import { createPasswordChange } from './account-ui/password-change.js';
 import { createProfile } from './account-ui/profile.js';
@@ -22,6 +22,7 @@ import type { AccountApi, LocalWorkspace, OrganizationView } from './app/page.js
 import { fieldsOf } from './fields.js';
 import { isKeyText } from './identifiers.js';
 import { makeOrganizationHierarchyUI } from './organization-hierarchy-ui.js';
+import { messageOf } from './text.js';
 import { parseWoventInvitation } from './wovent-invitation.js';
 
 export interface AccountOptions {
@@ -52,10 +53,10 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
     recover: () => recover(),
   });
   const recover = createRecovery(panel);
-  const requirePasswordChange = createPasswordChange(session, readAgain);
+  const requirePasswordChange = createPasswordChange(session, showChange);
   const organizationDialog = createOrganizationDialog({ session, signOut, notify });
-  const openProfile = createProfile(session, readAgain);
-  const openMembers = createMembers(session, readAgain);
+  const openProfile = createProfile(session, showChange);
+  const openMembers = createMembers(session, showChange);
   const uploadOrganizationLogo = createLogoDialog(session, logos, () => void showActiveBrand());
   const hierarchy = makeOrganizationHierarchyUI({
     request: session.request,
@@ -67,7 +68,7 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
   const openSwitcher = createSwitcher({
     session,
     logos,
-    report,
+    onRefusal: explainRefresh,
     actions: {
       profile: openProfile,
       hierarchy: () => void hierarchy.open().catch((error) => report(messageOf(error))),
@@ -113,8 +114,30 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
     }
   }
 
-  async function readAgain(): Promise<void> {
+  /** Completes a sign-in; without a new token, shows what the node now says of the same account. */
+  async function apply(token?: string): Promise<void> {
+    if (token !== undefined) session.take(token);
     enter(await session.read());
+  }
+
+  /** Shows what a dialog has changed, which stands even when the node can't be asked again. */
+  async function showChange(): Promise<void> {
+    try {
+      await apply();
+    } catch (error) {
+      if (!session.user) return;
+      report(`Saved, but this page could not be brought up to date: ${messageOf(error)}`);
+    }
+  }
+
+  function explainRefresh(error: unknown): void {
+    const message = `Could not refresh memberships: ${messageOf(error)}`;
+    const email = session.user?.email;
+    if (statusOf(error) === 401) {
+      // The session has expired, or ended in another window. Only a new sign-in leads on.
+      forgetSession();
+      panel.askForSignIn(message, email);
+    } else report(message);
   }
 
   function offerInvitation(): boolean {
@@ -125,8 +148,7 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
 
   async function signIn(credentials: Credentials, mode: 'login' | 'register'): Promise<void> {
     const token = readToken(await session.request(`/api/auth/${mode}`, 'POST', credentials));
-    session.take(token);
-    await readAgain();
+    await apply(token);
     panel.forgetPassword();
     if (!desktopLogin) return;
     try {

@@ -1,10 +1,9 @@
 // The dialog on how organizations are linked: the tree around the open one, requests and handoffs
 // between their owners, and the import of a whole tree. The node decides; this shows and asks.
 
-import { createDialog } from './account-ui/dialogs.js';
-import { messageOf } from './account-ui/node-calls.js';
 import { whileDisabled } from './app/buttons.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from './app/page.js';
+import { createDialog } from './dialogs.js';
 import { fieldsOf } from './fields.js';
 import { html, type Markup } from './markup.js';
 import {
@@ -24,7 +23,7 @@ import {
   managerSection,
   treeSection,
 } from './organization-hierarchy-ui/structure.js';
-import { textOf } from './text.js';
+import { messageOf, textOf } from './text.js';
 
 const TITLE = 'Organization structure · VESK managers';
 const UNLINK_QUESTION =
@@ -207,7 +206,7 @@ export function makeOrganizationHierarchyUI({
     followChoice(target);
     if (target instanceof HTMLSelectElement && target.name === 'kind') {
       const local = workspace();
-      followKind(target, local?.id === openId ? local : null);
+      void followKind(target, local?.id === openId ? local : null);
     }
     if (target instanceof HTMLTextAreaElement && target.name === 'summary') keepToOneLine(target);
   });

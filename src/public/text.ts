@@ -1,5 +1,7 @@
 // Small rules on text that pages and node share.
 
+import { canBeWritten } from './fields.js';
+
 /**
  * The text of any value. A record's field may hold whatever a member's device once wrote there, so
  * no value may make this fail.
@@ -13,20 +15,16 @@ export function textOf(value: unknown): string {
     case 'bigint':
       return String(value);
     case 'object':
-      return value === null ? '' : jsonOf(value);
+      // Some programs can write deeper values than others, and all must show the same text.
+      return value !== null && canBeWritten(value) ? JSON.stringify(value) : '';
     default:
       return '';
   }
 }
 
-function jsonOf(value: object): string {
-  try {
-    return JSON.stringify(value);
-  } catch {
-    // Parsing takes lists within lists of any depth, writing them doesn't.
-    return '';
-  }
-}
+/** What a thrown value says. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : textOf(error);
 
 /** The beginning of a text, at most so many UTF-16 units long and never ending in half a character. */
 export function cutText(text: string, length: number): string {

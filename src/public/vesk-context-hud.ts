@@ -1,14 +1,13 @@
 // The coach's panel: what the rules suggest for the work at hand, and the request for a review. It
 // stands in the item editor while that is open, and above the page's content otherwise.
 
-import { messageOf } from './account-ui/node-calls.js';
 import { whileDisabled } from './app/buttons.js';
 import { byId } from './app/elements.js';
 import type { HttpMethod } from './app/page.js';
 import { fieldsOf } from './fields.js';
 import { html, type Markup, markupText } from './markup.js';
 import { elementOf } from './render.js';
-import { cutText } from './text.js';
+import { cutText, messageOf } from './text.js';
 import {
   type CoachObservation,
   type CoachProposal,
@@ -34,37 +33,51 @@ export interface ContextHUD {
 const keyOf = ({ organizationId, userId, activity, recordId, revision }: CoachProposal): string =>
   [organizationId, userId, activity, recordId ?? '', revision].join(':');
 
-const panelOf = (proposal: CoachProposal, organizationName: string): Markup => html`<section
-  class="coach"
-  aria-label="VESK contextual assistance"
->
-  <div class="coach-heading">
-    <p>
-      <b>VESK · Workspace assistant</b> VESK noticed ${proposal.activity} work in
-      ${organizationName || 'this organization'}
-    </p>
-    <button type="button" class="quiet" data-coach="dismiss" aria-label="Dismiss this VESK suggestion">
-      Dismiss
-    </button>
-  </div>
-  <ul>
-    ${proposal.suggestions.map(({ message }) => html`<li>${message}</li>`)}
+const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => html`<ul>
+    ${suggestions.map(({ message }) => html`<li>${message}</li>`)}
   </ul>
   <div class="coach-review">
     <p class="muted">
       Suggestions for this signed-in user. No draft content was sent.
       ${
-        proposal.canRequestTeam
+        canRequestTeam
           ? 'You can request VESK to coordinate a specialist review.'
           : 'Only an organization manager can assign AI employee work.'
       }
     </p>
     ${
-      proposal.canRequestTeam
+      canRequestTeam
         ? html`<button type="button" data-coach="request">Request specialist review</button>`
         : html`<span class="badge">Manager approval required for delegation</span>`
     }
+  </div>`;
+
+const foldedAdviceOf = (proposal: CoachProposal): Markup => {
+  const { length } = proposal.suggestions;
+  return html`<details>
+    <summary>${length} ${length === 1 ? 'suggestion' : 'suggestions'}</summary>
+    ${adviceOf(proposal)}
+  </details>`;
+};
+
+const panelOf = (
+  proposal: CoachProposal,
+  organizationName: string,
+  isCompact: boolean,
+): Markup => html`<section
+  class="coach ${isCompact && html`compact`}"
+  aria-label="VESK contextual assistance"
+>
+  <div class="coach-heading">
+    <p>
+      <b>VESK · Workspace assistant</b>
+      <span>VESK noticed ${proposal.activity} work in ${organizationName || 'this organization'}</span>
+    </p>
+    <button type="button" class="quiet" data-coach="dismiss" aria-label="Dismiss this VESK suggestion">
+      Dismiss
+    </button>
   </div>
+  ${isCompact ? foldedAdviceOf(proposal) : adviceOf(proposal)}
 </section>`;
 
 /** Makes the page's one panel. */
@@ -82,6 +95,7 @@ export function mountVESKContextHUD({
     throw new Error('VESK context assistant requires signed-in context and request handlers');
   }
   const editor = byId('itemDialog', HTMLDialogElement);
+  const smallScreen = matchMedia('(max-width: 40rem)');
   const dismissed = new Set<string>();
   let active: CoachProposal | null = null;
   /** Advice on an open editor's draft ends with that editor. */
@@ -103,7 +117,7 @@ export function mountVESKContextHUD({
     const context = active && contextOf(active);
     if (!active || !context || active.held || dismissed.has(keyOf(active))) return null;
     if (isAboutDraft && !editor.open) return null;
-    return panelOf(active, context.organizationName);
+    return panelOf(active, context.organizationName, smallScreen.matches);
   }
 
   function render(): void {
@@ -112,17 +126,28 @@ export function mountVESKContextHUD({
     const text = content ? markupText(content) : '';
     // The same panel in its place stays as it is, and keeps the focus.
     if (text === shown && (!panel || host.firstElementChild === panel)) return;
-    const isInPlace = host.firstElementChild === panel;
-    const height = panel?.getBoundingClientRect().height ?? 0;
-    panel?.remove();
+    const before = panel;
+    const wasInPlace = host.firstElementChild === before;
+    const height = before?.getBoundingClientRect().height ?? 0;
+    const hadFocus = before?.contains(document.activeElement) === true;
+    before?.remove();
     panel = content && elementOf(content);
     shown = text;
-    if (!panel) return;
-    // Fewer suggestions must not pull the fields away from under somebody who is typing.
-    if (editor.open && isInPlace) panel.style.minHeight = `${height}px`;
-    const button = panel.querySelector<HTMLButtonElement>('[data-coach="request"]');
-    if (button) button.disabled = isBusy;
-    host.prepend(panel);
+    if (panel) {
+      host.prepend(panel);
+      const review = panel.querySelector<HTMLButtonElement>('[data-coach="request"]');
+      if (review) review.disabled = isBusy;
+      const advice = panel.querySelector('details');
+      if (advice) advice.open = before?.querySelector('details')?.open === true;
+      // Fewer suggestions must not pull the fields away from under somebody who is typing.
+      if (editor.open && wasInPlace) panel.style.minHeight = `${height}px`;
+    }
+    if (hadFocus) {
+      const next =
+        panel?.querySelector('button') ??
+        byId(editor.open ? 'itemDialogTitle' : 'view', HTMLElement);
+      next.focus({ preventScroll: true });
+    }
   }
 
   function clear(): void {

@@ -1,8 +1,9 @@
 // Writing a message that the member then reviews and sends in WhatsApp. Wovent hands over a draft
 // and never learns what becomes of it.
 
-import { html } from './markup.js';
-import { elementOf } from './render.js';
+import { createDialog, lineWriter, onSubmit, type PageDialog } from './dialogs.js';
+import { html, type Markup } from './markup.js';
+import { show } from './render.js';
 import { textOf } from './text.js';
 
 /** The messaging service's own address for drafts. */
@@ -31,10 +32,9 @@ export function whatsappDraftURL(draft: {
   return `${CLICK_TO_CHAT}/${phone}?text=${encodeURIComponent(message)}`;
 }
 
-const DIALOG = html`<dialog class="dialog" aria-labelledby="whatsappTitle">
-  <header class="dialog-header">
-    <h2 id="whatsappTitle"></h2>
-    <button type="button" class="round" aria-label="Close">✕</button>
+const contentFor = (organization: string): Markup => html`<header class="dialog-header">
+    <h2 id="whatsappDialogTitle">WhatsApp · ${organization}</h2>
+    <button type="button" class="round" aria-label="Close" data-dialog-action="close">✕</button>
   </header>
   <p class="muted">
     This opens the WhatsApp application for you to review and send a message. Wovent and VESK cannot
@@ -53,55 +53,11 @@ const DIALOG = html`<dialog class="dialog" aria-labelledby="whatsappTitle">
       Do not include youth health information, private membership records or personal contact lists
       in unapproved chats. A Scouter must review group communications.
     </p>
-    <p class="message error" role="alert"></p>
-    <div class="actions"><button class="primary">Open in WhatsApp for review</button></div>
-  </form>
-</dialog>`;
-
-interface Composer {
-  /** Shows the dialog with a fresh draft for an organization. */
-  open(organization: string): void;
-}
-
-function createComposer(notify: (message: string) => void): Composer {
-  const dialog = elementOf(DIALOG) as HTMLDialogElement;
-  document.body.append(dialog);
-  const part = <Kind extends Element>(selector: string, kind: new () => Kind): Kind => {
-    const element = dialog.querySelector(selector);
-    if (element instanceof kind) return element;
-    throw new Error(`The message composer lacks its ${selector}`);
-  };
-  const title = part('h2', HTMLHeadingElement);
-  const phone = part('input', HTMLInputElement);
-  const message = part('textarea', HTMLTextAreaElement);
-  const status = part('[role="alert"]', HTMLElement);
-
-  part('header button', HTMLButtonElement).addEventListener('click', () => dialog.close());
-  part('form', HTMLFormElement).addEventListener('submit', (event) => {
-    event.preventDefault();
-    let address: string;
-    try {
-      address = whatsappDraftURL({ phone: phone.value, message: message.value });
-    } catch (error) {
-      status.textContent = error instanceof Error ? error.message : textOf(error);
-      return;
-    }
-    window.open(address, '_blank', 'noopener,noreferrer');
-    dialog.close();
-    notify('WhatsApp draft requested. Review and send the message in WhatsApp.');
-  });
-
-  return {
-    open(organization) {
-      title.textContent = `WhatsApp · ${organization}`;
-      phone.value = '';
-      message.value = `${organization} — message from the team:\n`;
-      status.textContent = '';
-      dialog.showModal();
-      message.focus();
-    },
-  };
-}
+    <div class="actions">
+      <button class="primary">Open in WhatsApp for review</button>
+      <p class="message error" role="alert"></p>
+    </div>
+  </form>`;
 
 /** Makes the top bar's button open the composer. */
 export function setupWhatsAppComposer({
@@ -111,9 +67,26 @@ export function setupWhatsAppComposer({
   readonly workspace: () => { readonly name: string } | null;
   readonly notify: (message: string) => void;
 }): void {
-  let composer: Composer | undefined;
-  document.getElementById('whatsappButton')?.addEventListener('click', () => {
-    composer ??= createComposer(notify);
-    composer.open(workspace()?.name || 'Wovent');
-  });
+  let dialog: PageDialog | undefined;
+
+  function open(): void {
+    dialog ??= createDialog('whatsappDialog');
+    const { element, part, close } = dialog;
+    const organization = workspace()?.name || 'Wovent';
+    show(element, contentFor(organization));
+    const phone = part('input', HTMLInputElement);
+    const message = part('textarea', HTMLTextAreaElement);
+    const say = lineWriter(part('[role="alert"]', HTMLElement));
+    onSubmit(part('form', HTMLFormElement), say, async () => {
+      const address = whatsappDraftURL({ phone: phone.value, message: message.value });
+      window.open(address, '_blank', 'noopener,noreferrer');
+      close();
+      notify('WhatsApp draft requested. Review and send the message in WhatsApp.');
+    });
+    message.value = `${organization} — message from the team:\n`;
+    dialog.open();
+    message.focus();
+  }
+
+  document.getElementById('whatsappButton')?.addEventListener('click', open);
 }

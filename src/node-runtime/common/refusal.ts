@@ -12,7 +12,3 @@ export function refusal(status: number, message: string, code?: string): Refusal
 
 export const isRefusal = (error: unknown): error is Refusal =>
   error instanceof Error && 'status' in error && typeof error.status === 'number';
-
-/** The text of any thrown value, for logs. */
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);

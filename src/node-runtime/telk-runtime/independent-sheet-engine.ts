@@ -3,8 +3,8 @@
 
 import { fieldsOf } from '../../public/fields.js';
 import { deepFreeze } from '../../public/frozen.js';
+import { messageOf } from '../../public/text.js';
 import { sha256Hex } from '../common/digests.js';
-import { messageOf } from '../common/refusal.js';
 import {
   isAddress,
   isWithinBound,

@@ -1,7 +1,7 @@
 // Uploading an organization's logo.
 
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
-import { createDialog, lineWriter, onSubmit } from './dialogs.js';
 import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
 import { bearer, readReply, send } from './node-calls.js';
 import type { Session } from './session.js';
@@ -29,12 +29,10 @@ const CONTENT = html`<p class="muted">
       aria-label="Organization logo file"
       required
     />
+    <div class="actions"><button class="primary">Upload logo</button></div>
     <p class="message" role="status"></p>
-    <div class="actions">
-      <button type="button" class="quiet" data-dialog-action="close">Close</button>
-      <button class="primary">Upload logo</button>
-    </div>
-  </form>`;
+  </form>
+  ${CLOSE_ACTION}`;
 
 /** Makes the function that opens the upload dialog; `saved` runs once a logo is in use. */
 export function createLogoDialog(session: Session, logos: Logos, saved: () => void): () => void {

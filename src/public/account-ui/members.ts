@@ -1,10 +1,10 @@
 // Who belongs to the active organization, with their designations and access.
 
 import type { OrganizationView } from '../app/page.js';
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html, type Markup } from '../markup.js';
+import { messageOf } from '../text.js';
 import { type Member, readMembers } from './answers.js';
-import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from './dialogs.js';
-import { messageOf } from './node-calls.js';
 import type { Session } from './session.js';
 
 const GRANTED_ROLES = ['admin', 'editor', 'viewer'] as const;

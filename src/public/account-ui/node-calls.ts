@@ -8,9 +8,6 @@ export const statusOf = (error: unknown): number =>
     ? error.status
     : 0;
 
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
-
 /** Sends a request; only an unreachable node makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
   try {

@@ -1,9 +1,9 @@
 // Creating an organization, or joining one with an invitation.
 
 import { byId } from '../app/elements.js';
+import { lineWriter, onSubmit } from '../dialogs.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
-import { lineWriter, onSubmit } from './dialogs.js';
 import type { Session } from './session.js';
 
 export type OrganizationDialogMode = 'join' | 'create';

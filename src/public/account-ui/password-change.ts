@@ -1,7 +1,8 @@
 // The dialog that a member with a temporary password meets first.
 
+import { createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
-import { createDialog, lineWriter, onSubmit } from './dialogs.js';
+import { newPasswordFields, readNewPassword } from './new-password.js';
 import type { Session } from './session.js';
 
 const CONTENT = html`<p class="muted">
@@ -12,30 +13,11 @@ const CONTENT = html`<p class="muted">
       <span>Temporary password</span>
       <input type="password" name="currentPassword" autocomplete="current-password" required />
     </label>
-    <label class="field">
-      <span>New password</span>
-      <input
-        type="password"
-        name="newPassword"
-        minlength="12"
-        maxlength="256"
-        autocomplete="new-password"
-        required
-      />
-    </label>
-    <label class="field">
-      <span>Confirm password</span>
-      <input
-        type="password"
-        name="confirmation"
-        minlength="12"
-        maxlength="256"
-        autocomplete="new-password"
-        required
-      />
-    </label>
-    <p class="message error" role="alert"></p>
-    <div class="actions"><button class="primary">Change password</button></div>
+    ${newPasswordFields('New password', 'Confirm password')}
+    <div class="actions">
+      <button class="primary">Change password</button>
+      <p class="message error" role="alert"></p>
+    </div>
   </form>`;
 
 /** Makes the function that insists on a new password; `changed` runs once it has been set. */
@@ -51,9 +33,10 @@ export function createPasswordChange(session: Session, changed: () => Promise<vo
       if (required) dialog.open();
     });
     const form = dialog.part('form', HTMLFormElement);
+    const current = dialog.part('[name="currentPassword"]', HTMLInputElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {
-      const { currentPassword, newPassword, confirmation } = Object.fromEntries(new FormData(form));
-      if (newPassword !== confirmation) throw new Error('Passwords do not match');
+      const newPassword = readNewPassword(form, 'Passwords do not match');
+      const currentPassword = current.value;
       await session.request('/api/auth/password', 'POST', { currentPassword, newPassword });
       form.reset();
       required = false;

@@ -1,7 +1,7 @@
 // The name under which a person appears in all of their organizations.
 
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
-import { createDialog, lineWriter, onSubmit } from './dialogs.js';
 import type { Session } from './session.js';
 
 /** Makes the function that opens the profile dialog; `saved` runs after a change. */
@@ -40,11 +40,9 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
             />
           </label>
           <p class="message error" role="alert"></p>
-          <div class="actions">
-            <button type="button" class="quiet" data-dialog-action="close">Close</button>
-            <button class="primary">Save identity</button>
-          </div>
-        </form>`,
+          <div class="actions"><button class="primary">Save identity</button></div>
+        </form>
+        ${CLOSE_ACTION}`,
     );
     const form = dialog.part('form', HTMLFormElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {

@@ -1,8 +1,9 @@
 // Setting a new password with a one-time code that came by e-mail.
 
+import { createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
 import organizations from '../organizations.json' with { type: 'json' };
-import { createDialog, lineWriter, onSubmit } from './dialogs.js';
+import { newPasswordFields, readNewPassword } from './new-password.js';
 import { callNode } from './node-calls.js';
 import type { SignInPanel } from './sign-in-panel.js';
 
@@ -27,32 +28,11 @@ const CONTENT = html`<p class="muted">
         required
       />
     </label>
-    <label class="field">
-      <span>New password (12+ characters)</span>
-      <input
-        type="password"
-        name="newPassword"
-        minlength="12"
-        maxlength="256"
-        autocomplete="new-password"
-        required
-      />
-    </label>
-    <label class="field">
-      <span>Confirm new password</span>
-      <input
-        type="password"
-        name="confirmation"
-        minlength="12"
-        maxlength="256"
-        autocomplete="new-password"
-        required
-      />
-    </label>
-    <p class="message error" role="alert"></p>
+    ${newPasswordFields('New password (12+ characters)', 'Confirm new password')}
     <div class="actions">
       <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
       <button class="primary">Verify code and change password</button>
+      <p class="message error" role="alert"></p>
     </div>
   </form>`;
 
@@ -72,8 +52,7 @@ function prepare(panel: SignInPanel) {
     code.value = pasted;
   });
   onSubmit(form, say, async () => {
-    const { newPassword, confirmation } = Object.fromEntries(new FormData(form));
-    if (newPassword !== confirmation) throw new Error('New passwords do not match');
+    const newPassword = readNewPassword(form, 'New passwords do not match');
     const address = email.value.trim().toLowerCase();
     await callNode('/api/auth/recover', {
       method: 'POST',

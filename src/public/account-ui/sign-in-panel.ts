@@ -1,9 +1,9 @@
 // The panel that covers the page while nobody is signed in.
 
 import { byId } from '../app/elements.js';
+import { onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
 import { elementOf } from '../render.js';
-import { onSubmit } from './dialogs.js';
 
 export interface Credentials {
   readonly email: string;
@@ -71,12 +71,15 @@ export function createSignInPanel({
   }
 
   function setOpen(open: boolean): void {
-    const hadFocus = panel.contains(document.activeElement);
+    const { activeElement } = document;
+    // The button that was pressed is disabled by now and has lost the focus to the whole document.
+    const hadFocus = panel.contains(activeElement) || activeElement === document.body;
+    const closes = !open && !panel.hidden;
     panel.hidden = !open;
     shell.removeAttribute('aria-busy');
     // What lies below can neither be seen nor used, so the keyboard must not get there either.
     shell.inert = open;
-    if (!open && hadFocus) byId('view', HTMLElement).focus({ preventScroll: true });
+    if (closes && hadFocus) byId('view', HTMLElement).focus({ preventScroll: true });
   }
 
   // Until it is known who is there, the page would show somebody without any organization.

@@ -1,10 +1,10 @@
 // The organizations of the signed-in person, and what they can do with their account.
 
 import type { OrganizationView } from '../app/page.js';
+import { CLOSE_ACTION, createDialog } from '../dialogs.js';
 import { html, type Markup } from '../markup.js';
-import { CLOSE_ACTION, createDialog } from './dialogs.js';
+import { messageOf } from '../text.js';
 import type { Logos } from './logos.js';
-import { messageOf } from './node-calls.js';
 import type { Session } from './session.js';
 
 /** What the switcher leads to; each closes it first. */
@@ -38,12 +38,13 @@ export function createSwitcher({
   session,
   logos,
   actions,
-  report,
+  onRefusal,
 }: {
   readonly session: Session;
   readonly logos: Logos;
   readonly actions: SwitcherActions;
-  readonly report: (message: string) => void;
+  /** Learns why the memberships could not be read; the dialog then stays closed. */
+  readonly onRefusal: (error: unknown) => void;
 }): () => Promise<void> {
   const dialog = createDialog('switcherDialog');
 
@@ -94,13 +95,14 @@ export function createSwitcher({
     try {
       await session.refresh('Your signed-in session changed');
     } catch (error) {
-      report(`Could not refresh memberships: ${messageOf(error)}`);
+      onRefusal(error);
       return;
     }
     // A second press while the node was asked finds the dialog open already.
     if (dialog.element.open) return;
     fill();
     dialog.open();
+    dialog.element.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
   }
 
   const run: Readonly<Record<string, () => void>> = { ...actions, refresh: () => void open() };

@@ -100,7 +100,7 @@ export const PRESETS: Readonly<Record<string, PersonaPreset>> = {
     mission:
       'Develop visual concepts from the brand guidelines and specify artwork for print, screen and signage',
     acceptance:
-      'An approved design plan with asset sizes, file formats, colour values and licences of images and fonts',
+      'An approved design plan with asset sizes, file formats, colour values and licences for images and fonts',
   },
   'marketing-manager': {
     name: 'Damaris',
@@ -145,7 +145,7 @@ export const PRESETS: Readonly<Record<string, PersonaPreset>> = {
     mission:
       "Protect the executive's time, prepare each meeting with what must be decided and follow up on commitments",
     acceptance:
-      'A one-page briefing with the decisions due, supporting documents and an action register without loose ends',
+      'A one-page briefing with the decisions due, supporting documents and an action register that names an owner for each item',
   },
   secretary: {
     name: 'Ottilie',

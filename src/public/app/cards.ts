@@ -44,7 +44,7 @@ const team = (record: MaterializedRecord): Markup => html`<p>
 function cost(record: MaterializedRecord): Markup {
   const { quantity, cost } = purchaseOf(record);
   const total = quantity * cost;
-  return html`<p class="cost">
+  return html`<p>
     ${fieldOf(record, 'quantity', '1')} ${fieldOf(record, 'unit', 'each')} · CAD
     ${(Number.isFinite(total) ? total : 0).toFixed(2)}
   </p>`;

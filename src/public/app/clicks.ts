@@ -1,8 +1,8 @@
 // Routes each click by the marker of the nearest marked element. The views are drawn anew all the
 // time, so their controls have no listeners of their own.
 
-import { messageOf } from '../account-ui/node-calls.js';
 import { type EntityType, getRecord } from '../core.js';
+import { messageOf } from '../text.js';
 import { whileDisabled } from './buttons.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import { printItemRecord } from './editor/printing.js';

@@ -2,12 +2,11 @@
 //
 //   const reviewHeldKeyRotationEdits = createHeldEdits(page, sync.catchUp);
 
-import { type AccountDialog, createDialog } from '../account-ui/dialogs.js';
-import { messageOf } from '../account-ui/node-calls.js';
 import type { WorkspaceOperation } from '../core.js';
+import { createDialog, type PageDialog } from '../dialogs.js';
 import { html, type Markup } from '../markup.js';
 import { type ReviewAction, resolveOrganizationKeyQuarantine } from '../organization-key-epoch.js';
-import { cutText, textOf } from '../text.js';
+import { cutText, messageOf, textOf } from '../text.js';
 import { whileDisabled } from './buttons.js';
 import type { KeyEpochQuarantine, Page } from './page.js';
 
@@ -45,7 +44,7 @@ const content = (edits: readonly WorkspaceOperation[]): Markup => html`
 
 /** Makes the function that opens the review for the active workspace. */
 export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): () => void {
-  let dialog: AccountDialog | null = null;
+  let dialog: PageDialog | null = null;
 
   /** What the active workspace holds back for the signed-in member. */
   function heldHere(): KeyEpochQuarantine | null {

@@ -1,9 +1,8 @@
 // Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
 // node issues both; nothing here joins an organization or sends a mail.
 
-import { messageOf } from '../account-ui/node-calls.js';
 import { fieldsOf } from '../fields.js';
-import { textOf } from '../text.js';
+import { messageOf, textOf } from '../text.js';
 import {
   invitationQRPayload,
   isInvitationCode,
@@ -154,7 +153,7 @@ export function createInvitations(page: Page): void {
     }
   }
 
-  async function copy(box: HTMLTextAreaElement, copied: string): Promise<void> {
+  async function copyInvite(box: HTMLTextAreaElement, copied: string): Promise<void> {
     if (box.value === '') return;
     try {
       await navigator.clipboard.writeText(box.value);
@@ -169,11 +168,11 @@ export function createInvitations(page: Page): void {
   byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
   byId('invitationCopy', HTMLButtonElement).addEventListener(
     'click',
-    () => void copy(codeBox, 'Invitation copied'),
+    () => void copyInvite(codeBox, 'Invitation copied'),
   );
   emailCopy.addEventListener(
     'click',
-    () => void copy(emailCodeBox, 'Email invitation code copied'),
+    () => void copyInvite(emailCodeBox, 'Email invitation code copied'),
   );
   emailForm.addEventListener('submit', (event) => {
     event.preventDefault();

@@ -18,7 +18,7 @@ const CLOSED: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
 
 const dollars = new Intl.NumberFormat('en-CA', { style: 'currency', currency: 'CAD' });
 
-const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
+const compareDates = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
 /** The events of today and later; one without a date may be any day, so it comes first. */
 export const upcomingEvents = (
@@ -27,7 +27,7 @@ export const upcomingEvents = (
 ): MaterializedRecord[] =>
   events
     .filter((event) => fieldOf(event, 'date', today) >= today)
-    .sort((a, b) => compareTexts(fieldOf(a, 'date'), fieldOf(b, 'date')));
+    .sort((a, b) => compareDates(fieldOf(a, 'date'), fieldOf(b, 'date')));
 
 const severityOf = ({ values }: MaterializedRecord): number => {
   const place = SEVERITIES.indexOf(values.severity);
@@ -41,7 +41,7 @@ export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRec
     .sort(
       (a, b) =>
         severityOf(a) - severityOf(b) ||
-        compareTexts(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
+        compareDates(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
     );
 
 function signedInLabel(account: AccountApi | null, workspace: LocalWorkspace): string {

@@ -55,7 +55,7 @@ export const BUSINESS_RECORDS: readonly Definition[] = [
       'Role, task and hazards it brings (lye, heat, dust, essential oils)',
       'Training content, trainer, date and language',
       'Protective equipment issued and fitted: goggles, gloves, sleeves and apron',
-      'Task shown safely under supervision, lye spill and eye wash included',
+      'Task done safely under supervision, including lye spill response and eyewash',
       'Tasks the person may do alone, and date of refresher',
     ],
     sources: ['gmp'],

@@ -144,7 +144,7 @@ export const MANUFACTURING_RECORDS: readonly Definition[] = [
     classification: GMP,
     fields: [
       'Material lot or batch stage inspected, and size of the sample',
-      'Specification: appearance, smell, temperature, texture, weight and pH where it tells something',
+      'Specification: appearance, smell, temperature, texture, weight, and pH where meaningful',
       'Result measured, method and instrument',
       'Accept, hold, rework or reject, with reason and inspector',
     ],

@@ -8,7 +8,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       [
         'Construction Project Manager',
-        'change orders, progress draws and subcontractor site minutes',
+        'change orders, progress draws and subcontractor meeting minutes',
       ],
       ['Site Superintendent', 'daily site diaries and look-ahead schedules for subtrades'],
       ['Quantity Surveyor', 'bills of quantities, interim valuations and final accounts'],
@@ -17,22 +17,22 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
         'Building Inspector Support',
         'building code deficiency lists and occupancy inspection files',
       ],
-      ['Construction Scheduler', 'critical-path updates and delay analyses'],
+      ['Construction Scheduler', 'critical-path schedules, progress updates and delay analyses'],
       ['Survey Coordinator', 'control points, layout stakes and as-built elevations'],
       [
         'Building Information Modeler',
-        'BIM models and clash reports with door and window families',
+        'BIM models, clash detection reports and component families',
       ],
-      ['Permit Coordinator', 'building permit drawings and replies to municipal reviewers'],
+      ['Permit Coordinator', 'building permit applications, drawing sets and reviewer replies'],
       [
         'Concrete Quality Technician',
         'slump and air tests, cylinder breaks and concrete pour records',
       ],
       [
         'Health and Safety Officer',
-        'toolbox talks, fall-protection plans and scaffold tags on site',
+        'toolbox talks, fall-protection plans and scaffold inspections',
       ],
-      ['Renovation Planner', 'kitchen and bathroom layouts, finish choices and demolition scope'],
+      ['Renovation Planner', 'kitchen and bathroom layouts, finish choices and demolition scopes'],
     ],
   },
   {
@@ -41,7 +41,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'field',
     roles: [
       ['Electrician Support', 'electrical panel schedules, circuit labels and conduit takeoffs'],
-      ['Plumber Support', 'pipe sizing and fixture counts with backflow test forms'],
+      ['Plumber Support', 'pipe sizing, fixture counts and backflow test reports'],
       [
         'HVAC Technician Support',
         'furnace service histories, heat-loss worksheets and filter sizes',
@@ -53,10 +53,10 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
         'excavator fault codes, hydraulic hose lists and undercarriage wear',
       ],
       ['Industrial Millwright', 'shaft alignment readings, bearing changes and gearbox rebuilds'],
-      ['Roofer', 'roof pitch measurements, shingle bundles and flashing details'],
+      ['Roofer', 'roof measurements, shingle counts and flashing details'],
       [
         'Painter and Coatings Specialist',
-        'paint colour schedules and surface prep with film-thickness logs',
+        'paint colour schedules, surface prep and film-thickness logs',
       ],
       ['Masonry Specialist', 'brick and block counts, mortar mixes and chimney repointing quotes'],
       [
@@ -65,12 +65,12 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Building Maintenance Technician',
-        'boiler rounds and repair tickets for leaky taps and lights',
+        'boiler rounds, filter changes and repairs to taps and lights',
       ],
       ['Locksmith Support', 'master-key charts, rekeying jobs and lockset specifications'],
       [
         'Appliance Repair Technician',
-        'washer and fridge error codes with part numbers and repair quotes',
+        'washer and fridge error codes, part numbers and repair quotes',
       ],
     ],
   },
@@ -79,18 +79,24 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Manufacturing & Industrial Production',
     groupId: 'production',
     roles: [
-      ['Plant Manager', 'factory output, scrap and overtime figures with capital requests'],
+      ['Plant Manager', 'factory output, scrap and overtime reports and capital requests'],
       ['Production Supervisor', 'shift handovers, line staffing and downtime reasons'],
       ['Manufacturing Engineer', 'process flow charts, fixture drawings and cycle-time studies'],
       ['Quality Control Inspector', 'caliper readings, first-article checks and reject tags'],
       ['Quality Assurance Manager', 'ISO 9001 procedures, internal audits and corrective actions'],
       ['Industrial Designer', 'product form sketches, foam mock-ups and finish samples'],
-      ['Materials Planner', 'MRP runs and reorder points for raw materials'],
-      ['Production Scheduler', 'machine loading and die changeovers by due date'],
-      ['Maintenance Planner', 'lubrication routes and spare parts kits for planned shutdowns'],
+      ['Materials Planner', 'MRP runs, reorder points and raw material shortage lists'],
+      ['Production Scheduler', 'machine loading, die changeovers and work order due dates'],
+      ['Maintenance Planner', 'preventive maintenance routes, spare parts kits and shutdown plans'],
       ['Lean Improvement Specialist', 'value-stream maps, kaizen events and 5S audit scores'],
-      ['Assembly Line Coordinator', 'station instructions and torque settings for a balanced line'],
-      ['Industrial Safety Coordinator', 'lockout tags, machine guarding audits and injury logs'],
+      [
+        'Assembly Line Coordinator',
+        'station instructions, torque settings and line balance charts',
+      ],
+      [
+        'Industrial Safety Coordinator',
+        'lockout procedures, machine guarding audits and injury logs',
+      ],
     ],
   },
   {
@@ -101,7 +107,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Food Production Manager', 'batch sheets, line yields and allergen changeover runs'],
       ['Food Safety Manager', 'HACCP plans, mock recalls and sanitation verification records'],
       ['Food Scientist', 'shelf-life studies, water-activity data and emulsion trials'],
-      ['Packaging Technologist', 'film and carton specs with seal strength and drop tests'],
+      ['Packaging Technologist', 'film and carton specifications, seal strength and drop tests'],
       [
         'Beverage Production Coordinator',
         'brewing and blending sheets, tank bookings and bottling runs',
@@ -110,7 +116,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Cold Chain Manager', 'cold-store alarms, reefer temperature charts and dock dwell times'],
       [
         'Food Product Development Specialist',
-        'prototype recipe cards, tasting panel scores and portion costs',
+        'prototype recipes, tasting panel scores and portion costs',
       ],
       [
         'Ingredient Sourcing Coordinator',
@@ -124,22 +130,22 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'sales',
     roles: [
       ['Wholesale Account Manager', 'dealer accounts, volume rebates and pre-season bookings'],
-      ['Buyer', 'purchase orders, supplier quotes and chasers for late deliveries'],
+      ['Buyer', 'purchase orders, supplier quotes and late delivery follow-ups'],
       ['Inventory Controller', 'cycle counts, stock adjustments and dead-stock lists'],
       ['Distribution Analyst', 'branch fill rates, lane costs and drop-size patterns'],
-      ['Product Category Manager', 'range reviews with margin and listing cases by product line'],
+      [
+        'Product Category Manager',
+        'category margins, assortment reviews and product line proposals',
+      ],
       [
         'Supplier Relations Manager',
         'vendor scorecards, trading terms and short-shipment disputes',
       ],
       [
         'Trade Compliance Coordinator',
-        'tariff codes, certificates of origin and sanctions screening hits',
+        'tariff codes, certificates of origin and sanctions screening logs',
       ],
-      [
-        'Wholesale Pricing Analyst',
-        'trade price lists, tier discounts and margin leakage findings',
-      ],
+      ['Wholesale Pricing Analyst', 'trade price lists, volume discount tiers and margin reviews'],
       ['Order Fulfilment Coordinator', 'pick tickets, backorders and proof-of-delivery copies'],
     ],
   },
@@ -149,7 +155,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'sales',
     roles: [
       ['Retail Store Manager', 'daily store sales, till variances and lock-up checklists'],
-      ['Store Associate Support', 'shelf labels, size lookups and restocking runs to shop floors'],
+      ['Store Associate Support', 'shelf labels, stock lookups and restocking lists'],
       ['Retail Buyer', 'seasonal assortments, open-to-buy budgets and vendor line sheets'],
       ['Merchandiser', 'planograms, markdowns and sell-through figures by style'],
       ['E-commerce Manager', 'online shop pages, checkout funnel data and abandoned-cart emails'],
@@ -157,7 +163,10 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
         'Online Marketplace Specialist',
         'marketplace listings, seller ratings and search keyword bids',
       ],
-      ['Retail Customer Service Agent', 'refund and exchange replies with gift card balances'],
+      [
+        'Retail Customer Service Agent',
+        'refund and exchange replies, order lookups and gift card balances',
+      ],
       [
         'Point of Sale Administrator',
         'till setups, barcode files, sales tax codes and end-of-day closes',
@@ -165,7 +174,7 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Loss Prevention Analyst', 'shrink figures, refund exceptions and shoplifting case notes'],
       [
         'Retail Inventory Planner',
-        'weeks-of-supply targets and stock transfers from store to store',
+        'weeks-of-supply targets, replenishment orders and store transfers',
       ],
       ['Visual Merchandiser', 'shop window displays, mannequin outfits and holiday floor sets'],
     ],
@@ -175,18 +184,15 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Transportation & Passenger Services',
     groupId: 'transport',
     roles: [
-      ['Transportation Manager', 'carrier licences, passenger service budgets and depot targets'],
-      ['Fleet Manager', 'vehicle replacement cycles, fuel cards and licence plate renewals'],
+      ['Transportation Manager', 'operating licences, passenger service budgets and depot targets'],
+      ['Fleet Manager', 'vehicle replacement plans, fuel cards and licence plate renewals'],
       ['Route Planner', 'stop sequences, drive times and low-bridge restrictions'],
-      ['Dispatcher', 'driver assignments, radio call logs and fixes for running delays'],
+      ['Dispatcher', 'driver assignments, radio call logs and delay updates'],
       [
         'Transit Service Planner',
         'bus timetable drafts, ridership counts and stop spacing studies',
       ],
-      [
-        'Rail Operations Coordinator',
-        'train consists, crew rest hours and track possession windows',
-      ],
+      ['Rail Operations Coordinator', 'train consists, crew rest hours and track work windows'],
       [
         'Aviation Operations Coordinator',
         'charter flight slots, crew duty hours and ground handling orders',
@@ -194,11 +200,11 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Commercial Driver Support', 'hours-of-service logs and pre-trip checks for truck drivers'],
       [
         'Transport Safety Officer',
-        'collision reviews, driver fatigue data and dangerous goods papers',
+        'collision reviews, fatigue reports and dangerous goods documents',
       ],
       [
         'Vehicle Maintenance Scheduler',
-        'oil changes, brake jobs and shop bay slots for vans and trucks',
+        'oil changes, brake jobs and shop appointments for vans and trucks',
       ],
       [
         'Accessibility Transport Coordinator',
@@ -218,16 +224,16 @@ export const BUILDING_AND_TRADE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Customs Broker Support', 'import entries, HS classifications and duty calculations'],
       [
         'Procurement Logistics Coordinator',
-        'inbound purchase orders with supplier pickups and expediting notes',
+        'inbound purchase orders, supplier pickups and expediting notes',
       ],
       ['Inventory Auditor', 'blind counts, bin accuracy findings and variance explanations'],
       [
         'Delivery Operations Coordinator',
-        'parcel manifests, van loads and repeat delivery attempts',
+        'parcel manifests, van loads and failed delivery follow-ups',
       ],
       [
         'Cold Chain Logistics Analyst',
-        'data-logger traces and temperature excursions on vaccine lanes',
+        'temperature logger traces and excursion reports for vaccine lanes',
       ],
       ['Export Documentation Officer', 'commercial invoices, packing lists and letters of credit'],
     ],

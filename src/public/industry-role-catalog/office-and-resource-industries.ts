@@ -10,24 +10,15 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
         'Chief Executive Officer',
         'corporate strategy papers, annual goals and shareholder letters',
       ],
-      ['Chief Operating Officer', 'operating scorecards and capacity decisions across departments'],
+      ['Chief Operating Officer', 'operating plans, capacity reviews and department scorecards'],
       ['Chief Financial Officer', 'annual budgets, cash forecasts, covenant tests and audit files'],
-      [
-        'Chief Technology Officer',
-        'technology roadmap, architecture choices and R&D spending cases',
-      ],
-      [
-        'Chief Information Officer',
-        'IT system portfolio, licence renewals and data-centre budgets',
-      ],
-      ['Chief People Officer', 'succession charts, culture survey findings and headcount cases'],
-      [
-        'Chief Marketing Officer',
-        'brand positioning and campaign budgets with market-share targets',
-      ],
-      ['Chief Risk Officer', 'enterprise risk register, appetite statements and stress tests'],
+      ['Chief Technology Officer', 'technology roadmaps, architecture decisions and R&D budgets'],
+      ['Chief Information Officer', 'IT strategy, system portfolios and data-centre budgets'],
+      ['Chief People Officer', 'succession plans, engagement surveys and headcount budgets'],
+      ['Chief Marketing Officer', 'brand strategy, marketing budgets and market-share targets'],
+      ['Chief Risk Officer', 'enterprise risk registers, appetite statements and stress tests'],
       ['Board Secretary', 'board agendas, minutes, written resolutions and director registers'],
-      ['Chief of Staff', 'leadership briefings, decision logs and overdue action chasers'],
+      ['Chief of Staff', 'leadership briefings, decision logs and action item follow-ups'],
     ],
   },
   {
@@ -36,15 +27,15 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'operations',
     roles: [
       ['Receptionist', 'visitor sign-ins, phone messages, courier logs and room bookings'],
-      ['Administrative Assistant', 'letters, meeting notes, mail merges and photocopied handouts'],
-      ['Office Manager', 'stationery orders, desk moves and invoices from office suppliers'],
+      ['Administrative Assistant', 'letters, meeting notes, mail merges and document filing'],
+      ['Office Manager', 'office supplies, desk moves, copier leases and vendor invoices'],
       ['Records Manager', 'file classification, retention schedules and disposal certificates'],
       ['Executive Coordinator', 'executive calendars, briefing binders and leadership offsites'],
       ['Payroll Administrator', 'timesheets, deductions, pay stubs and records of employment'],
-      ['Scheduling Coordinator', 'shift rosters and appointment slots with cover for absences'],
+      ['Scheduling Coordinator', 'shift schedules, appointment calendars and absence coverage'],
       ['Facilities Administrator', 'key registers, cleaning contracts and parking allocations'],
-      ['Contract Administrator', 'signed contract files, amendments and notice dates for renewals'],
-      ['Travel Coordinator', 'flight and hotel bookings, itinerary sheets, visas and expenses'],
+      ['Contract Administrator', 'signed contract files, amendments and renewal notice dates'],
+      ['Travel Coordinator', 'flights, hotel bookings, itineraries, visas and travel expenses'],
     ],
   },
   {
@@ -52,21 +43,24 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Agriculture & Farming',
     groupId: 'field',
     roles: [
-      ['Farm Manager', 'seeding and harvest calendars with input orders by field'],
+      ['Farm Manager', 'seeding and harvest calendars, field records and crop input orders'],
       ['Agronomist', 'soil test results, fertilizer rates and crop scouting notes'],
       [
         'Crop Production Specialist',
         'wheat and canola variety trials, spray records and yield maps',
       ],
-      ['Livestock Manager', 'cattle herd registers, feed rations, calving and treatment dates'],
-      ['Irrigation Specialist', 'soil-moisture readings, pivot timings and water licence volumes'],
+      ['Livestock Manager', 'cattle herd records, feed rations, calving dates and treatments'],
+      [
+        'Irrigation Specialist',
+        'soil-moisture readings, pivot schedules and water licence volumes',
+      ],
       [
         'Agricultural Equipment Coordinator',
         'tractor service logs and combine parts lists for harvest',
       ],
       [
         'Farm Safety Coordinator',
-        'pesticide handling sheets with tractor and grain bin entry rules',
+        'pesticide handling sheets, tractor checks and bin entry permits',
       ],
       [
         'Agricultural Sales Specialist',
@@ -82,11 +76,11 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'field',
     roles: [
       ['Forester', 'timber cruise data, stand prescriptions and cutblock boundaries'],
-      ['Silviculture Technician', 'seedling orders and survival plots for tree planting blocks'],
+      ['Silviculture Technician', 'seedling orders, tree planting plots and survival surveys'],
       ['Wildlife Biologist', 'radio-collar data, nest buffers and wildlife habitat assessments'],
       [
         'Forest Operations Planner',
-        'logging sequences and haul road layouts with stream crossings',
+        'logging sequences, haul road layouts and stream crossing designs',
       ],
       ['Wildfire Prevention Planner', 'wildfire fuel maps, firebreaks and prescribed burn windows'],
       ['Timber Supply Analyst', 'growth and yield curves for allowable annual cut scenarios'],
@@ -105,16 +99,19 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'field',
     roles: [
       ['Fisheries Biologist', 'salmon escapement counts, otolith ages and stock assessments'],
-      ['Aquaculture Manager', 'net-pen stocking, sea lice counts and harvest dates'],
-      ['Hatchery Coordinator', 'broodstock pairings and egg incubation charts up to fry release'],
-      ['Marine Resource Planner', 'marine-use maps and closed-area proposals with harvester input'],
-      ['Seafood Quality Officer', 'histamine tests, shellfish tags and chill checks at landing'],
+      ['Aquaculture Manager', 'net-pen stocking plans, sea lice counts and harvest schedules'],
+      ['Hatchery Coordinator', 'broodstock pairings, egg incubation charts and fry release dates'],
+      ['Marine Resource Planner', 'marine-use maps, closure proposals and harvester consultations'],
+      ['Seafood Quality Officer', 'histamine tests, shellfish tags and landing temperature checks'],
       [
         'Fisheries Compliance Analyst',
-        'catch logbooks, quota balances and dockside monitoring slips',
+        'catch logbooks, quota balances and dockside monitoring reports',
       ],
       ['Aquaculture Feed Specialist', 'pellet sizes, feeding curves and feed conversion ratios'],
-      ['Fishing Operations Planner', 'fishing trip sheets with bait, ice and gear orders'],
+      [
+        'Fishing Operations Planner',
+        'fishing trip plans, crew lists and bait, ice and gear orders',
+      ],
     ],
   },
   {
@@ -123,19 +120,19 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'field',
     roles: [
       ['Mining Engineer', 'pit slope designs, ventilation layouts and ground-support plans'],
-      ['Geologist', 'drill core logs and assay results for geological cross-sections'],
-      ['Mine Planner', 'bench sequences and strip ratios in life-of-mine schedules'],
+      ['Geologist', 'drill core logs, assay results and geological cross-sections'],
+      ['Mine Planner', 'bench sequences, strip ratios and life-of-mine schedules'],
       ['Mineral Exploration Analyst', 'claim maps, soil geochemistry and drill target rankings'],
       ['Survey Technician', 'total-station readings, stockpile volumes and pit wall scans'],
       ['Mine Safety Coordinator', 'blast clearances, refuge station checks and mine rescue drills'],
       ['Metallurgist', 'grind-size tests, flotation recoveries and mill mass balances'],
       [
         'Environmental Mine Specialist',
-        'tailings pond seepage samples and mine closure cost estimates',
+        'tailings seepage samples, mine water permits and closure plans',
       ],
       [
         'Equipment Reliability Planner',
-        'haul truck oil samples, failure histories and component swaps',
+        'haul truck oil samples, failure histories and component changeouts',
       ],
       [
         'Mine Logistics Coordinator',
@@ -153,9 +150,12 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Drilling Coordinator', 'rig moves, mud reports, casing tallies and spud notices'],
       [
         'Pipeline Integrity Analyst',
-        'inline inspection results and dig sheets for corroded pipeline',
+        'inline inspection results, corrosion growth rates and dig sheets',
       ],
-      ['Field Operations Planner', 'pumper rounds, lease road access and plant turnaround scopes'],
+      [
+        'Field Operations Planner',
+        'operator routes, lease road access and plant turnaround scopes',
+      ],
       [
         'Energy Regulatory Specialist',
         'well licence applications, flaring limits and abandonment filings',
@@ -176,29 +176,26 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Wind Energy Analyst', 'met mast wind data, wake losses and turbine availability'],
       [
         'Hydroelectric Planning Specialist',
-        'river flow records, turbine head losses and spillway rules',
+        'river flow records, penstock head losses and reservoir rule curves',
       ],
-      [
-        'Battery Storage Analyst',
-        'battery charge cycles and capacity fade with peak-shaving savings',
-      ],
+      ['Battery Storage Analyst', 'battery cycling data, capacity fade and peak-shaving savings'],
       [
         'Grid Integration Planner',
-        'interconnection studies and curtailment forecasts for solar farms',
+        'interconnection studies, curtailment forecasts and voltage checks',
       ],
       [
         'Renewable Energy Finance Analyst',
-        'power purchase terms, tax credits and levelized-cost models',
+        'power purchase agreements, tax credits and levelized-cost models',
       ],
       [
         'Energy Efficiency Advisor',
-        'lighting and insulation retrofits with payback and rebate forms',
+        'lighting and insulation retrofits, payback figures and rebates',
       ],
       [
         'Carbon Accounting Analyst',
         'greenhouse gas inventories, emission factors and carbon offsets',
       ],
-      ['Microgrid Coordinator', 'islanding tests and diesel backup hours for remote villages'],
+      ['Microgrid Coordinator', 'islanding tests, diesel backup hours and community load profiles'],
     ],
   },
   {
@@ -210,17 +207,20 @@ export const OFFICE_AND_RESOURCE_INDUSTRIES: readonly IndustrySpec[] = [
         'Utility Operations Manager',
         'control-room shifts, line crew callouts and planned outage notices',
       ],
-      ['Electrical Grid Planner', 'feeder load forecasts and substation upgrades'],
+      [
+        'Electrical Grid Planner',
+        'feeder load forecasts, substation upgrades and line route studies',
+      ],
       [
         'Water Utility Operator Support',
         'chlorine residuals, reservoir levels and hydrant flushing logs',
       ],
       ['Wastewater Process Analyst', 'sewage aeration trends, sludge age and effluent lab results'],
-      ['Gas Utility Scheduler', 'daily gas nominations, line-pack balances and leak patrol routes'],
+      ['Gas Utility Scheduler', 'daily gas nominations, line-pack balances and leak survey routes'],
       ['Metering Analyst', 'smart meter reads, stopped meters and estimated-bill corrections'],
       [
         'Utility Customer Coordinator',
-        'high-bill answers, move-in requests and payment arrangements',
+        'high-bill inquiries, move-in requests and payment arrangements',
       ],
       [
         'Asset Reliability Engineer',

@@ -6,12 +6,12 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Government & Public Administration',
     groupId: 'public',
     roles: [
-      ['Municipal Administrator', 'town council agendas and municipal service reviews'],
-      ['Public Policy Analyst', 'policy options, impact estimates and ministerial briefing notes'],
       [
-        'Legislative Researcher',
-        'bill summaries and statute comparisons from committee transcripts',
+        'Municipal Administrator',
+        'town council agendas, staff reports and municipal service reviews',
       ],
+      ['Public Policy Analyst', 'policy options, impact estimates and ministerial briefing notes'],
+      ['Legislative Researcher', 'bill summaries, statute comparisons and committee transcripts'],
       ['Government Program Manager', 'funding submissions, logic models and outcome indicators'],
       [
         'Permitting Officer Support',
@@ -21,11 +21,14 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'Public Records Coordinator',
         'freedom-of-information requests, redactions and release letters',
       ],
-      ['Grants Officer', 'applicant scoring and contribution agreements for funding calls'],
-      ['Economic Development Officer', 'investor profiles, vacant land data and local shop visits'],
+      ['Grants Officer', 'funding calls, applicant scoring and contribution agreements'],
+      [
+        'Economic Development Officer',
+        'investor profiles, vacant land lists and local employer visits',
+      ],
       [
         'Community Engagement Advisor',
-        'public consultation boards, town-hall notes and feedback themes',
+        'public consultation plans, town-hall notes and feedback themes',
       ],
       [
         'Indigenous Relations Coordinator',
@@ -35,7 +38,10 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'Election Administration Support',
         'voter lists, polling station kits and ballot account forms',
       ],
-      ['Bylaw Services Coordinator', 'bylaw notices for parking, noise and unsightly yards'],
+      [
+        'Bylaw Services Coordinator',
+        'noise, parking and unsightly yard complaints and bylaw notices',
+      ],
     ],
   },
   {
@@ -43,12 +49,9 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Education & Training',
     groupId: 'learning',
     roles: [
-      [
-        'School Principal Support',
-        'school timetable drafts, assembly notices and improvement goals',
-      ],
+      ['School Principal Support', 'school timetables, assembly notices and improvement plans'],
       ['Teacher Assistant', 'lesson materials, reading-group notes and marking keys'],
-      ['Curriculum Designer', 'grade-level outcomes and unit plans in a scope-and-sequence chart'],
+      ['Curriculum Designer', 'grade-level outcomes, unit plans and scope-and-sequence charts'],
       ['Instructional Designer', 'e-learning storyboards, quiz banks and course module scripts'],
       ['Education Administrator', 'enrolment counts, term calendars and accreditation binders'],
       [
@@ -56,7 +59,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'bursary forms, counselling referrals and accommodation letters',
       ],
       ['Academic Librarian', 'reading lists, journal database searches and citation guides'],
-      ['Exam Coordinator', 'exam timetables and invigilator rosters with sealed paper counts'],
+      ['Exam Coordinator', 'exam timetables, invigilator rosters and sealed paper counts'],
       [
         'Early Childhood Educator Support',
         'daycare play activities, nap logs and daily notes to parents',
@@ -65,7 +68,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'University Research Administrator',
         'sponsor agreements, research accounts and award deadlines',
       ],
-      ['Training Manager', 'course calendars and trainer bookings with certificate renewals'],
+      ['Training Manager', 'course calendars, trainer bookings and certificate renewals'],
       [
         'Special Education Support Planner',
         'individual education plans, sensory supports and case conferences',
@@ -78,7 +81,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'care',
     roles: [
       ['Physician Clinical Support', 'referral letters, visit summaries and guideline references'],
-      ['Registered Nurse Support', 'nursing care plans and wound charts for shift handover'],
+      ['Registered Nurse Support', 'nursing care plans, wound charts and shift handover notes'],
       ['Pharmacist Support', 'drug interaction references, refill queues and medication leaflets'],
       ['Medical Receptionist', 'patient appointment books, intake forms and health card checks'],
       [
@@ -94,10 +97,10 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'Diagnostic Imaging Support',
         'MRI and X-ray bookings, prep instructions and scan transfers',
       ],
-      ['Physiotherapy Support', 'home exercise sheets and range-of-motion scores by session'],
+      ['Physiotherapy Support', 'home exercise sheets, range-of-motion scores and session notes'],
       [
         'Mental Health Services Coordinator',
-        'therapy waitlists, peer support groups and crisis line cards',
+        'therapy waitlists, peer support groups and crisis resource lists',
       ],
       ['Public Health Analyst', 'outbreak line lists, immunization coverage and disease bulletins'],
       [
@@ -122,7 +125,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
         'Social Worker Support',
         'psychosocial histories, home-visit notes and benefit applications',
       ],
-      ['Case Manager', 'intake assessments and service plans with client goal reviews'],
+      ['Case Manager', 'intake assessments, service plans and client goal reviews'],
       [
         'Disability Services Coordinator',
         'assistive device requests, support hours and respite funding',
@@ -146,7 +149,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Rehabilitation Support Planner',
-        'therapy blocks, mobility goals and graded return to employment',
+        'therapy schedules, mobility goals and return-to-work plans',
       ],
       [
         'Volunteer Care Coordinator',
@@ -161,7 +164,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       [
         'Emergency Management Planner',
-        'evacuation routes and tabletop exercises for floods and fires',
+        'evacuation plans and tabletop exercises for floods and wildfires',
       ],
       [
         'Fire Service Administration Support',
@@ -169,7 +172,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Search and Rescue Coordinator Support',
-        'search sectors and callout lists with lost-person profiles',
+        'search area maps, callout lists and lost-person profiles',
       ],
       [
         'Emergency Dispatch Support',
@@ -189,7 +192,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Disaster Recovery Planner',
-        'damage assessments and rebuilding priorities for relief funding',
+        'damage assessments, rebuilding priorities and relief funding files',
       ],
       [
         'Emergency Communications Specialist',
@@ -201,7 +204,7 @@ export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Occupational Health and Safety Specialist',
-        'dust and noise sampling, ergonomic reviews and WHMIS sheets',
+        'dust and noise sampling, ergonomic reviews and WHMIS records',
       ],
     ],
   },

@@ -7,12 +7,12 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'analytics',
     roles: [
       ['Laboratory Manager', 'reagent stock, bench rosters and fume hood certifications'],
-      ['Research Data Manager', 'dataset codebooks and metadata for repository deposits'],
+      ['Research Data Manager', 'data management plans, dataset codebooks and repository deposits'],
       ['Biostatistician', 'sample-size calculations, regression tables and survival curves'],
       ['Clinical Trial Data Analyst', 'trial data listings, query logs and interim safety tables'],
       ['Chemistry Research Assistant', 'synthesis notes, NMR spectra and chromatography runs'],
       ['Physics Research Analyst', 'detector data, simulation runs and uncertainty budgets'],
-      ['Field Research Coordinator', 'field notebooks and specimen shipments from sampling sites'],
+      ['Field Research Coordinator', 'sampling schedules, field notebooks and specimen shipments'],
       [
         'Research Ethics Coordinator',
         'ethics board applications, consent wording and protocol amendments',
@@ -29,24 +29,24 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Environment, Conservation & Climate',
     groupId: 'field',
     roles: [
-      [
-        'Environmental Scientist',
-        'soil and groundwater samples with lab results and site histories',
-      ],
+      ['Environmental Scientist', 'soil and groundwater samples, lab results and site histories'],
       [
         'Climate Adaptation Planner',
         'flood and heat projections, exposure maps and resilience measures',
       ],
       ['Water Resources Specialist', 'watershed models, streamflow gauges and water allocations'],
-      ['Environmental Impact Analyst', 'baseline studies and mitigation commitments'],
+      [
+        'Environmental Impact Analyst',
+        'baseline studies, impact ratings and mitigation commitments',
+      ],
       [
         'Conservation Program Manager',
-        'land trust covenants, stewardship visits and species recovery',
+        'land covenants, stewardship visits and species recovery plans',
       ],
       ['GIS Mapping Specialist', 'map layers, aerial imagery and land-cover classes'],
-      ['Waste Reduction Advisor', 'reuse schemes, packaging swaps and composting guides'],
+      ['Waste Reduction Advisor', 'reuse programs, packaging swaps and composting guides'],
       ['Air Quality Analyst', 'particulate readings, stack tests and smoke dispersion models'],
-      ['Biodiversity Analyst', 'species inventories and invasive plant sightings on transects'],
+      ['Biodiversity Analyst', 'species inventories, transect counts and invasive plant sightings'],
       [
         'Park Operations Planner',
         'campground openings, park crew rosters and picnic site bookings',
@@ -63,25 +63,25 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'production',
     roles: [
       ['Aerospace Engineer', 'wing load cases, stress calculations and flight test cards'],
-      [
-        'Aircraft Maintenance Planner',
-        'heavy-check packages, task cards and hangar slots for aircraft',
-      ],
+      ['Aircraft Maintenance Planner', 'aircraft check packages, task cards and hangar slots'],
       ['Flight Operations Analyst', 'fuel burn, payload limits and flight data recorder trends'],
       [
         'Airworthiness Compliance Coordinator',
         'airworthiness directives, service bulletins and repair approvals',
       ],
-      ['Aviation Safety Analyst', 'bird-strike and near-miss reports with hazard trend charts'],
+      [
+        'Aviation Safety Analyst',
+        'bird-strike and near-miss reports, hazard logs and trend charts',
+      ],
       [
         'Avionics Technician Support',
         'cockpit wiring diagrams, transponder tests and autopilot faults',
       ],
       [
         'Airport Operations Planner',
-        'gate and de-icing pad assignments with runway closure notices',
+        'gate assignments, de-icing pad plans and runway closure notices',
       ],
-      ['Space Systems Analyst', 'satellite orbits and telemetry trends with payload power budgets'],
+      ['Space Systems Analyst', 'satellite orbits, telemetry trends and payload power budgets'],
       [
         'Aerospace Quality Engineer',
         'AS9100 audits, nonconformance reports and material traceability',
@@ -98,7 +98,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
         'engine trouble codes, torque specs and brake wear measurements',
       ],
       ['Auto Service Advisor', 'car repair estimates, drop-off notes and customer approvals'],
-      ['Vehicle Parts Specialist', 'VIN lookups, part numbers and core returns'],
+      ['Vehicle Parts Specialist', 'VIN lookups, part numbers, backorders and core returns'],
       ['Auto Shop Manager', 'garage bay bookings, technician hours and unpaid repair bills'],
       [
         'Vehicle Inspection Coordinator',
@@ -108,7 +108,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
         'EV Charging Specialist',
         'electric car charger layouts, connector types and charging loads',
       ],
-      ['Automotive Sales Consultant', 'test drives, trade-in values and lease quotes for cars'],
+      ['Automotive Sales Consultant', 'car test drives, trade-in values and lease quotes'],
       ['Collision Repair Planner', 'body damage estimates, paint codes and insurer supplements'],
       ['Vehicle Warranty Administrator', 'warranty claims, recall campaigns and failed-part tags'],
     ],
@@ -118,13 +118,13 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Marine, Shipping & Ports',
     groupId: 'transport',
     roles: [
-      ['Port Operations Manager', 'berth plans and crane gangs for container terminal calls'],
+      ['Port Operations Manager', 'berth plans, crane gang orders and container vessel schedules'],
       [
         'Marine Logistics Coordinator',
         'vessel arrival notices, cargo manifests and bunker fuel orders',
       ],
       ['Vessel Maintenance Planner', 'dry-dock scopes, ship engine hours and hull coating records'],
-      ['Maritime Safety Officer', 'lifeboat drills and muster lists with ISM audit findings'],
+      ['Maritime Safety Officer', 'lifeboat drills, muster lists and ISM audit findings'],
       [
         'Shipyard Production Planner',
         'hull block schedules, steel cutting lists and launch milestones',
@@ -133,7 +133,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
         'Marine Environmental Officer',
         'ballast water logs, oil record books and sewage discharge rules',
       ],
-      ['Marine Survey Support', 'hull thickness readings and class certificates with cargo photos'],
+      ['Marine Survey Support', 'hull thickness readings, class certificates and damage photos'],
       [
         'Harbour Master Administration Support',
         'mooring permits, pilotage bookings and notices to mariners',
@@ -151,7 +151,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Veterinary Technician Support',
-        'anaesthesia charts, cage-side treatment sheets and x-ray logs',
+        'anaesthesia charts, inpatient treatment sheets and x-ray logs',
       ],
       ['Animal Shelter Manager', 'dog and cat adoption files, kennel capacity and stray intakes'],
       [
@@ -175,21 +175,21 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
       ['Hair Salon Manager', 'stylist bookings, hair colour stock and chair rental agreements'],
       [
         'Cosmetology Coordinator',
-        'facial and nail treatment menus with patch tests and hygiene rules',
+        'facial and nail treatment menus, patch tests and hygiene checks',
       ],
-      ['Laundry Service Manager', 'linen pickups, stain tickets and dry-cleaning turnaround'],
+      ['Laundry Service Manager', 'linen pickups, stain tickets and dry-cleaning turnaround times'],
       [
         'Cleaning Service Supervisor',
-        'room-by-room cleaning checklists, cleaner rotas and mop supplies',
+        'room-by-room cleaning checklists, crew schedules and supply orders',
       ],
       [
         'Funeral Service Administration Support',
         'obituary drafts, burial permits and memorial service programs',
       ],
-      ['Home Services Dispatcher', 'handyman visits and arrival windows for after-hours callouts'],
+      ['Home Services Dispatcher', 'handyman visits, arrival windows and after-hours callouts'],
       ['Personal Assistant', 'errands, gift lists, household bills and family appointments'],
       ['Tailoring Shop Coordinator', 'client measurements, alteration tickets and fabric orders'],
-      ['Event Personal Planner', 'wedding and birthday party guests, venues and budgets'],
+      ['Event Personal Planner', 'wedding and birthday guest lists, venues and party budgets'],
     ],
   },
   {
@@ -197,21 +197,18 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Private Security & Risk Management',
     groupId: 'public',
     roles: [
-      ['Security Operations Manager', 'guard post orders, patrol coverage and client site reviews'],
+      ['Security Operations Manager', 'guard schedules, post orders and patrol coverage'],
       ['Security Incident Analyst', 'CCTV timelines, alarm histories and trespass patterns'],
-      [
-        'Access Control Coordinator',
-        'door badge permissions and visitor passes with lost-card lists',
-      ],
+      ['Access Control Coordinator', 'door badge permissions, visitor passes and lost-card lists'],
       [
         'Security Training Coordinator',
         'guard licence renewals, first-aid dates and radio etiquette',
       ],
       [
         'Corporate Investigation Support',
-        'interview summaries and exhibit logs in misconduct chronologies',
+        'interview summaries, exhibit logs and misconduct chronologies',
       ],
-      ['Security Risk Assessor', 'break-in threat ratings with fence, lock and lighting gaps'],
+      ['Security Risk Assessor', 'break-in risk ratings and surveys of fences, locks and lighting'],
       [
         'Cyber Incident Coordinator',
         'phishing cases, containment checklists and breach notifications',
@@ -234,7 +231,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Recycling Program Coordinator',
-        'blue-box guides and school talks on recycling contamination',
+        'blue-box guides, contamination audits and school recycling talks',
       ],
       [
         'Environmental Remediation Planner',
@@ -242,17 +239,17 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Hazardous Waste Compliance Support',
-        'waste manifests, drum labels and storage time limits',
+        'waste movement documents, drum labels and storage time limits',
       ],
       [
         'Landfill Operations Analyst',
-        'leachate levels and methane capture data with compaction density',
+        'leachate levels, methane capture data and compaction densities',
       ],
       [
         'Waste Collection Scheduler',
         'curbside pickup days, missed-bin callbacks and holiday changes',
       ],
-      ['Waste Audit Specialist', 'sorted bin weights and hauling invoices for diversion rates'],
+      ['Waste Audit Specialist', 'sorted bin weights, hauling invoices and diversion rates'],
       [
         'Materials Recovery Coordinator',
         'bale quality, sorting-line stoppages and scrap metal prices',
@@ -264,11 +261,11 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'HR, Recruitment & Staffing',
     groupId: 'people',
     roles: [
-      ['HR Business Partner', 'HR policy advice and manager coaching notes for restructurings'],
+      ['HR Business Partner', 'HR policy advice, manager coaching notes and restructuring plans'],
       ['Recruiter', 'job posting drafts, resume shortlists and candidate interviews'],
       [
         'Talent Acquisition Coordinator',
-        'offer letters and interview calendars for shortlisted candidates',
+        'candidate interview calendars, reference checks and offer letters',
       ],
       [
         'Employee Training Specialist',
@@ -279,10 +276,7 @@ export const SCIENCE_AND_SERVICE_INDUSTRIES: readonly IndustrySpec[] = [
         'Employee Relations Coordinator',
         'grievance files, workplace complaints and warning letter drafts',
       ],
-      [
-        'Workforce Planning Analyst',
-        'turnover forecasts and vacancy gaps with retirement projections',
-      ],
+      ['Workforce Planning Analyst', 'turnover forecasts, vacancy gaps and retirement projections'],
       [
         'Benefits Administrator',
         'dental and drug coverage, pension forms and parental leave files',

@@ -6,18 +6,21 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Software, AI & Data Technology',
     groupId: 'technology',
     roles: [
-      ['AI Product Manager', 'AI feature briefs and user stories with model launch criteria'],
+      ['AI Product Manager', 'AI feature briefs, user stories and model launch criteria'],
       ['Machine Learning Engineer', 'model training pipelines, feature sets and inference code'],
-      ['AI Evaluation Specialist', 'prompt test sets with hallucination and bias scores'],
+      ['AI Evaluation Specialist', 'prompt test sets, hallucination scores and bias findings'],
       ['Data Engineer', 'ETL pipelines, data warehouse schemas and freshness checks'],
       [
         'Database Administrator Support',
         'slow SQL query fixes, index changes and backup restore tests',
       ],
-      ['Frontend Developer', 'website components and CSS layouts with accessibility fixes'],
+      ['Frontend Developer', 'website components, CSS layouts and accessibility fixes'],
       ['Backend Developer', 'API endpoints, database migrations and server-side tests'],
-      ['Mobile App Developer', 'iOS and Android app screens, push messages and store releases'],
-      ['Cloud Architect', 'cloud landing zones and hosting cost estimates'],
+      [
+        'Mobile App Developer',
+        'iOS and Android app screens, push notifications and store releases',
+      ],
+      ['Cloud Architect', 'cloud landing zones, migration designs and hosting cost estimates'],
       ['Site Reliability Engineer', 'uptime targets, on-call runbooks and outage postmortems'],
       ['Network Engineer', 'router and switch configs, VLAN maps and Wi-Fi site plans'],
       [
@@ -40,11 +43,11 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       [
         'Telecommunications Engineer',
-        'microwave link budgets, exchange upgrades and backhaul designs',
+        'microwave link budgets, switch upgrades and backhaul designs',
       ],
       [
         'Network Operations Analyst',
-        'network alarm correlations and outage timelines for circuits',
+        'network alarms, trouble tickets and circuit outage timelines',
       ],
       [
         'Telecom Field Service Coordinator',
@@ -62,7 +65,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
       ['Network Security Analyst', 'firewall rules, intrusion alerts and DDoS traffic patterns'],
       [
         'Infrastructure Provisioning Coordinator',
-        'circuit orders, port assignments and cell tower leases',
+        'circuit orders, port assignments and service activation dates',
       ],
       [
         'Service Assurance Specialist',
@@ -77,9 +80,9 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       ['Journalist Research Assistant', 'source lists, interview transcripts and fact-check notes'],
       ['Editor', 'article copy edits, headlines, style queries and corrections'],
-      ['Publisher', 'print runs for books and magazines with author royalties'],
+      ['Publisher', 'book and magazine schedules, print runs and author royalties'],
       ['Broadcast Producer', 'radio and television rundowns, guest bookings and on-air scripts'],
-      ['Video Editor Support', 'video rough cuts with subtitles and export settings'],
+      ['Video Editor Support', 'video rough cuts, subtitles and export settings'],
       ['Podcast Producer', 'podcast episode outlines, guest questions and show notes'],
       [
         'Public Relations Officer',
@@ -89,7 +92,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
       ['Communications Manager', 'newsletter issues, town-hall speeches and crisis statements'],
       [
         'Localization Specialist',
-        'translation glossaries and French or Spanish wording of app text',
+        'French and Spanish translations, glossaries and localized app text',
       ],
     ],
   },
@@ -103,16 +106,13 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
         'account opening files, reconciliation breaks and cut-off times',
       ],
       ['Credit Analyst', 'borrower cash flows, debt-service ratios and credit memos'],
-      ['Loan Officer Support', 'loan application files with income proofs and collateral lists'],
-      [
-        'Investment Research Analyst',
-        'stock valuations and earnings notes with sector comparisons',
-      ],
+      ['Loan Officer Support', 'loan application files, income documents and collateral lists'],
+      ['Investment Research Analyst', 'stock valuations, earnings notes and sector comparisons'],
       ['Portfolio Reporting Analyst', 'fund returns, benchmark attribution and client statements'],
       ['Treasury Analyst', 'liquidity ladders, currency hedges and bank balance forecasts'],
       [
         'Payments Operations Specialist',
-        'returned wires and cheque exceptions from settlement files',
+        'returned wires, cheque exceptions and settlement reconciliations',
       ],
       [
         'Fraud Operations Analyst',
@@ -136,10 +136,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       ['Insurance Underwriter Support', 'risk submissions, loss runs and rating factors'],
       ['Claims Adjuster Support', 'loss notices, damage photos, repair invoices and reserve notes'],
-      [
-        'Insurance Broker Support',
-        'coverage comparisons and market submissions for renewing clients',
-      ],
+      ['Insurance Broker Support', 'coverage comparisons, market submissions and client renewals'],
       ['Actuarial Analyst', 'loss triangles, mortality tables and premium rate indications'],
       ['Risk Surveyor', 'sprinkler, wiring and roof findings from insured premises'],
       [
@@ -161,7 +158,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     roles: [
       ['Real Estate Agent Support', 'house listing sheets, comparable sales and offer summaries'],
       ['Property Manager', 'rent rolls, landlord notices and move-out inspections'],
-      ['Leasing Coordinator', 'apartment viewings and lease packages for rental applicants'],
+      ['Leasing Coordinator', 'apartment viewings, rental applications and lease packages'],
       [
         'Real Estate Appraiser Support',
         'comparable-sale grids, lot sizes and property condition notes',
@@ -177,7 +174,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
         'tenant welcome guides and replies to noise and repair complaints',
       ],
       ['Development Analyst', 'land pro formas, density yields and condo absorption forecasts'],
-      ['Building Energy Assessor', 'blower door tests and window ratings for home energy labels'],
+      ['Building Energy Assessor', 'blower door tests, window ratings and home energy labels'],
     ],
   },
   {
@@ -186,12 +183,12 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     groupId: 'analytics',
     roles: [
       ['Management Consultant', 'issue trees, client interviews and recommendation decks'],
-      ['Strategy Consultant', 'market sizing and competitor profiles for growth options'],
+      ['Strategy Consultant', 'market sizing, competitor profiles and growth options'],
       ['Business Process Specialist', 'swim-lane diagrams, handoff delays and standard procedures'],
       ['Change Management Advisor', 'stakeholder maps, readiness surveys and go-live messages'],
-      ['Technical Consultant', 'solution designs and fit-gap tables for software vendors'],
-      ['Client Engagement Manager', 'scope letters, billable budgets and client check-ins'],
-      ['Research Consultant', 'focus group guides and questionnaire samples'],
+      ['Technical Consultant', 'solution designs, fit-gap tables and software vendor comparisons'],
+      ['Client Engagement Manager', 'engagement letters, fee budgets and client status reports'],
+      ['Research Consultant', 'questionnaire drafts, focus group guides and findings reports'],
       ['Proposal Writer', 'RFP responses, compliance matrices and bid pricing narratives'],
       ['Training Consultant', 'skills-gap interviews, workshop outlines and facilitator guides'],
     ],
@@ -201,14 +198,14 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
     title: 'Legal & Justice Services',
     groupId: 'finance',
     roles: [
-      ['Paralegal Support', 'affidavit drafts and exhibit binders for court filing deadlines'],
+      ['Paralegal Support', 'affidavit drafts, exhibit binders and court filing deadlines'],
       ['Legal Case Manager', 'matter files, limitation dates and witness contact sheets'],
       [
         'Contract Review Specialist',
         'contract clause redlines, indemnity issues and missing terms',
       ],
       ['Legal Operations Manager', 'outside counsel budgets, matter intake and e-billing checks'],
-      ['Court Registry Support', 'hearing lists and filing receipts with sealed-file indexes'],
+      ['Court Registry Support', 'hearing lists, filing receipts and sealed-file indexes'],
       ['Mediation Coordinator', 'mediation briefs, caucus bookings and settlement term sheets'],
       [
         'Intellectual Property Analyst',
@@ -216,7 +213,7 @@ export const TECHNOLOGY_AND_BUSINESS_INDUSTRIES: readonly IndustrySpec[] = [
       ],
       [
         'Immigration Case Assistant',
-        'visa forms, study permit proofs and family sponsorship timelines',
+        'visa applications, study permits and family sponsorship files',
       ],
       ['Privacy Officer', 'privacy impact assessments, consent notices and breach registers'],
       ['Litigation Support Analyst', 'e-discovery sets, privilege logs and transcript indexes'],

@@ -1,7 +1,7 @@
 // The section in which an owner hands in a blueprint: load or paste it, look at what it holds, apply it.
 
-import type { AccountDialog } from '../account-ui/dialogs.js';
 import type { AccountApi } from '../app/page.js';
+import type { PageDialog } from '../dialogs.js';
 import { html, type Markup } from '../markup.js';
 import { type Blueprint, readBlueprint } from './blueprint.js';
 import { actionButton } from './controls.js';
@@ -54,7 +54,7 @@ export interface BlueprintImport {
 }
 
 export function createBlueprintImport(
-  { part }: AccountDialog,
+  { part }: PageDialog,
   request: AccountApi['request'],
 ): BlueprintImport {
   let previewed: Blueprint | null = null;

@@ -15,16 +15,34 @@ export const actionButton = (
 export const submitButton = (action: string, label: string): Markup =>
   html`<button data-hierarchy="${action}">${label}</button>`;
 
-/** A choice that writes the chosen entry's id into a field, where any other id can be typed as well. */
-export const fillingChoice = (
-  field: string,
-  label: string,
-  options: readonly LinkedOrganization[],
-): Markup =>
-  html`<select data-fills="${field}" aria-label="${label}">
-    <option value="">${label}</option>
-    ${options.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}
-  </select>`;
+/** A choice of known records that writes the chosen one's id into a field, where any other can be typed. */
+export const choiceOrId = ({
+  name,
+  choice,
+  options,
+  label,
+  placeholder,
+}: {
+  readonly name: string;
+  readonly choice: string;
+  readonly options: readonly LinkedOrganization[];
+  readonly label: string;
+  readonly placeholder: string;
+}): Markup =>
+  html`<select data-fills="${name}" aria-label="${choice}">
+      <option value="">${choice}</option>
+      ${options.map((option) => html`<option value="${option.id}">${option.name}</option>`)}
+    </select>
+    <label class="field">
+      <span>${label}</span>
+      <input
+        name="${name}"
+        placeholder="${placeholder}"
+        autocomplete="off"
+        spellcheck="false"
+        required
+      />
+    </label>`;
 
 /** Keeps such a choice and its field in step, whichever of the two was changed. */
 export function followChoice(target: EventTarget | null): void {

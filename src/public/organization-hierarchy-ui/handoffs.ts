@@ -1,12 +1,11 @@
 // What the managers of linked organizations hand to each other, and the form for a new handoff.
 
-import { directoryPreset } from '../ai-directory.js';
 import type { LocalWorkspace } from '../app/page.js';
 import { itemsByType } from '../core.js';
 import { html, type Markup } from '../markup.js';
 import { append } from '../render.js';
 import { textOf } from '../text.js';
-import { actionButton, fillingChoice, submitButton } from './controls.js';
+import { actionButton, choiceOrId, submitButton } from './controls.js';
 import type { Handoff, HierarchySnapshot } from './snapshot.js';
 
 const ROLE_TRANSFER = 'role-transfer';
@@ -53,20 +52,13 @@ const handoffEntry = (handoff: Handoff, openId: string, isOwner: boolean): Marku
 
 const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form class="stack">
   <div class="stack choice-or-id">
-    ${fillingChoice('toOrganizationId', 'Select a linked organization', [
-      ...(parent ? [parent] : []),
-      ...children,
-    ])}
-    <label class="field">
-      <span>Destination organization ID</span>
-      <input
-        name="toOrganizationId"
-        placeholder="Linked parent, child or sibling organization ID"
-        autocomplete="off"
-        spellcheck="false"
-        required
-      />
-    </label>
+    ${choiceOrId({
+      name: 'toOrganizationId',
+      choice: 'Select a linked organization',
+      options: [...(parent ? [parent] : []), ...children],
+      label: 'Destination organization ID',
+      placeholder: 'Linked parent, child or sibling organization ID',
+    })}
   </div>
   <label class="field">
     <span>Kind of handoff</span>
@@ -75,17 +67,13 @@ const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form cla
     </select>
   </label>
   <fieldset class="stack choice-or-id" data-role-controls hidden disabled>
-    ${fillingChoice('sourceEmployeeId', 'Select a standard employee role', [])}
-    <label class="field">
-      <span>Source employee ID (required for role mobility)</span>
-      <input
-        name="sourceEmployeeId"
-        placeholder="Existing worker in this organization"
-        autocomplete="off"
-        spellcheck="false"
-        required
-      />
-    </label>
+    ${choiceOrId({
+      name: 'sourceEmployeeId',
+      choice: 'Select a standard employee role',
+      options: [],
+      label: 'Source employee ID (required for role mobility)',
+      placeholder: 'Existing worker in this organization',
+    })}
   </fieldset>
   <label class="field">
     <span>Handoff title</span>
@@ -145,16 +133,26 @@ export function handoffsSection(
 }
 
 /** The employees whose role another organization can take over: those hired from the directory. */
-const transferable = (workspace: LocalWorkspace) =>
-  itemsByType(workspace.ops, 'ai-employee').filter(
+async function transferable({ ops }: LocalWorkspace): Promise<Markup> {
+  // The directory is large and serves only this choice. Without it, an id can still be typed.
+  const directory = await import('../ai-directory.js').catch(() => null);
+  const employees = itemsByType(ops, 'ai-employee').filter(
     ({ values }) =>
       values.executionState !== 'revoked' &&
       values.name !== 'VESK' &&
-      directoryPreset(textOf(values.templateId)) !== undefined,
+      directory?.directoryPreset(textOf(values.templateId)) !== undefined,
   );
+  return html`${employees.map(
+    ({ id, values }) =>
+      html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`,
+  )}`;
+}
 
 /** Shows the controls that belong to the chosen kind, and lists the employees when they are needed. */
-export function followKind(kind: HTMLSelectElement, workspace: LocalWorkspace | null): void {
+export async function followKind(
+  kind: HTMLSelectElement,
+  workspace: LocalWorkspace | null,
+): Promise<void> {
   const controls = kind.form?.querySelector<HTMLFieldSetElement>('[data-role-controls]');
   const employees = controls?.querySelector('select');
   if (!controls || !employees) return;
@@ -162,14 +160,10 @@ export function followKind(kind: HTMLSelectElement, workspace: LocalWorkspace | 
   controls.hidden = !isTransfer;
   // What is hidden is neither required nor sent.
   controls.disabled = !isTransfer;
-  if (!isTransfer || employees.length > 1 || !workspace) return;
-  append(
-    employees,
-    html`${transferable(workspace).map(
-      ({ id, values }) =>
-        html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`,
-    )}`,
-  );
+  if (!isTransfer || !workspace) return;
+  const options = await transferable(workspace);
+  // The kind may have been chosen twice by now.
+  if (employees.length === 1) append(employees, options);
 }
 
 /** A summary is one paragraph: line breaks, also pasted ones, become blanks. */

@@ -1,10 +1,9 @@
 // Carries out a blueprint: the organizations in one step, then a manager and the planned employees
 // for each. One that fails stops nothing; what went wrong stands in the report.
 
-import { messageOf } from '../account-ui/node-calls.js';
 import type { AccountApi } from '../app/page.js';
 import { fieldsOf, listOf } from '../fields.js';
-import { cutText, textOf } from '../text.js';
+import { cutText, messageOf, textOf } from '../text.js';
 import { type Blueprint, rosterBatches } from './blueprint.js';
 
 const SHOWN_ISSUES = 4;

@@ -3,7 +3,7 @@
 
 import type { OrganizationView } from '../app/page.js';
 import { html, type Markup } from '../markup.js';
-import { actionButton, fillingChoice, submitButton } from './controls.js';
+import { actionButton, choiceOrId, submitButton } from './controls.js';
 import type { Descendant, HierarchySnapshot, PendingLink } from './snapshot.js';
 
 const short = (id: string): string => id.slice(0, 8);
@@ -56,21 +56,13 @@ const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Marku
 const parentRequest = (owned: readonly OrganizationView[]): Markup => html`<form class="stack">
   <h3>Request a parent relationship</h3>
   <div class="stack choice-or-id">
-    ${fillingChoice(
-      'parentOrganizationId',
-      'Select another organization you own, or enter its ID',
-      owned,
-    )}
-    <label class="field">
-      <span>Parent organization ID</span>
-      <input
-        name="parentOrganizationId"
-        placeholder="Paste the proposed parent's organization ID"
-        autocomplete="off"
-        spellcheck="false"
-        required
-      />
-    </label>
+    ${choiceOrId({
+      name: 'parentOrganizationId',
+      choice: 'Select another organization you own, or enter its ID',
+      options: owned,
+      label: 'Parent organization ID',
+      placeholder: "Paste the proposed parent's organization ID",
+    })}
   </div>
   <div class="cluster">${submitButton('request-parent', 'Request parent link')}</div>
 </form>`;

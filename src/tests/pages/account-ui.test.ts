@@ -99,6 +99,23 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   await friend.dialog.getByRole('button', { name: 'Members & roles' }).click();
   assert.ok(await friend.dialog.getByLabel('Grace Hopper job designation').isDisabled());
   assert.equal(await friend.dialog.getByRole('button').count(), 1);
+  await friend.page.keyboard.press('Escape');
+
+  // Her name is saved, and she learns why the page doesn't show it yet.
+  await friend.account.click();
+  await friend.dialog.getByRole('button', { name: 'My profile' }).click();
+  await friend.page.route('**/api/auth/me', (route) => route.abort());
+  await friend.dialog.getByRole('button', { name: 'Save identity' }).click();
+  await friend.page.locator('#statusLine').getByText('Saved, but this page').waitFor();
+  await friend.page.unroute('**/api/auth/me');
+
+  // When her session has ended elsewhere, the way back in is open.
+  await node.call('POST', '/api/auth/logout', (await friend.storedToken()) ?? '', {});
+  await friend.account.click();
+  await friend.message.getByText('Could not refresh memberships: Registration').waitFor();
+  await friend.page.keyboard.type(PASSWORD);
+  await friend.page.keyboard.press('Enter');
+  await friend.account.getByText('Grace Hopper').waitFor();
   assert.deepEqual([...faults, ...friend.faults], []);
 });
 
@@ -118,28 +135,32 @@ test('a session outlasts a node that does not answer, and ends when it is refuse
   });
   const { page, account, message, dialog } = window;
   await message.getByText('You will be signed in as soon as it does.').waitFor();
+  // It tries again at once when the device comes online, and after a while in any case.
+  await page.evaluate(() => dispatchEvent(new Event('online')));
   assert.equal(await window.storedToken(), owner);
   await account.getByText('owner Example').waitFor();
   assert.ok(await message.isHidden());
 
   // What was asked before a sign-out must not bring the account back after it.
+  const answered = makeGate();
   const held = makeGate();
   await account.click();
   await dialog.getByRole('button', { name: 'My profile' }).click();
   await page.route('**/api/auth/me', async (route) => {
     const response = await route.fetch();
+    answered.open();
     await held.opened;
     await route.fulfill({ response });
   });
-  const late = page.waitForResponse('**/api/auth/me');
-  const asked = page.waitForRequest('**/api/auth/me');
   await dialog.getByRole('button', { name: 'Save identity' }).click();
-  await asked;
+  await answered.opened;
   await page.evaluate(() => document.getElementById('signOutButton')?.click());
   await page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
+  const late = page.waitForResponse('**/api/auth/me');
   held.open();
   await late;
-  await page.waitForTimeout(100);
+  // Once a later answer has been read, the page has dealt with this one too.
+  await page.evaluate(async () => (await fetch('/api/health')).text());
   assert.ok(await page.getByRole('heading', { name: 'Welcome to Wovent' }).isVisible());
   assert.equal(await window.storedToken(), null);
   assert.equal(await page.locator('#workspaceSelect option').count(), 0);
@@ -306,11 +327,11 @@ test('a logo shows for its own organization only, however late it arrives', asyn
   await dialog.getByRole('button', { name: '«»«»' }).click();
   await monogram.getByText('◈').waitFor();
   held.open();
-  await page.waitForTimeout(200);
+  await account.click();
+  await dialog.locator('[data-organization] img').first().waitFor();
   assert.ok(await logo.isHidden());
   assert.equal(await page.locator('#pageIcon').getAttribute('href'), './wovent-icon-64.png');
 
-  await account.click();
   await dialog.getByRole('button', { name: 'Rowing club' }).click();
   await logo.waitFor();
   assert.match((await page.locator('#pageIcon').getAttribute('href')) ?? '', /^blob:/);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
-import { after, before, beforeEach, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import {
   normalizePrintDocument,
@@ -26,7 +26,9 @@ after(async () => {
   await browser.close();
   await files.stop();
 });
-beforeEach(async () => {
+
+/** Opens the page anew for a test that shows something. */
+async function openPage(): Promise<void> {
   await page?.close();
   problems.length = 0;
   page = await browser.newPage();
@@ -38,7 +40,7 @@ beforeEach(async () => {
       document.body.dataset.prints = `${Number(document.body.dataset.prints ?? 0) + 1}`;
     };
   });
-});
+}
 
 /** Opens a preview on the page. Its bytes travel as numbers. */
 const preview = (source: Omit<PrintDocument, 'bytes'>, bytes?: Uint8Array) =>
@@ -107,6 +109,7 @@ test("a document's labels and text are made ready for paper", () => {
 });
 
 test('a text prints as paper alone, and only when its member asks', async () => {
+  await openPage();
   const hostile = '<img src=x onerror=alert(1)>';
   const shown = await preview({
     title: hostile,
@@ -147,6 +150,7 @@ test('a text prints as paper alone, and only when its member asks', async () => 
 });
 
 test('the next preview takes the place of the one before and lets go of its file', async () => {
+  await openPage();
   await page.evaluate(() => {
     const { revokeObjectURL } = URL;
     URL.revokeObjectURL = (url) => {
@@ -181,6 +185,7 @@ test('the next preview takes the place of the one before and lets go of its file
 });
 
 test('a PDF shows in the viewer, and an office document is downloaded to print', async () => {
+  await openPage();
   const pdf = await page.pdf();
   await preview({ title: 'Bylaws', mime: PDF }, pdf);
   const frame = page.getByTitle('Print preview of Bylaws');

@@ -82,9 +82,13 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
 test('a dismissed suggestion stays away, and an editor cannot ask for a review', async (t) => {
   const node = await startTestNode(t);
   const { editor: token } = await node.foundOrganization();
-  const { editor, inEditor, onPage, addNote } = await openNotes(node.address, token);
+  const { page, editor, inEditor, onPage, addNote } = await openNotes(node.address, token);
+  // On a phone the advice is folded, and stays as its reader leaves it while they write.
+  await page.setViewportSize({ width: 390, height: 844 });
+  const limits = inEditor.getByText('Manager approval required for delegation');
   await addNote();
-  await inEditor.getByText('Manager approval required for delegation').waitFor();
+  await inEditor.getByText('4 suggestions').click();
+  await limits.waitFor();
   assert.deepEqual(await inEditor.getByRole('button').allInnerTexts(), ['Dismiss']);
   await inEditor.getByRole('button').click();
   await inEditor.waitFor({ state: 'detached' });
@@ -92,7 +96,12 @@ test('a dismissed suggestion stays away, and an editor cannot ask for a review',
   await addNote();
   assert.equal(await inEditor.count(), 0);
   await editor.getByLabel('Title').fill('Regatta');
-  await inEditor.waitFor();
+  await inEditor.getByText('3 suggestions').waitFor();
+  assert.ok(await limits.isHidden());
+  await inEditor.getByText('3 suggestions').click();
+  await editor.getByLabel('Details').fill('Reviewed by the crew');
+  await inEditor.getByText('2 suggestions').waitFor();
+  assert.ok(await limits.isVisible());
   await editor.getByRole('button', { name: 'Save changes' }).click();
   await onPage.waitFor();
 });

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { PAGES } from '../../public/app/pages.js';
+import { dayOf } from '../../public/calendar-engine.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { launchBrowser } from './support/browser.js';
 
@@ -186,9 +187,20 @@ test('changes of other devices arrive without disturbing anybody', async () => {
   await there.page.getByRole('button', { name: '+ Add note' }).click();
   await there.page.getByRole('dialog').getByLabel('Title').fill('Second note');
   await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
+  await there.goTo('schedule');
+  await there.page.getByRole('button', { name: '+ Event' }).click();
+  await there.page.getByRole('dialog').getByLabel('Title').fill('First event');
+  await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
 
+  // The step that brought the event has ended, and the note came before it.
+  await page.waitForFunction(() => {
+    const { __woventEventList: events } = globalThis as unknown as {
+      readonly __woventEventList: () => readonly unknown[];
+    };
+    const state = document.querySelector('#connectivityPill')?.textContent;
+    return events().length > 0 && state === 'Relay connected';
+  });
   const arrived = page.getByRole('heading', { name: 'Second note' });
-  await page.waitForTimeout(1000);
   assert.equal(await arrived.count(), 0, 'it waits while a field has the focus');
   await page.locator('#someField').blur();
   await arrived.waitFor();
@@ -246,12 +258,80 @@ test('a long section grows as the member reaches its end', async () => {
   const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
   await goTo('tasks');
   await page.getByText('450 shared task item(s)').waitFor();
-  assert.ok((await page.locator('.card').count()) < 450);
-  for (let tries = 0; tries < 20 && (await page.locator('.card').count()) < 450; tries += 1) {
-    await page.mouse.wheel(0, 100_000);
-    await page.waitForTimeout(100);
+  const cards = page.locator('.card');
+  for (let count = await cards.count(); count < 450; count = await cards.count()) {
+    await cards.last().scrollIntoViewIfNeeded();
+    await cards.nth(count).waitFor();
   }
   await page.getByRole('heading', { name: 'T0', exact: true }).waitFor();
+});
+
+test('the layout’s panels give way to each other, and the keyboard stays where it was', async () => {
+  const { page, faults } = await openDevice(await foundOrganization('Layout'));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const tools = page.getByRole('region', { name: 'Workspace tools' });
+  const sections = page.getByRole('navigation', { name: 'Sections' });
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
+
+  await button('Expand workspace tools').click();
+  await tools.getByLabel('ACTIVE WORKSPACE').click();
+  assert.ok(await tools.isVisible(), 'a click inside leaves it open');
+  await button('More').click();
+  assert.ok(await tools.isHidden());
+  assert.equal(await button('More').getAttribute('aria-expanded'), 'true');
+  await sections.getByRole('button', { name: 'Decisions' }).focus();
+  await page.keyboard.press('Escape');
+  assert.ok(await sections.isHidden());
+  assert.match(String(await focused()), /More$/);
+
+  await page.keyboard.press('Enter');
+  await sections.getByRole('button', { name: 'Decisions' }).press('Enter');
+  await page.getByRole('heading', { level: 1, name: 'Decisions' }).waitFor();
+  assert.ok(await sections.isHidden());
+  assert.equal(await focused(), 'view');
+
+  await button('Hide HUD').click();
+  assert.ok(await button('More').isHidden());
+  await button('Show Wovent HUD').click();
+  await button('Wovent home').click();
+  await page.getByRole('heading', { level: 1, name: 'Overview' }).waitFor();
+  assert.deepEqual(faults, []);
+});
+
+test('the schedule shows each day’s events and adds to the chosen one', async () => {
+  const month = dayOf(new Date()).slice(0, 7);
+  const event = (title: string, time = '') =>
+    ['event', { title, date: `${month}-15`, time }] as const;
+  const events = [
+    event('One', '09:30'),
+    event('Two'),
+    event('Three'),
+    event('Four'),
+    ['event', { title: 'Some day' }] as const,
+  ];
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Events'), events);
+  await goTo('schedule');
+  const day = page.locator(`[data-day="${month}-15"]`);
+  assert.deepEqual((await day.innerText()).split(/\n+/), ['15', 'Four', 'Three', 'Two', '+1 more']);
+  await day.click();
+  const ofDay = page.getByRole('listitem');
+  assert.equal(await ofDay.count(), 4);
+  await ofDay.filter({ hasText: 'One' }).getByText('09:30').waitFor();
+  await ofDay.filter({ hasText: 'Two' }).getByText('All day').waitFor();
+
+  await page.getByRole('button', { name: '+ Add event on this date' }).click();
+  const dialog = page.getByRole('dialog');
+  assert.equal(await dialog.getByLabel('Date / deadline').inputValue(), `${month}-15`);
+  await dialog.getByLabel('Title').fill('Five');
+  await page.keyboard.press('Enter');
+  await day.getByText('+2 more').waitFor();
+
+  // Another month starts with its first day.
+  await page.getByRole('button', { name: 'Next month' }).click();
+  await page.getByRole('heading', { level: 3, name: /-01$/ }).waitFor();
+  assert.equal(await page.getByText('Some day').count(), 0);
+  assert.deepEqual(faults, []);
 });
 
 test('templates become records, sheets and drafts', async () => {

@@ -1,9 +1,8 @@
 // Saved records and the editor's drafts on paper, through the print preview.
 
-import { messageOf } from '../../account-ui/node-calls.js';
 import { type EntityType, getRecord } from '../../core.js';
 import { openPrintPreview } from '../../document-print.js';
-import { textOf } from '../../text.js';
+import { messageOf, textOf } from '../../text.js';
 import type { Page } from '../page.js';
 import { printableItemText } from './printable-text.js';
 

@@ -67,7 +67,7 @@ export const ADVENTURE_AND_SAFETY: readonly CategoryRow[] = [
     source: 'policy',
     headings:
       'Rooms, outdoor areas and hours used | Exits, alarms, extinguishers and muster point | Slips, trips, stored furniture and electrical hazards | Washrooms, sight lines and control of who enters | First-aid kit, AED and telephone coverage | Defects reported to the building partner, with follow-up date',
-    note: 'Repeat it when the space or its use changes. It does not certify the building as safe; stop using an area with an open serious hazard.',
+    note: 'Do it twice a year, and again when the space or its use changes. It does not certify the building as safe; stop using an area with an open serious hazard.',
     owner: 'Safeguard',
   },
   {
@@ -75,7 +75,7 @@ export const ADVENTURE_AND_SAFETY: readonly CategoryRow[] = [
     source: 'policy',
     headings:
       'Boundaries, meeting point and sight lines | Ground, water, traffic and overhead hazards | Weather, air quality and daylight at the time of the meeting | Wildlife, ticks and poisonous plants in season | Shelter, washroom and emergency vehicle access',
-    note: 'Walk the site on the day itself. A clean check is no adventure approval; further outings need the official form.',
+    note: 'Walk the site on the day itself. A clean check is not an adventure approval; further outings need the official form.',
     owner: 'Compass',
   },
   {
@@ -107,7 +107,7 @@ export const ADVENTURE_AND_SAFETY: readonly CategoryRow[] = [
     source: 'policy',
     headings:
       'Fire ban status and permit, with time checked | Fire site, cleared ground, water and shovel | Knives, axes and saws: edge, handle and cover | Marked tool area and safe distance | Youth instruction and direct supervision arranged | Fire fully out and tools counted back in',
-    note: 'Records equipment and site condition only. It licenses nobody to use a tool; check the current camping tools standard.',
+    note: 'Records equipment and site condition only. It does not qualify anyone to use a tool; check the current camping tools standard.',
     owner: 'Quartermaster',
   },
   {
@@ -115,7 +115,7 @@ export const ADVENTURE_AND_SAFETY: readonly CategoryRow[] = [
     source: 'consent',
     headings:
       'Consent form version that this adventure requires | Information sent to families: activity, risks, travel and costs | Deadline, and the adult who receives the signed forms | Count of forms received and outstanding (numbers only) | Secure carrying, access at the event and later disposal',
-    note: 'Counts paperwork; it is no consent. Signed forms and names stay with the authorized Scouter, outside shared Wovent.',
+    note: 'Counts paperwork and is not consent. Signed forms and names stay with the authorized Scouter, outside shared Wovent.',
     owner: 'Safeguard',
   },
 ];

@@ -44,7 +44,7 @@ export const EMERGENCY_AND_INCIDENT: readonly CategoryRow[] = [
     source: 'policy',
     headings:
       'Official system in which contacts are kept | Adults with current access, by role | Offline or printed copy for events, and its custodian | Test date and number of outdated entries | Return, shredding or deletion after the event',
-    note: 'Tests that the system works; it is no contact list. Never enter a name, number or health detail here.',
+    note: 'Tests that the system works and is not a contact list. Never enter a name, number or health detail here.',
     owner: 'Compass',
   },
   {

@@ -26,7 +26,7 @@ export const MEMBERSHIP_AND_CONSENT: readonly CategoryRow[] = [
     title: 'Parent or Guardian Consent Form',
     source: 'consent',
     mode: 'restricted',
-    note: 'Parents and guardians sign the official form for the activities that require it. A message or a Wovent note is no consent.',
+    note: 'Parents and guardians sign the official form for the activities that require it. A message or a Wovent note is not consent.',
     owner: 'Safeguard',
   },
   {
@@ -70,7 +70,7 @@ export const MEMBERSHIP_AND_CONSENT: readonly CategoryRow[] = [
     source: 'conduct',
     headings:
       'Channels approved by the Group Commissioner | Purpose and audience of each channel | How guardians agree and withdraw | Second Scouter copied or present on every youth channel | Moderation, retention and closing of old channels',
-    note: 'Plans channels; it records nobody’s permission. Adults and youth never exchange private one-to-one messages.',
+    note: 'Plans channels and records no permissions. Adults and youth never exchange private one-to-one messages.',
     owner: 'Signal',
   },
   {

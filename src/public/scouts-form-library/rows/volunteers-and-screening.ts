@@ -33,7 +33,7 @@ export const VOLUNTEERS_AND_SCREENING: readonly CategoryRow[] = [
     title: 'Volunteer Active and screening status checklist',
     source: 'active',
     headings:
-      'Roles reviewed in MyScouts, and the date | Number of volunteers Active, Pending and not renewed | Kinds of step outstanding, without names | Reminders sent privately by the Commissioner | Staffing effect until the steps are complete',
+      'Roles reviewed in MyScouts, and the date | Number of volunteers Active, Pending and not renewed | Types of steps outstanding, without names | Reminders sent privately by the Commissioner | Staffing effect until the steps are complete',
     note: 'A summary in numbers. MyScouts is the only proof of status; check results and reasons stay confidential.',
     owner: 'Roster',
   },
@@ -41,8 +41,8 @@ export const VOLUNTEERS_AND_SCREENING: readonly CategoryRow[] = [
     title: 'New volunteer welcome and registration steps',
     source: 'volunteer',
     headings:
-      'Role description and time expected | Registration in MyScouts and who helps with it | Interview, references, record check and Code of Conduct explained | First courses and where to find them | Support Scouter and first visits once permitted | Thirty-day conversation',
-    note: 'Explains the steps and clears nobody. The Commissioner confirms the Active role before any duty with youth.',
+      'Role description and time expected | Registration in MyScouts and who helps with it | Interview, references, record check and Code of Conduct explained | First courses and where to find them | Support Scouter and first visits once permitted | Thirty-day check-in',
+    note: 'Explains the steps and gives no clearance. The Commissioner confirms the Active role before any duty with youth.',
     owner: 'Training',
   },
   {
@@ -58,7 +58,7 @@ export const VOLUNTEERS_AND_SCREENING: readonly CategoryRow[] = [
     source: 'policy',
     headings:
       'Meeting or event, with expected youth numbers | Scouter-in-Charge and second Active Scouter | Further Scouters for the current section ratio | First aider on duty | Replacements on call, and latest time to confirm | Decision if the minimum is not met: move, join another section or cancel',
-    note: 'A plan is no proof of compliance. Check Active status in MyScouts; parents, guests and AI employees never count as Scouters.',
+    note: 'A plan does not prove compliance. Check Active status in MyScouts; parents, guests and AI employees never count as Scouters.',
     owner: 'Roster',
   },
   {
@@ -82,7 +82,7 @@ export const VOLUNTEERS_AND_SCREENING: readonly CategoryRow[] = [
     source: 'path',
     headings:
       'Version of the course for the volunteer’s role | Deadline for staying Active | Sessions to do alone, and sessions to do with a Support Scouter | Practice at a coming meeting | Recognition once complete',
-    note: 'Check the current course list and deadline at the source. This reminder is no record of training.',
+    note: 'Check the current course list and deadline at the source. This reminder is not a training record.',
     owner: 'Training',
   },
 ];

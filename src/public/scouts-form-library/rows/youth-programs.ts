@@ -94,7 +94,7 @@ export const YOUTH_PROGRAMS: readonly CategoryRow[] = [
     source: 'ongoing',
     headings:
       'Season under review | Goals the section had set | Youth-led and Plan-Do-Review: examples | Adventure and SPICES: examples | Improvement goals for the next season | Adult who enters the result in MyScouts',
-    note: 'Gather the youth’s views first. The assessment itself is entered in MyScouts; this sheet is no submission.',
+    note: 'Gather the youth’s views first. The assessment itself is entered in MyScouts; this sheet does not submit it.',
     owner: 'Trailhead',
   },
   {

@@ -1,11 +1,11 @@
-// The account's dialogs. Those that show what the node answers are filled anew at every opening.
+// Dialogs that are made when they are first needed, and what forms in dialogs have in common.
 
-import { whileDisabled } from '../app/buttons.js';
-import { html, type Markup } from '../markup.js';
-import { elementOf, show } from '../render.js';
-import { messageOf } from './node-calls.js';
+import { whileDisabled } from './app/buttons.js';
+import { html, type Markup } from './markup.js';
+import { elementOf, show } from './render.js';
+import { messageOf } from './text.js';
 
-export interface AccountDialog {
+export interface PageDialog {
   readonly element: HTMLDialogElement;
   fill(title: string, content: Markup): void;
   /** Opens the dialog unless it is open. */
@@ -21,7 +21,7 @@ export const CLOSE_ACTION: Markup = html`<div class="actions">
 </div>`;
 
 /** Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. */
-export function createDialog(id: string): AccountDialog {
+export function createDialog(id: string): PageDialog {
   const element = elementOf(
     html`<dialog class="dialog" id="${id}" aria-labelledby="${id}Title"></dialog>`,
   ) as HTMLDialogElement;
