@@ -14,8 +14,12 @@ const PAGE_FILES = [
   './index.html',
   './manifest.webmanifest',
 
+  './account-ui.css',
   './app.css',
+  './calendar-ui.css',
   './document-print.css',
+  './organization-hierarchy-ui.css',
+  './vesk-context-hud.css',
   './wovent-hud.css',
 
   './icon.svg',
