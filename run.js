@@ -18,7 +18,6 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 const home = dirname(fileURLToPath(import.meta.url));
 const source = join(home, 'src');
 const output = join(home, 'dist');
-const installedMark = join(home, 'node_modules', '.wovent-installed');
 const buildMark = join(output, '.build.json');
 
 /** Libraries that pages load, copied beside the page modules because no page reads node_modules. */
@@ -42,16 +41,30 @@ function filesBelow(folder) {
     .sort();
 }
 
+/** Whether node_modules holds what the lock file names, whoever installed it. */
+function isInstalled() {
+  const packagesOf = (name) => JSON.parse(readFileSync(join(home, name), 'utf8')).packages;
+  let present;
+  try {
+    present = packagesOf('node_modules/.package-lock.json');
+  } catch {
+    return false;
+  }
+  return Object.entries(packagesOf('package-lock.json')).every(
+    ([name, { version, optional }]) =>
+      // Optional packages are mostly those of other systems.
+      name === '' || (optional && !present[name]) || present[name]?.version === version,
+  );
+}
+
 function install() {
-  const wanted = readFileSync(join(home, 'package-lock.json'), 'utf8');
-  if (existsSync(installedMark) && readFileSync(installedMark, 'utf8') === wanted) return;
+  if (isInstalled()) return;
   console.log('Installing packages …');
   // npm hands its own script to what it runs, which avoids the differences between shells.
   const npm = process.env.npm_execpath;
   const args = ['ci', '--include=dev', '--no-audit', '--no-fund'];
   if (npm) run(process.execPath, [npm, ...args]);
   else run('npm', args, { shell: process.platform === 'win32' });
-  writeFileSync(installedMark, wanted);
 }
 
 /** The path below dist/ that a source file becomes, or null when it leaves nothing there. */
@@ -140,8 +153,10 @@ function start() {
     env: { ...process.env, COLLAB_DATA_DIR: data },
   });
   // The node ends by itself on the signals that a terminal sends to the whole group.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => node.kill(signal));
-  node.on('exit', (code, signal) => process.exit(code ?? (signal ? 0 : 1)));
+  const endings = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  for (const signal of endings) process.on(signal, () => node.kill(signal));
+  // Any other signal is a crash, or a system that ran out of memory.
+  node.on('exit', (code, signal) => process.exit(code ?? (endings.includes(signal) ? 0 : 1)));
 }
 
 const commands = {

@@ -11,7 +11,7 @@ import { openDocumentFiles } from './document-store/files.js';
 import { lifecycleOf, readReview, review } from './document-store/review.js';
 import { readUploadOrder } from './document-store/upload.js';
 import { sameSecret, sha256HexInSteps } from './node-runtime/common/digests.js';
-import { createFile, readBytesFile, removeFile } from './node-runtime/common/files.js';
+import { readBytesFile, removeFile, replaceFile } from './node-runtime/common/files.js';
 import { type Answering, json, readBodyParts } from './node-runtime/common/http.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
 import { type Refusal, refusal } from './node-runtime/common/refusal.js';
@@ -86,7 +86,9 @@ export function createDocumentStore(
         sourceFormat: 'organization-shared-key-encrypted',
       };
       const path = files.ciphertextPath(organizationId, id);
-      await createFile(path, parts);
+      // Under its own name only once it is whole. Stopping in the middle must not leave a document that
+      // the index does not know: it would keep the organization's key from being changed.
+      await replaceFile(path, parts);
       try {
         await files.writeIndex(organizationId, [...entries, document]);
       } catch (error) {

@@ -13,6 +13,16 @@ const shown: { date: Date; day: string | null } = { date: new Date(), day: null 
 
 const chosenDay = (): string => shown.day ?? dayOf(shown.date);
 
+const spokenDates = new Intl.DateTimeFormat('en-CA', {
+  weekday: 'long',
+  month: 'long',
+  day: 'numeric',
+  timeZone: 'UTC',
+});
+
+/** A day as it is read aloud: the number alone could belong to any of three months. */
+const spokenDay = (date: string): string => spokenDates.format(new Date(date));
+
 const field = ({ values }: MaterializedRecord, name: string): string => textOf(values[name]);
 
 function cell({ day, date, inMonth }: CalendarDay, events: readonly MaterializedRecord[]): Markup {
@@ -24,7 +34,7 @@ function cell({ day, date, inMonth }: CalendarDay, events: readonly Materialized
     aria-pressed="${String(date === chosenDay())}"
     aria-current="${today ? 'date' : 'false'}"
   >
-    <span class="day-number">${day}</span>
+    <time class="day-number" datetime="${date}" aria-label="${spokenDay(date)}">${day}</time>
     ${events
       .slice(0, LINES_PER_DAY)
       .map(

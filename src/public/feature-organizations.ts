@@ -1,7 +1,9 @@
 // The organizations that have features of their own. Who they are is a setting of the installation
 // (organizations.json beside this module); in a fresh one all are unset and match nothing.
 
+import { fieldsOf } from './fields.js';
 import organizations from './organizations.json' with { type: 'json' };
+import { textOf } from './text.js';
 
 /** An organization's id and its exact name; both empty when the installation has none. */
 export interface FeatureOrganization {
@@ -9,9 +11,16 @@ export interface FeatureOrganization {
   readonly name: string;
 }
 
-export const MAKER_ORGANIZATION: FeatureOrganization = organizations.maker;
-export const SOAP_CLIENT_ORGANIZATION: FeatureOrganization = organizations.soapClient;
-export const SCOUT_GROUP_ORGANIZATION: FeatureOrganization = organizations.scoutGroup;
+/** Reads an entry of the file. People edit it, and one that they take out is an unset one. */
+export function readFeatureOrganization(entry: unknown): FeatureOrganization {
+  const { id, name } = fieldsOf(entry);
+  return Object.freeze({ id: textOf(id), name: textOf(name) });
+}
+
+const { maker, soapClient, scoutGroup } = fieldsOf(organizations);
+export const MAKER_ORGANIZATION = readFeatureOrganization(maker);
+export const SOAP_CLIENT_ORGANIZATION = readFeatureOrganization(soapClient);
+export const SCOUT_GROUP_ORGANIZATION = readFeatureOrganization(scoutGroup);
 
 /** Whether an organization is the configured one, by id and by exact name. */
 export function isFeatureOrganization(

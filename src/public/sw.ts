@@ -47,6 +47,7 @@ const PAGE_FILES = [
   './account-ui/session.js',
   './account-ui/sign-in-panel.js',
   './account-ui/switcher.js',
+  './account-ui/waiting.js',
   './ai-directory.js',
   './ai-directory/assistant.js',
   './ai-directory/curriculum.js',

@@ -48,7 +48,6 @@ const QUICK_PAGES = [
 ] as const;
 
 const DOCK = html`<div class="hud-dock" id="hudDock" role="group" aria-label="Wovent collaboration HUD">
-  <div class="hud-drawer" id="hudDrawer" hidden></div>
   <div class="hud-quick">
     ${QUICK_PAGES.map(
       ({ page, symbol, label }) =>
@@ -66,6 +65,7 @@ const DOCK = html`<div class="hud-dock" id="hudDock" role="group" aria-label="Wo
       <span class="symbol" aria-hidden="true">☷</span>More
     </button>
   </div>
+  <div class="hud-drawer" id="hudDrawer" hidden></div>
 </div>`;
 
 const RESTORE = html`<button type="button" class="hud-restore" id="hudRestore" data-hud="restore" hidden>

@@ -234,8 +234,12 @@ test('owners and admins take a revision from draft to archive', async (t) => {
 test('whatever breaks off leaves no stray file and can be repeated', async (t) => {
   const { ask, path, folder, add, upload, list, editor } = await openLibrary(t);
   const document = await add();
-  const rename = t.mock.method(fileSystem, 'rename', async () => {
-    throw new Error('The disk is full');
+  const move = fileSystem.rename;
+  let beforeMove: readonly string[] = [];
+  const rename = t.mock.method(fileSystem, 'rename', async (from: string, to: string) => {
+    if (to.endsWith('index.json')) throw new Error('The disk is full');
+    beforeMove = (await readdir(folder)).filter((name) => name.endsWith('.wvn'));
+    await move(from, to);
   });
   syncBuiltinESMExports();
   const failures = [
@@ -247,6 +251,7 @@ test('whatever breaks off leaves no stray file and can be repeated', async (t) =
   for (const failure of failures) {
     assert.deepEqual(await refused(failure), [500, 'Server error']);
   }
+  assert.deepEqual(beforeMove, [`${document.id}.wvn`], 'no file is a document before it is whole');
   assert.deepEqual(await readdir(folder), ['index.json']);
   assert.deepEqual(await list(), [document]);
   assert.equal((await ask('DELETE', `${path}/${document.id}`, editor)).status, 200);

@@ -5,7 +5,9 @@ import { request as httpRequest } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
+import { readBody } from '../node-runtime/common/http.js';
 import { type RunningNode, startNode } from '../server.js';
 
 let root: string;
@@ -97,6 +99,14 @@ test('hostile requests get their refusal and the node goes on', async () => {
   const health = await fetch(address('/api/health'), { method: 'POST' });
   const { ok, protocol } = (await health.json()) as Record<string, unknown>;
   assert.deepEqual([ok, protocol], [true, 'workspace-encrypted-relay-v1']);
+});
+
+test('a sender that goes away in the middle of a body is no error of the node', async () => {
+  const request = new PassThrough();
+  const body = readBody(request);
+  request.write('{"messages":');
+  request.destroy(new Error('aborted'));
+  await assert.rejects(body, { status: 400 });
 });
 
 test('members learn the configured meeting servers, and only usable ones', async () => {

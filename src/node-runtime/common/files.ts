@@ -66,11 +66,11 @@ async function renameOver(from: string, to: string): Promise<void> {
   }
 }
 
-/** Creates a file whole, also from parts; fails with EEXIST when it is there already. */
-export async function createFile(
-  path: string,
-  data: string | Uint8Array | readonly Uint8Array[],
-): Promise<void> {
+/** What a file is to hold, also in parts. */
+type Content = string | Uint8Array | readonly Uint8Array[];
+
+/** Creates a file whole; fails with EEXIST when it is there already. */
+async function createFile(path: string, data: Content): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const file = await open(path, 'wx', OWNER_ONLY);
   try {
@@ -88,7 +88,7 @@ export async function createFile(
  * Replaces a file whole: readers and crashes meet either the old content or the new. Completes with
  * the identity of the new file.
  */
-export async function replaceFile(path: string, data: string | Uint8Array): Promise<string | null> {
+export async function replaceFile(path: string, data: Content): Promise<string | null> {
   const temporary = `${path.replace(/\.json$/, '')}.${randomUUID()}.tmp`;
   await createFile(temporary, data);
   try {

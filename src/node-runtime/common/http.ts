@@ -53,8 +53,10 @@ export function readBodyParts(
       if (length > limit + DISCARDED_BYTES) request.destroy();
     });
     request.on('end', () => resolve(parts));
-    request.on('error', reject);
-    request.on('close', () => reject(refusal(400, 'Request aborted')));
+    // A sender that goes away is no fault of the node, and nobody is left to read the answer.
+    const abort = () => reject(refusal(400, 'Request aborted'));
+    request.on('error', abort);
+    request.on('close', abort);
   });
 }
 

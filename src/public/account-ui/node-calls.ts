@@ -1,6 +1,7 @@
 // Calls to the node and what goes wrong with them.
 
 import { fieldsOf } from '../fields.js';
+import { showWaiting } from './waiting.js';
 
 /** The HTTP status of a refusal, or 0 when the node did not answer. */
 export const statusOf = (error: unknown): number =>
@@ -11,7 +12,7 @@ export const statusOf = (error: unknown): number =>
 /** Sends a request; only an unreachable node makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
   try {
-    return await fetch(path, { ...init, cache: 'no-store' });
+    return await showWaiting(fetch(path, { ...init, cache: 'no-store' }));
   } catch {
     throw new Error('Wovent’s node cannot be reached. Check the connection and try again.');
   }
@@ -19,7 +20,10 @@ export async function send(path: string, init: RequestInit): Promise<Response> {
 
 /** The JSON reply of a response; a refusal fails with the node's own text. */
 export async function readReply(response: Response, refusal: string): Promise<unknown> {
-  const reply: unknown = await response.json();
+  const reply: unknown = await response.json().catch(() => {
+    // A proxy that cannot reach the node answers with a page of its own.
+    throw new Error(refusal);
+  });
   if (response.ok) return reply;
   const { error } = fieldsOf(reply);
   const message = typeof error === 'string' && error !== '' ? error : refusal;

@@ -66,6 +66,8 @@ export interface LocalWorkspace {
   sent: Set<string>;
   /** How many of the room's envelopes this device has pulled. */
   cursor: number;
+  /** The IV of the last of them: every sealing has its own, so it tells whether that one is there. */
+  lastIv?: string | undefined;
   readonly created: number;
   keyEpoch?: number;
   keyEpochQuarantine?: KeyEpochQuarantine | null;

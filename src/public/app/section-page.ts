@@ -63,7 +63,8 @@ export function renderSection(workspace: LocalWorkspace, page: string, limit: nu
       drawn = { changes: changes.length, markup: renderCard(record, changes.length) };
       if (last) cards.set(last, drawn);
     }
-    pieces.push({ key: `${type}/${record.id}`, markup: drawn.markup });
+    // Ids are anybody's choice, so no other piece's key may begin like these.
+    pieces.push({ key: `record/${type}/${record.id}`, markup: drawn.markup });
   }
   if (records.length > limit) {
     const more = html`<p class="muted" data-more>${limit} of ${records.length} shown</p>`;

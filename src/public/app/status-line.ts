@@ -8,16 +8,30 @@ export function createStatusLine(): (message: string) => void {
   const line = byId('statusLine', HTMLParagraphElement);
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
-  const hide = () => {
-    if (line.matches(':popover-open')) line.hidePopover();
-    line.textContent = '';
+  /** Shows the line above all else, in an open dialog if any: nothing behind one is read aloud. */
+  const place = () => {
+    const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
+    (dialog ?? document.body).prepend(line);
+    line.showPopover();
   };
+
+  const hide = () => {
+    line.textContent = '';
+    document.body.prepend(line);
+  };
+
+  // A dialog that closes takes the line with it, but the message still counts.
+  document.addEventListener(
+    'close',
+    () => {
+      if (line.textContent !== '') place();
+    },
+    true,
+  );
 
   return (message) => {
     clearTimeout(clearing);
-    // Shown anew, it comes to lie above a dialog that was opened in the meantime.
-    hide();
-    line.showPopover();
+    place();
     line.textContent = message;
     clearing = setTimeout(hide, SHOWN_FOR_MS);
   };

@@ -13,7 +13,7 @@
 //   store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
 
 import { isTypedUuid } from '../identifiers.js';
-import { applyOrganizationKeyEpoch } from '../organization-key-epoch.js';
+import { applyOrganizationKeyEpoch, heldEdits } from '../organization-key-epoch.js';
 import type { Change, LocalWorkspace, OrganizationView } from './page.js';
 import { withChanges } from './store/changes.js';
 import { hasMoreThan, joinWorkspace } from './store/join.js';
@@ -69,7 +69,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const stored = readStore(storage.getItem(STORE_KEY));
   stored.active = stored.workspaces[0]?.id ?? null;
   const unsaved = createUnsavedEdits(storage, stored.workspaces);
-  let memberships: ReadonlySet<string> = new Set();
+  /** The key of each organization that the account belongs to, as the last list had it. */
+  let memberships: ReadonlyMap<string, string> = new Map();
   let member = '';
 
   /** From how many operations on the storage had no room for all of them. */
@@ -105,20 +106,24 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const workspaces = (): LocalWorkspace[] =>
     stored.workspaces.filter(({ id }) => memberships.has(id));
 
-  function useMembership(organization: OrganizationView): void {
-    const { id, secret, name, kind } = organization;
+  function useMembership(organization: OrganizationView, previousKey: string | undefined): void {
+    const { id, secret, name, kind, role, keyEpoch } = organization;
     let workspace = find(id);
     if (!workspace) {
       workspace = { id, secret, name, kind, ops: [], sent: new Set(), cursor: 0, created: now() };
       stored.workspaces.push(workspace);
     }
-    applyOrganizationKeyEpoch(workspace, organization, member);
+    // A list that only repeats what this window knew must not undo the newer key of another window.
+    const isOutdated =
+      secret === previousKey && secret !== workspace.secret && keyEpoch < (workspace.keyEpoch ?? 1);
+    if (!isOutdated) applyOrganizationKeyEpoch(workspace, organization, member);
     workspace.name = name;
     workspace.kind = kind;
     const isKnown = workspace.ops.some(
       ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
     );
-    if (isKnown) return;
+    // A note that can't be sent would one day be held back as if it were the member's own edit.
+    if (isKnown || role === 'viewer' || heldEdits(workspace).length > 0) return;
     const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
     workspace.ops = withChanges(workspace.ops, [change], actor);
   }
@@ -141,9 +146,10 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     },
 
     useMemberships(organizations, userId) {
-      memberships = new Set(organizations.map(({ id }) => id));
+      const before = memberships;
+      memberships = new Map(organizations.map(({ id, secret }) => [id, secret]));
       member = userId;
-      organizations.forEach(useMembership);
+      for (const each of organizations) useMembership(each, before.get(each.id));
       if (!memberships.has(stored.active ?? '')) stored.active = workspaces()[0]?.id ?? null;
       persist();
     },
@@ -159,12 +165,15 @@ export function createPageStore(options: PageStoreOptions): PageStore {
         else stored.workspaces.push(record);
       }
       if (!memberships.has(stored.active ?? '')) stored.active = theirs.active;
+      // A window may have written since, without what this text brought. What the storage has counts and
+      // not how it is written: windows that only compare texts can answer each other without end.
+      const latest = storage.getItem(STORE_KEY);
+      const kept = latest === text ? theirs : readStore(latest);
       const isMissingSomething = stored.workspaces.some((mine) => {
-        const record = theirs.workspaces.find(({ id }) => id === mine.id);
+        const record = kept.workspaces.find(({ id }) => id === mine.id);
         return !record || hasMoreThan(mine, record);
       });
-      // This window may have written since: then the storage lacks what the other one brought.
-      if (isMissingSomething || storage.getItem(STORE_KEY) !== text) persist();
+      if (isMissingSomething) persist();
     },
   };
 }

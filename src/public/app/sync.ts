@@ -18,7 +18,7 @@ import {
   type OperationEnvelope,
   type WorkspaceKey,
 } from '../crypto.js';
-import { heldEdits } from '../organization-key-epoch.js';
+import { heldEdits, unsentEdits } from '../organization-key-epoch.js';
 import type { AccountApi, LocalWorkspace } from './page.js';
 import { exchangeWithRoom } from './sync/exchange.js';
 import { openEnvelopes } from './sync/relay-client.js';
@@ -69,10 +69,13 @@ const REDRAW_INTERVAL = 1000;
 
 const timeOfDay = new Intl.DateTimeFormat('en-CA', { hour: '2-digit', minute: '2-digit' });
 
-function detailOf(synchronizedAt: number, tooLong: number): string {
-  const detail = `Last synchronized ${timeOfDay.format(synchronizedAt)}`;
-  if (tooLong === 0) return detail;
-  return `${detail} · ${tooLong} edit(s) too long to share remain on this device`;
+/** Which edits the relay will not get, or "". Whoever made them must not take them for shared. */
+function describeUnshared(record: LocalWorkspace, tooLong: number, mayPush: boolean): string {
+  const count = mayPush ? tooLong : unsentEdits(record).length;
+  if (count === 0) return '';
+  return mayPush
+    ? ` · ${count} edit(s) too long to share remain on this device`
+    : ` · ${count} edit(s) remain on this device, since viewers can’t share changes`;
 }
 
 export function createSync(options: SyncOptions): Sync {
@@ -80,7 +83,7 @@ export function createSync(options: SyncOptions): Sync {
   const { origin = '', now = Date.now } = options;
   let running: Promise<boolean> | null = null;
   let roomChanged = false;
-  let tooLong = 0;
+  let unshared = '';
 
   const isActive = (record: LocalWorkspace): boolean => workspace()?.id === record.id;
 
@@ -92,7 +95,7 @@ export function createSync(options: SyncOptions): Sync {
     const token = account()?.token ?? '';
     const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
     let lastRedraw = now();
-    tooLong = await exchangeWithRoom({
+    const tooLong = await exchangeWithRoom({
       workspace: record,
       url: `${origin}/api/workspaces/${id}`,
       token,
@@ -118,11 +121,15 @@ export function createSync(options: SyncOptions): Sync {
       },
     });
 
+    unshared = describeUnshared(record, tooLong, mayPush(record));
     const held = heldEdits(record).length;
     if (held > 0) {
       const detail = `${held} local edit(s) held for explicit member review`;
       status.setSync('Key rotation review required', detail, 'idle');
-    } else status.setSync('Relay connected', detailOf(now(), tooLong), 'ok');
+    } else {
+      const detail = `Last synchronized ${timeOfDay.format(now())}${unshared}`;
+      status.setSync('Relay connected', detail, 'ok');
+    }
 
     channels.ensureNodeTransfer({
       orgId: id,
@@ -137,7 +144,7 @@ export function createSync(options: SyncOptions): Sync {
         redraw();
       },
       onStatus(text) {
-        if (isActive(record) && tooLong === 0) status.setDetail(text);
+        if (isActive(record) && unshared === '') status.setDetail(text);
       },
     });
     channels.ensureRealtime({

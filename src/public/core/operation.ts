@@ -2,7 +2,7 @@
 
 import { compareTexts } from '../text.js';
 
-export const ENTITY_TYPES = [
+export const ENTITY_TYPES = Object.freeze([
   'event',
   'task',
   'note',
@@ -27,7 +27,7 @@ export const ENTITY_TYPES = [
   'ai-report',
   'ai-report-config',
   'template',
-] as const;
+] as const);
 
 export type EntityType = (typeof ENTITY_TYPES)[number];
 

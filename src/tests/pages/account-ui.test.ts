@@ -277,6 +277,10 @@ test('a temporary password is changed before anything else, and a forgotten one 
   }, ` ${recoveryCode}\n`);
   await dialog.getByLabel('New password (12+').fill('the third password');
   await dialog.getByLabel('Confirm new password').fill('the third password');
+  const proxyPage = { status: 502, contentType: 'text/html', body: '<h1>Bad gateway</h1>' };
+  await page.route('**/api/auth/recover', (route) => route.fulfill(proxyPage), { times: 1 });
+  await dialog.getByRole('button', { name: 'Verify code and change password' }).click();
+  await dialog.getByText('Unable to verify code').waitFor();
   await dialog.getByRole('button', { name: 'Verify code and change password' }).click();
   await message.getByText('Password changed successfully.').waitFor();
   assert.equal(await page.locator('#signInEmail').inputValue(), 'viewer@example.org');
@@ -326,7 +330,10 @@ test('a logo shows for its own organization only, however late it arrives', asyn
   await account.click();
   await dialog.getByRole('button', { name: '«»«»' }).click();
   await monogram.getByText('◈').waitFor();
+  const waiting = page.getByRole('progressbar', { name: 'Waiting for the node' });
+  await waiting.waitFor();
   held.open();
+  await waiting.waitFor({ state: 'hidden' });
   await account.click();
   await dialog.locator('[data-organization] img').first().waitFor();
   assert.ok(await logo.isHidden());

@@ -6,7 +6,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openEnvelope, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import { STORE_KEY } from '../../public/app/store.js';
-import { resolveOrganizationKeyQuarantine } from '../../public/organization-key-epoch.js';
+import {
+  resolveOrganizationKeyQuarantine,
+  unsentEdits,
+} from '../../public/organization-key-epoch.js';
 import { ORGANIZATION, type RelayNode, sealedTask, startRelayNode } from '../support/relay-node.js';
 import { ANNA, makeDevice, membershipOf } from './support/page-device.js';
 
@@ -92,6 +95,12 @@ test('a viewer gets everything and sends nothing', () =>
     assert.equal(viewer.shown[0], 'Relay connected');
     assert.equal(viewer.titles().length, 200);
     assert.equal((await node.rooms.openRoom(ORGANIZATION))?.total, 200);
+    assert.deepEqual(unsentEdits(viewer.workspace()), [], 'the page makes no edits of its own');
+
+    viewer.edit('own', 'Only here');
+    await viewer.sync.syncNow();
+    assert.equal((await node.rooms.openRoom(ORGANIZATION))?.total, 200);
+    assert.match(viewer.shown[1], / · 1 edit\(s\) remain on this device/);
   }));
 
 test('a change made or announced during a step is part of it', () =>
@@ -157,6 +166,27 @@ test('devices give back what a node restored from an old copy has lost', () =>
     await window.sync.syncNow();
     assert.equal((await node.rooms.openRoom(ORGANIZATION))?.total, 81);
     assert.equal(window.workspace().cursor, 81);
+  }));
+
+test('what a node lost comes back even when others have filled the gap since', () =>
+  withNode(async (node) => {
+    await fill(node, 10);
+    const [one, other] = [makeDevice(), makeDevice()].map((device) =>
+      device.open(node.address, { secret }),
+    );
+    assert(one && other);
+    await other.sync.syncNow();
+    const copy = await node.rooms.readRoom(ORGANIZATION);
+    assert(copy);
+    for (const title of ['Chairs', 'Tables', 'Tent']) one.edit(title, title);
+    await one.sync.syncNow();
+    await node.rooms.writeRoom(ORGANIZATION, copy);
+    for (let index = 0; index < 9; index += 1) other.edit(`later-${index}`, `Later ${index}`);
+    await other.sync.syncNow();
+    await one.sync.syncNow();
+    await other.sync.syncNow();
+    assert.equal(other.titles().length, one.titles().length);
+    assert(other.titles().includes('Tent') && one.titles().includes('Later 0'));
   }));
 
 test('with a full storage the page goes on, and the next load fetches the rest', () =>
@@ -225,6 +255,20 @@ test('two windows keep each other’s edits, whoever writes last', () =>
     assert.deepEqual(one.titles(), other.titles());
   }));
 
+test('three windows that synchronize one after the other come to rest', () =>
+  withNode(async (node) => {
+    const device = makeDevice();
+    const open = () => device.open(node.address, { secret });
+    const [one, two, three] = [open(), open(), open()];
+    three.edit('a', 'From three');
+    await three.sync.syncNow();
+    two.edit('b', 'From two');
+    await two.sync.syncNow();
+    await one.sync.syncNow();
+    device.deliverNotices();
+    assert.deepEqual(new Set(one.titles()), new Set(['From two', 'From three']));
+  }));
+
 /** Seals the room anew, as its owner does offline. */
 async function rotateKey(node: RelayNode): Promise<void> {
   const room = await node.rooms.readRoom(ORGANIZATION);
@@ -267,6 +311,9 @@ test('edits that a key change caught unsent wait for their member, then win', ()
         assert.deepEqual(titles, new Set(['Oil the gate', 'Paint it blue']));
         assert.equal(window.workspace().keyEpoch, 2);
       }
+      // The other window adds an organization to its list, which still has the old key.
+      other.store.useMemberships([membershipOf({ secret })], ANNA);
+      assert.equal(other.workspace().keyEpoch, 2);
       await other.sync.syncNow();
       assert.deepEqual(other.shown, [
         'Key rotation review required',

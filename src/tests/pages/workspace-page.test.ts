@@ -54,12 +54,15 @@ async function foundOrganization(name: string): Promise<Member> {
   return { token: String(token), organization: organization as Fields };
 }
 
-const asOperation = ([entityType, patch]: readonly [string, Fields], index: number) => ({
+/** A record's type and fields, and its id where that matters. */
+type SeedRecord = readonly [type: string, patch: Fields, id?: string];
+
+const asOperation = ([entityType, patch, id]: SeedRecord, index: number) => ({
   opId: randomUUID(),
   actor: randomUUID(),
   clock: index + 1,
   entityType,
-  entityId: `record-${index}`,
+  entityId: id ?? `record-${index}`,
   patch,
 });
 
@@ -73,7 +76,7 @@ interface Device {
 /** A member's device with the page open, and records that it already has. */
 async function openDevice(
   { token, organization }: Member,
-  records: readonly (readonly [string, Fields])[] = [],
+  records: readonly SeedRecord[] = [],
   scoutGroup: Fields = { id: '', name: '' },
 ): Promise<Device> {
   const context = await browser.newContext();
@@ -113,7 +116,6 @@ test('the editor saves only what the member changed', async () => {
     ['task', { title: 'Paint the fence', status: 'blocked', date: 'next week' }],
   ]);
   await goTo('tasks');
-  const toast = page.locator('#statusLine');
   const dialog = page.getByRole('dialog');
   const title = dialog.getByLabel('Title');
   const save = dialog.getByRole('button', { name: 'Save changes' });
@@ -143,7 +145,8 @@ test('the editor saves only what the member changed', async () => {
   await card.getByRole('button', { name: 'Open' }).click();
   await dialog.getByLabel('Details').fill('Her account password is');
   await save.click();
-  await toast.getByText('Sensitive details belong in 🔒 Protected Records').waitFor();
+  // A screen reader hears only what is inside the dialog.
+  await dialog.getByRole('status').getByText('Sensitive details belong in 🔒').waitFor();
   assert.ok(await title.isVisible());
 
   page.once('dialog', (question) => void question.dismiss());
@@ -223,12 +226,13 @@ test('odd records break no page, and absent modules say so', async () => {
   ];
   const types = ['event', 'task', 'project', 'note', 'equipment', 'member', 'shopping', 'expense'];
   const fields = ['title', 'body', 'date', 'time', 'owner', 'status', 'severity', 'teamNames'];
-  const records = types.flatMap((type) =>
+  const records: SeedRecord[] = types.flatMap((type) =>
     odd.map((value) => {
       const names = [...fields, 'quantity', 'unit', 'estimatedCost', 'kind'];
       return [type, Object.fromEntries(names.map((name) => [name, value]))] as const;
     }),
   );
+  records.push(['shopping', { title: 'Bread' }, 'heading']);
   const { page, faults, goTo } = await openDevice(await foundOrganization('Odd'), records);
   const absent: string[] = [];
   for (const [key, { title }] of PAGES) {
@@ -241,6 +245,8 @@ test('odd records break no page, and absent modules say so', async () => {
     } else assert.ok(await page.locator('#view').innerText(), key);
   }
   assert.ok(absent.includes('spreadsheets'));
+  await goTo('shopping');
+  await page.getByRole('button', { name: '+ Add shopping item' }).waitFor();
   await goTo('tasks');
   assert.equal(await page.getByRole('article').count(), odd.length);
   for (const button of await page.getByRole('button', { name: 'Open', exact: true }).all()) {
@@ -280,7 +286,8 @@ test('the layout’s panels give way to each other, and the keyboard stays where
   await button('More').click();
   assert.ok(await tools.isHidden());
   assert.equal(await button('More').getAttribute('aria-expanded'), 'true');
-  await sections.getByRole('button', { name: 'Decisions' }).focus();
+  await page.keyboard.press('Tab');
+  assert.match(String(await focused()), /Overview$/, 'the opened sections come next');
   await page.keyboard.press('Escape');
   assert.ok(await sections.isHidden());
   assert.match(String(await focused()), /More$/);

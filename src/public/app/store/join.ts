@@ -57,10 +57,13 @@ export function joinWorkspace(mine: LocalWorkspace, theirs: LocalWorkspace, user
   if (sameKey) {
     mine.ops = mergeOperationLogs(mine.ops, theirs.ops);
     mine.sent = new Set([...mine.sent, ...theirs.sent]);
-    mine.cursor = Math.max(mine.cursor, theirs.cursor);
+    if (theirs.cursor > mine.cursor) {
+      mine.cursor = theirs.cursor;
+      mine.lastIv = theirs.lastIv;
+    }
   } else if (newer === theirs) {
-    const { secret, ops, sent, cursor, keyEpoch } = theirs;
-    Object.assign(mine, { secret, ops, sent, cursor });
+    const { secret, ops, sent, cursor, lastIv, keyEpoch } = theirs;
+    Object.assign(mine, { secret, ops, sent, cursor, lastIv });
     if (keyEpoch !== undefined) mine.keyEpoch = keyEpoch;
   }
 }

@@ -32,6 +32,7 @@ function readWorkspace(stored: unknown): LocalWorkspace | null {
     created: countOf(value.created),
     reviewedEdits: textsOf(value.reviewedEdits),
   };
+  if (typeof value.lastIv === 'string') workspace.lastIv = value.lastIv;
   if (countOf(keyEpoch) > 0) workspace.keyEpoch = countOf(keyEpoch);
   const held = fieldsOf(value.keyEpochQuarantine);
   if (Array.isArray(held.edits)) {
@@ -69,8 +70,9 @@ function operationText(operation: WorkspaceOperation): string {
 }
 
 function workspaceText(workspace: LocalWorkspace): string {
-  const { ops, sent, ...fields } = workspace;
-  const head = JSON.stringify({ ...fields, sent: [...sent] });
+  // Windows that hold the same must write the same text, whenever each of them learned of it.
+  const { ops, sent, lastIv, ...fields } = workspace;
+  const head = JSON.stringify({ ...fields, lastIv, sent: [...sent] });
   return `${head.slice(0, -1)},"ops":[${ops.map(operationText).join()}]}`;
 }
 
@@ -90,7 +92,7 @@ function essentialsOf(workspace: LocalWorkspace): LocalWorkspace {
   );
   const kept = ops.filter((each) => each === latest || each === own || !sent.has(each.opId));
   const keptAndSent = kept.map(({ opId }) => opId).filter((opId) => sent.has(opId));
-  return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0 };
+  return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0, lastIv: undefined };
 }
 
 export const essentialStoreText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>

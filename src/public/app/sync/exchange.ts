@@ -5,7 +5,13 @@ import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../crypto.js';
 import { heldEdits, unsentEdits } from '../../organization-key-epoch.js';
 import type { LocalWorkspace } from '../page.js';
-import { openEnvelopes, readPulled, requestJson, sealBatch } from './relay-client.js';
+import {
+  openEnvelopes,
+  readPulled,
+  requestJson,
+  requireAccepted,
+  sealBatch,
+} from './relay-client.js';
 
 export interface Exchange {
   readonly workspace: LocalWorkspace;
@@ -55,7 +61,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       const { envelopes } = batch;
       if (envelopes.length === 0) continue;
       const body = JSON.stringify({ messages: envelopes });
-      await requestJson(url, { method: 'POST', headers, body });
+      requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
       requireSameKey('Workspace key changed during sync; refresh');
       for (const { id } of envelopes) workspace.sent.add(id);
       exchange.onPushed(envelopes);
@@ -90,15 +96,25 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     do {
       // Whatever was announced until now is part of this answer.
       exchange.hasRoomChanged();
-      const { operations, cursor, ...page } = await fetchPage(workspace.cursor);
+      // The last envelope that this device has comes along: other devices may have filled up again
+      // what the node lost, and then only that one shows it.
+      const { operations, cursor, messages, ...page } = await fetchPage(
+        Math.max(workspace.cursor - 1, 0),
+      );
       total = page.total;
-      if (total < workspace.cursor) {
+      const isSameRoom =
+        workspace.cursor === 0 ||
+        workspace.lastIv === undefined ||
+        workspace.lastIv === messages[0]?.iv;
+      if (total < workspace.cursor || !isSameRoom) {
         // The node has lost a part of the room: this device sends it all that it holds once more.
         workspace.sent = new Set();
         workspace.cursor = 0;
+        workspace.lastIv = undefined;
         continue;
       }
       if (total > cursor && cursor <= workspace.cursor) throw new Error('Relay unavailable');
+      workspace.lastIv = messages.at(-1)?.iv;
       if (cursor === workspace.cursor) continue;
       take(operations);
       workspace.cursor = cursor;

@@ -68,6 +68,11 @@ export async function openEnvelopes(
   }
 }
 
+/** Fails unless the relay itself says that it took the envelopes: until then they count as unsent. */
+export function requireAccepted(reply: unknown): void {
+  if (!Number.isSafeInteger(fieldsOf(reply).accepted)) throw new Error('Relay unavailable');
+}
+
 export interface Pulled {
   readonly messages: readonly OperationEnvelope[];
   /** Where the next pull starts. */
