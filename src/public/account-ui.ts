@@ -33,6 +33,9 @@ export interface AccountOptions {
   readonly notify: (message: string) => void;
 }
 
+/** A refusal that stands is not asked about again at every synchronization. */
+const MEMBERSHIP_CHECK_INTERVAL = 60_000;
+
 /** Takes the invitation out of the page's address, so that it isn't offered twice. */
 function takeInvitation(): string | null {
   const parameters = new URLSearchParams(location.hash.slice(1));
@@ -213,6 +216,23 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
     }
   }
 
+  let lastCheck = Number.NEGATIVE_INFINITY;
+
+  async function checkMemberships(): Promise<void> {
+    if (!session.user || performance.now() < lastCheck + MEMBERSHIP_CHECK_INTERVAL) return;
+    lastCheck = performance.now();
+    try {
+      const account = await session.read();
+      const isSame =
+        JSON.stringify(account.organizations) === JSON.stringify(session.organizations);
+      if (isSame || account.user.id !== session.user?.id) return;
+      session.adopt(account);
+      notify('Your access to an organization has changed.');
+    } catch {
+      // The refusal that led here is on the page already.
+    }
+  }
+
   const openOrg: AccountApi['openOrg'] = (mode = 'join') => {
     whenSignedIn(() => organizationDialog.open(mode));
   };
@@ -248,5 +268,6 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
     openProfile,
     managePeople: openMembers,
     uploadOrganizationLogo,
+    checkMemberships,
   };
 }

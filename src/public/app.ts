@@ -56,6 +56,7 @@ const sync = createSync({
   account: page.account,
   redraw: page.refresh,
   status: createSyncStatusArea(),
+  onRefused: () => void account?.checkMemberships(),
   channels: { ensureRealtime, ...deviceChannel },
 });
 

@@ -11,6 +11,7 @@
 //   });
 //   void sync.syncNow();
 
+import { statusOf } from '../account-ui/node-calls.js';
 import { mergeOperationLogs } from '../core.js';
 import {
   getWorkspaceKey,
@@ -50,6 +51,8 @@ export interface SyncOptions {
   readonly redraw: () => void;
   readonly status: SyncStatusArea;
   readonly channels: SyncChannels;
+  /** Told when the relay refuses this member: a role, the key or the membership has changed. */
+  readonly onRefused?: () => void;
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
@@ -172,6 +175,7 @@ export function createSync(options: SyncOptions): Sync {
     } catch (error) {
       const detail = (error instanceof Error && error.message) || 'Relay unavailable';
       status.setSync('Offline / local only', detail, 'error');
+      if (statusOf(error) === 403) options.onRefused?.();
       return false;
     } finally {
       running = null;

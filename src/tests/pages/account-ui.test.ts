@@ -173,6 +173,24 @@ test('a session outlasts a node that does not answer, and ends when it is refuse
   assert.equal(await dialog.count(), 0);
 });
 
+test('an open page learns by itself that its member may only read now', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, editor } = await node.foundOrganization();
+  const { page } = await openWorkspacePage(browser, node.address, { token: editor });
+  const state = page.locator('#connectivityPill');
+  await state.getByText('Relay connected').waitFor({ state: 'attached' });
+  const { user } = (await node.call('GET', '/api/auth/me', editor)) as { user: { id: string } };
+  await node.call('PATCH', `/api/orgs/${id}/members/${user.id}`, owner, { role: 'viewer' });
+
+  await page.locator('.tile[data-page="tasks"]').click();
+  await page.locator('[data-add="task"]').click();
+  await page.getByRole('dialog').getByLabel('Title').fill('Paint the boat');
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await page.getByText('Your access to an organization has changed.').waitFor();
+  // Without the news, the refused edit would keep everything else from arriving.
+  await page.getByText('viewers can’t share changes').waitFor({ state: 'attached' });
+});
+
 test('the desktop shell remembers a sign-in only for whoever asked for it', async (t) => {
   const node = await startTestNode(t);
   const { viewer } = await node.foundOrganization();
