@@ -1,6 +1,6 @@
 // Dialogs that are made when they are first needed, and what forms in dialogs have in common.
 
-import { whileDisabled } from './app/buttons.js';
+import { whileDisabled } from './buttons.js';
 import { html, type Markup } from './markup.js';
 import { elementOf, show } from './render.js';
 import { messageOf } from './text.js';

@@ -1,8 +1,8 @@
 // The dialog on how organizations are linked: the tree around the open one, requests and handoffs
 // between their owners, and the import of a whole tree. The node decides; this shows and asks.
 
-import { whileDisabled } from './app/buttons.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from './app/page.js';
+import { whileDisabled } from './buttons.js';
 import { createDialog } from './dialogs.js';
 import { fieldsOf } from './fields.js';
 import { html, type Markup } from './markup.js';

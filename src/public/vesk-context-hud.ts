@@ -1,9 +1,9 @@
 // The coach's panel: what the rules suggest for the work at hand, and the request for a review. It
 // stands in the item editor while that is open, and above the page's content otherwise.
 
-import { whileDisabled } from './app/buttons.js';
-import { byId } from './app/elements.js';
 import type { HttpMethod } from './app/page.js';
+import { whileDisabled } from './buttons.js';
+import { byId } from './elements.js';
 import { fieldsOf } from './fields.js';
 import { html, type Markup, markupText } from './markup.js';
 import { elementOf } from './render.js';

@@ -1,6 +1,6 @@
 // The account in the page's top bar.
 
-import { byId } from '../app/elements.js';
+import { byId } from '../elements.js';
 import type { Session } from './session.js';
 
 /** Makes the function that shows the signed-in account, and wires its button. */

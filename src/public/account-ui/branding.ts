@@ -1,6 +1,6 @@
 // The active organization's name and logo on the page.
 
-import { byId } from '../app/elements.js';
+import { byId } from '../elements.js';
 import type { Logo, Logos } from './logos.js';
 import type { Session } from './session.js';
 

@@ -2,8 +2,8 @@
 
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
+import { bearer, readReply, send } from '../node-calls.js';
 import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
-import { bearer, readReply, send } from './node-calls.js';
 import type { Session } from './session.js';
 
 const TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([

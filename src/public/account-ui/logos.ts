@@ -1,6 +1,6 @@
 // The logos of the account's organizations, as the node's members-only store hands them out.
 
-import { bearer, send } from './node-calls.js';
+import { bearer, send } from '../node-calls.js';
 import type { Session } from './session.js';
 
 export const LOGO_MAX_BYTES = 2_000_000;

@@ -1,7 +1,7 @@
 // Creating an organization, or joining one with an invitation.
 
-import { byId } from '../app/elements.js';
 import { lineWriter, onSubmit } from '../dialogs.js';
+import { byId } from '../elements.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
 import type { Session } from './session.js';

@@ -2,9 +2,9 @@
 
 import { createDialog, lineWriter, onSubmit } from '../dialogs.js';
 import { html } from '../markup.js';
+import { callNode } from '../node-calls.js';
 import organizations from '../organizations.json' with { type: 'json' };
 import { newPasswordFields, readNewPassword } from './new-password.js';
-import { callNode } from './node-calls.js';
 import type { SignInPanel } from './sign-in-panel.js';
 
 const CONTENT = html`<p class="muted">

@@ -1,7 +1,7 @@
 // Signing in again with the session that the window still holds.
 
+import { statusOf } from '../node-calls.js';
 import type { Account } from './answers.js';
-import { statusOf } from './node-calls.js';
 import type { Session } from './session.js';
 
 const RETRY_AFTER_MS = 3000;

@@ -1,10 +1,10 @@
 // Who is signed in on this page, and to which organizations they belong.
 
-import { byId } from '../app/elements.js';
 import type { HttpMethod, OrganizationView, UserView } from '../app/page.js';
+import { byId } from '../elements.js';
 import { isKeyText } from '../identifiers.js';
+import { callNode } from '../node-calls.js';
 import { type Account, readAccount } from './answers.js';
-import { callNode } from './node-calls.js';
 
 const SESSION_KEY = 'wovent-session-v1';
 

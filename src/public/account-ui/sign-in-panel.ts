@@ -1,7 +1,7 @@
 // The panel that covers the page while nobody is signed in.
 
-import { byId } from '../app/elements.js';
 import { onSubmit } from '../dialogs.js';
+import { byId } from '../elements.js';
 import { html } from '../markup.js';
 import { elementOf } from '../render.js';
 

@@ -1,8 +1,8 @@
 // The work coach, with what it needs of the page.
 
+import { byId } from '../elements.js';
 import type { CoachObservation } from '../vesk-context-coach.js';
 import type { ContextHUD } from '../vesk-context-hud.js';
-import { byId } from './elements.js';
 import type { PageModules } from './modules.js';
 import type { Page } from './page.js';
 

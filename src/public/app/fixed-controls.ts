@@ -1,7 +1,7 @@
 // The controls that stand in the page's frame at all times.
 
+import { byId } from '../elements.js';
 import { setupWhatsAppComposer } from '../whatsapp-compose.js';
-import { byId } from './elements.js';
 import { notInThisVersion, type PageModules } from './modules.js';
 import type { Page } from './page.js';
 

@@ -2,12 +2,12 @@
 //
 //   const reviewHeldKeyRotationEdits = createHeldEdits(page, sync.catchUp);
 
+import { whileDisabled } from '../buttons.js';
 import type { WorkspaceOperation } from '../core.js';
 import { createDialog, type PageDialog } from '../dialogs.js';
 import { html, type Markup } from '../markup.js';
 import { type ReviewAction, resolveOrganizationKeyQuarantine } from '../organization-key-epoch.js';
 import { cutText, messageOf, textOf } from '../text.js';
-import { whileDisabled } from './buttons.js';
 import type { KeyEpochQuarantine, Page } from './page.js';
 
 function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation): Markup {

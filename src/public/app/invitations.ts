@@ -1,6 +1,8 @@
 // Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
 // node issues both; nothing here joins an organization or sends a mail.
 
+import { whileDisabled } from '../buttons.js';
+import { byId } from '../elements.js';
 import { fieldsOf } from '../fields.js';
 import { messageOf, textOf } from '../text.js';
 import {
@@ -8,8 +10,6 @@ import {
   isInvitationCode,
   parseWoventInvitation,
 } from '../wovent-invitation.js';
-import { whileDisabled } from './buttons.js';
-import { byId } from './elements.js';
 import type { Page, Role } from './page.js';
 
 const QR_MODULE_PIXELS = 5;

@@ -4,6 +4,7 @@
 
 import type { MaterializedRecord } from '../core.js';
 import type { Markup } from '../markup.js';
+import type { CoachObservation } from '../vesk-context-coach.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import type { LocalWorkspace } from './page.js';
 
@@ -61,12 +62,7 @@ export interface PageModules {
     tick(): Promise<void>;
   };
   readonly coach?: {
-    observe(observation: {
-      readonly activity: string;
-      readonly source: Readonly<Record<string, unknown>>;
-      readonly recordId: string | null;
-      readonly revision: string;
-    }): void;
+    observe(observation: CoachObservation): void;
     render(): void;
     clear(): void;
   };

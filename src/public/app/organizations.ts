@@ -1,10 +1,10 @@
 // Which organizations the member can work in here, and which one is active.
 
 import { closePrintPreview } from '../document-print.js';
+import { byId } from '../elements.js';
 import { html } from '../markup.js';
 import { closeRealtime } from '../realtime-client.js';
 import { show } from '../render.js';
-import { byId } from './elements.js';
 import type { PageModules } from './modules.js';
 import type { OrganizationView, Page } from './page.js';
 import type { Sections } from './sections.js';

@@ -2,10 +2,10 @@
 
 import { calendarView } from '../calendar-ui.js';
 import { type EntityType, historyOf, itemsByType } from '../core.js';
+import { byId } from '../elements.js';
 import { html, type Markup } from '../markup.js';
 import { append } from '../render.js';
 import { renderHistory } from './cards.js';
-import { byId } from './elements.js';
 import { notInThisVersion, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
 import type { LocalWorkspace, Page } from './page.js';

@@ -1,6 +1,6 @@
 // The line that tells for a moment what has just happened.
 
-import { byId } from './elements.js';
+import { byId } from '../elements.js';
 
 const SHOWN_FOR_MS = 2400;
 
@@ -8,7 +8,10 @@ export function createStatusLine(): (message: string) => void {
   const line = byId('statusLine', HTMLParagraphElement);
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
-  /** Shows the line above all else, in an open dialog if any: nothing behind one is read aloud. */
+  /**
+   * Shows the line above all else, in an open dialog if any: nothing behind one is read aloud. An
+   * element that is moved stops being shown, so it can always be shown anew.
+   */
   const place = () => {
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
     (dialog ?? document.body).prepend(line);

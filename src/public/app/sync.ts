@@ -11,7 +11,6 @@
 //   });
 //   void sync.syncNow();
 
-import { statusOf } from '../account-ui/node-calls.js';
 import { mergeOperationLogs } from '../core.js';
 import {
   getWorkspaceKey,
@@ -19,6 +18,7 @@ import {
   type OperationEnvelope,
   type WorkspaceKey,
 } from '../crypto.js';
+import { statusOf } from '../node-calls.js';
 import { heldEdits, unsentEdits } from '../organization-key-epoch.js';
 import type { AccountApi, LocalWorkspace } from './page.js';
 import { exchangeWithRoom } from './sync/exchange.js';

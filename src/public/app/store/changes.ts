@@ -7,11 +7,13 @@ export function withChanges(
   changes: readonly Change[],
   actor: string,
 ): WorkspaceOperation[] {
-  // Asking every operation for its clock would take longer than all the rest of an edit.
-  const latest = log.at(-1)?.clock ?? 0;
-  const operations = changes.map((change, index) => ({
-    ...newOperation({ ...change, actor, log: null }),
-    clock: Math.min(latest + index + 1, Number.MAX_SAFE_INTEGER),
-  }));
+  // In a merged log the last operation has the largest clock. Asking all of them would take longer
+  // than the rest of an edit.
+  let latest = log.slice(-1);
+  const operations = changes.map((change) => {
+    const operation = newOperation({ ...change, actor, log: latest });
+    latest = [operation];
+    return operation;
+  });
   return log.concat(operations.filter(validOperation));
 }

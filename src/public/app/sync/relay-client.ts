@@ -1,7 +1,6 @@
 // How a device talks to the relay of one organization: what it sends fits the relay's limits, and
 // what it gets is checked before anything is done with it.
 
-import { readReply } from '../../account-ui/node-calls.js';
 import type { WorkspaceOperation } from '../../core.js';
 import {
   decryptOperation,
@@ -10,6 +9,7 @@ import {
   type WorkspaceKey,
 } from '../../crypto.js';
 import { canBeWritten, fieldsOf } from '../../fields.js';
+import { readReply } from '../../node-calls.js';
 
 const MOST_BATCH_ENVELOPES = 40;
 const LONGEST_DATA = 50_000;

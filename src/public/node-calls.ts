@@ -1,6 +1,6 @@
 // Calls to the node and what goes wrong with them.
 
-import { fieldsOf } from '../fields.js';
+import { fieldsOf } from './fields.js';
 import { showWaiting } from './waiting.js';
 
 /** The HTTP status of a refusal, or 0 when the node did not answer. */
