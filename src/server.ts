@@ -12,12 +12,17 @@ import { createAccountRoutes } from './node-runtime/account-routes.js';
 import { hasErrorCode } from './node-runtime/common/files.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
+import { isRefusal } from './node-runtime/common/refusal.js';
 import { type Environment, readSetting } from './node-runtime/common/settings.js';
 import { healthRoute } from './node-runtime/health.js';
 import { createRequestHandler } from './node-runtime/http-router.js';
 import { createOrgLogoStore } from './node-runtime/logo-store.js';
 import { createMeetingIceRoute } from './node-runtime/meeting-ice.js';
 import { createStaticFiles } from './node-runtime/static-files.js';
+import {
+  assertNoPendingOrgKeyRotations,
+  refusePendingOrgKeyRotations,
+} from './node-runtime/telk-runtime/org-key-rotation.js';
 import { createWorkspaceRelay } from './node-runtime/workspace-relay.js';
 import { createWorkspaceRooms } from './node-runtime/workspace-rooms.js';
 import { attachNodeTransfer } from './node-transfer.js';
@@ -35,6 +40,8 @@ export async function startNode(environment: Environment = process.env): Promise
   const dataRoot = resolve(
     readSetting('COLLAB_DATA_DIR', environment) || join(programFolder, 'data'),
   );
+  // An organization that is only half under its new key must never be served.
+  await assertNoPendingOrgKeyRotations(dataRoot);
   const port = readSetting('PORT', environment);
   const host = readSetting('HOST', environment);
 
@@ -67,27 +74,45 @@ export async function startNode(environment: Environment = process.env): Promise
     }),
   );
 
+  const close = async (): Promise<void> => {
+    realtime.close();
+    transfer.close();
+    server.close();
+    server.closeAllConnections();
+    await once(server, 'close');
+  };
+
   server.listen(port, host);
   await once(server, 'listening');
+  try {
+    // A rotation may have begun since the first look. One that begins from now on finds this
+    // listener. Nothing may be awaited in between: the first request could be answered.
+    refusePendingOrgKeyRotations(dataRoot);
+  } catch (error) {
+    await close();
+    throw error;
+  }
   const { port: listening } = server.address() as AddressInfo;
   console.log(`Wovent collaboration node: http://${host}:${listening}`);
-
-  return {
-    port: listening,
-    async close() {
-      realtime.close();
-      transfer.close();
-      server.close();
-      server.closeAllConnections();
-      await once(server, 'close');
-    },
-  };
+  return { port: listening, close };
 }
 
-if (isMainModule(import.meta.url)) {
-  startNode().catch((error: unknown) => {
-    const isTaken = hasErrorCode(error, 'EADDRINUSE');
-    console.error(isTaken ? 'Another program uses this port; is Wovent running already?' : error);
+/** What an operator reads when the node can't start. Only an unforeseen error needs its stack. */
+function failureText(error: unknown): unknown {
+  if (hasErrorCode(error, 'EADDRINUSE')) {
+    return 'Another program uses this port; is Wovent running already?';
+  }
+  return isRefusal(error) ? error.message : error;
+}
+
+/** Runs the node as this process, until that is ended from outside. */
+export async function runNode(): Promise<void> {
+  try {
+    await startNode();
+  } catch (error) {
+    console.error(failureText(error));
     process.exit(1);
-  });
+  }
 }
+
+if (isMainModule(import.meta.url)) await runNode();

@@ -1,6 +1,7 @@
 // The one file that holds every account. It is kept parsed, shared by all who read it, and replaced
 // whole by each change.
 
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type RememberedFile, rememberFile } from '../node-runtime/common/files.js';
 import { createQueueLock } from '../node-runtime/common/queue-lock.js';
@@ -17,6 +18,8 @@ import type {
 } from './records.js';
 
 const LISTS = ['users', 'sessions', 'orgs', 'invites'] as const;
+
+const FILE_NAME = 'wovent-accounts.json';
 
 const EMPTY: Readonly<AccountDatabase> = { users: [], sessions: [], orgs: [], invites: [] };
 
@@ -48,7 +51,7 @@ function databaseText(database: AccountDatabase): string {
 const files = new Map<string, RememberedFile<Readonly<AccountDatabase>>>();
 
 function accountFile(root: string): RememberedFile<Readonly<AccountDatabase>> {
-  const path = join(root, 'wovent-accounts.json');
+  const path = join(root, FILE_NAME);
   const known = files.get(path);
   if (known) return known;
   const file = rememberFile(path, parseAccounts);
@@ -59,6 +62,19 @@ function accountFile(root: string): RememberedFile<Readonly<AccountDatabase>> {
 /** The accounts as of the last completed change. Only the account service changes them. */
 export const readAccounts = async (root: string): Promise<Readonly<AccountDatabase>> =>
   (await accountFile(root).read()) ?? EMPTY;
+
+/**
+ * The account file for tools that work while no node runs: its very bytes, and what they say. There
+ * is always one, so a missing file is an error.
+ */
+export async function readAccountFile(root: string): Promise<{
+  readonly name: string;
+  readonly bytes: Buffer;
+  readonly accounts: Readonly<AccountDatabase>;
+}> {
+  const bytes = await readFile(join(root, FILE_NAME));
+  return { name: FILE_NAME, bytes, accounts: parseAccounts(bytes.toString('utf8')) };
+}
 
 /** What a transaction comes to; without `save` nothing of it remains. */
 export interface Outcome<Answer> {

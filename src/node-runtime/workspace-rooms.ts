@@ -18,6 +18,12 @@ import {
 
 export type { StoredEnvelope, WorkspaceRoom };
 
+/** A room's values from the bytes of its file; throws when they are damaged. */
+export const readRoomFile = (file: Buffer): WorkspaceRoom => parseRoom(parseRoomFile(file));
+
+/** The bytes of a room's file. */
+export const writeRoomFile = (room: WorkspaceRoom): Buffer => roomFile(roomText(room));
+
 export const MOST_ROOM_ENVELOPES = 30_000;
 const MEMORY_BYTES = 128 * 1024 * 1024;
 

@@ -36,6 +36,12 @@ export interface AccountOptions {
 /** A refusal that stands is not asked about again at every synchronization. */
 const MEMBERSHIP_CHECK_INTERVAL = 60_000;
 
+/** What the member may do where; keys come and go without changing it. */
+const accessOf = (organizations: readonly OrganizationView[]): string =>
+  JSON.stringify(
+    organizations.map((organization) => ({ ...organization, secret: '', keyEpoch: 0 })),
+  );
+
 /** Takes the invitation out of the page's address, so that it isn't offered twice. */
 function takeInvitation(): string | null {
   const parameters = new URLSearchParams(location.hash.slice(1));
@@ -226,8 +232,13 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
       const isSame =
         JSON.stringify(account.organizations) === JSON.stringify(session.organizations);
       if (isSame || account.user.id !== session.user?.id) return;
+      const hasSameAccess = accessOf(account.organizations) === accessOf(session.organizations);
       session.adopt(account);
-      notify('Your access to an organization has changed.');
+      notify(
+        hasSameAccess
+          ? 'An organization has a new encryption key.'
+          : 'Your access to an organization has changed.',
+      );
     } catch {
       // The refusal that led here is on the page already.
     }

@@ -1,6 +1,7 @@
 // The forms of identifiers and encoded bytes that pages and node both check.
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const SHA256_HEX = /^[0-9a-f]{64}$/;
 const BASE64URL_32_BYTES = /^[\w-]{43}$/;
 const BASE64URL_12_BYTES = /^[\w-]{16}$/;
 
@@ -19,3 +20,7 @@ export const isKeyText = (value: unknown): value is string =>
 /** Unpadded base64url of 12 bytes: the IV of an envelope. */
 export const isIvText = (value: unknown): value is string =>
   typeof value === 'string' && BASE64URL_12_BYTES.test(value);
+
+/** A SHA-256 digest as files and receipts name it. */
+export const isSha256Hex = (value: unknown): value is string =>
+  typeof value === 'string' && SHA256_HEX.test(value);

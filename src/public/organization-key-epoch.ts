@@ -25,7 +25,6 @@ export function holdEdits(
     readonly organizationId: string;
     readonly userId: string;
     readonly oldKeyEpoch: number | undefined;
-    readonly createdAt?: string;
   },
 ): KeyEpochQuarantine | null {
   // Of an edit held twice the later copy counts, in the place of the first.
@@ -37,7 +36,7 @@ export function holdEdits(
     userId,
     oldKeyEpoch,
     edits: [...byId.values()],
-    createdAt: held.createdAt ?? new Date().toISOString(),
+    createdAt: new Date().toISOString(),
     requiresHumanReview: true,
   };
 }

@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
-import { connect } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { readBody } from '../node-runtime/common/http.js';
 import { type RunningNode, startNode } from '../server.js';
+import { runProgram } from './support/program.js';
 
 let root: string;
 let node: RunningNode;
@@ -159,4 +161,38 @@ test('a damaged account file stops requests and is never written over', async ()
   assert.deepEqual([response.status, await response.json()], [500, { error: 'Server error' }]);
   assert.deepEqual(await readFile(file), sound.subarray(0, -10));
   await writeFile(file, sound);
+});
+
+test('a node never serves anybody while a key rotation is unfinished', async () => {
+  const message = 'TELK_ORG_REKEY: incomplete key rotation requires authenticated offline recovery';
+  const COLLAB_DATA_DIR = await mkdtemp(join(tmpdir(), 'wovent-rotation-'));
+  const folder = join(COLLAB_DATA_DIR, 'wovent-owner-node', 'org-key-rotations');
+  const journal = join(folder, 'a1b2c3d4-2222-4333-8444-555555555555.json');
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  await once(probe, 'close');
+
+  // This one begins when the node has already looked for one.
+  const late = {
+    COLLAB_DATA_DIR,
+    get PORT() {
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(journal, '{}');
+      return String(port);
+    },
+  };
+  await assert.rejects(startNode(late), { status: 503, message });
+
+  const settings = { COLLAB_DATA_DIR, PORT: String(port) };
+  assert.deepEqual(await runProgram('server', settings), {
+    status: 1,
+    output: '',
+    errors: `${message}\n`,
+  });
+
+  await rm(journal);
+  await (await startNode(settings)).close();
+  await rm(COLLAB_DATA_DIR, { recursive: true });
 });

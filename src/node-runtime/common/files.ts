@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { link, mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 const OWNER_ONLY = 0o600;
@@ -70,7 +70,7 @@ async function renameOver(from: string, to: string): Promise<void> {
 type Content = string | Uint8Array | readonly Uint8Array[];
 
 /** Creates a file whole; fails with EEXIST when it is there already. */
-async function createFile(path: string, data: Content): Promise<void> {
+export async function createFile(path: string, data: Content): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const file = await open(path, 'wx', OWNER_ONLY);
   try {
@@ -85,11 +85,38 @@ async function createFile(path: string, data: Content): Promise<void> {
 }
 
 /**
- * Replaces a file whole: readers and crashes meet either the old content or the new. Completes with
- * the identity of the new file.
+ * Puts on disk which files a folder holds: without it, a power cut can undo what was created, renamed
+ * or removed there. Windows has no such call.
  */
-export async function replaceFile(path: string, data: Content): Promise<string | null> {
-  const temporary = `${path.replace(/\.json$/, '')}.${randomUUID()}.tmp`;
+export async function flushFolder(path: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const folder = await open(path, 'r');
+  try {
+    await folder.sync();
+  } finally {
+    await folder.close();
+  }
+}
+
+/** The names in a folder; a missing folder has none. */
+export async function namesIn(folder: string): Promise<readonly string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return [];
+    throw error;
+  }
+}
+
+/**
+ * Replaces a file whole: readers and crashes meet either the old content or the new. Completes with
+ * the identity of the new file. A kill in the middle leaves the temporary file behind.
+ */
+export async function replaceFile(
+  path: string,
+  data: Content,
+  temporary = `${path.replace(/\.json$/, '')}.${randomUUID()}.tmp`,
+): Promise<string | null> {
   await createFile(temporary, data);
   try {
     // A rename survives a power cut only once its folder is on disk; Windows has no such call. The
@@ -110,8 +137,15 @@ export async function replaceFile(path: string, data: Content): Promise<string |
   }
 }
 
+/** Gives a whole file a second name in one step; fails with EEXIST when that name is taken. */
+export const nameFile = (path: string, name: string): Promise<void> => link(path, name);
+
 /** Removes a file; one that is missing already counts as removed. */
 export const removeFile = (path: string): Promise<void> => rm(path, { force: true });
+
+/** Removes a folder with everything in it. */
+export const removeFolder = (path: string): Promise<void> =>
+  rm(path, { recursive: true, force: true });
 
 /** A JSON file that is parsed again only after it changed on disk. */
 export interface RememberedFile<Value> {

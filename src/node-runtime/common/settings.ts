@@ -56,6 +56,18 @@ const SETTINGS = {
     '[]',
     'STUN and TURN servers for meetings beyond the local network',
   ),
+  TELK_SERVICE_OWNER_APPROVED: toggle(
+    'The owner wants this node to run as a service of the operating system',
+  ),
+  TELK_SERVICE_MODE: toggle(
+    'The node works in the background behind a gateway too; the service switches this on itself',
+  ),
+  TELK_MODEL_ROUTE: text(
+    '`professional-service` or nothing',
+    '',
+    'Where AI employees think: with a model service, or with the model on this machine',
+  ),
+  TELK_MODEL_OWNER_APPROVED: toggle('The owner approves of that model service'),
   WOVENT_LEGACY_TEST_ONLY: toggle(
     'For tests alone: rooms of organizations that are not registered can be read with their proof',
   ),

@@ -7,14 +7,13 @@ import { changeRow } from '../../auth-service/lists.js';
 import { isPlainText } from '../../auth-service/people.js';
 import type { HandoffKind, ManagerHandoff } from '../../auth-service/records.js';
 import { hasOnlyFields } from '../../public/fields.js';
-import { isTypedUuid } from '../../public/identifiers.js';
+import { isSha256Hex, isTypedUuid } from '../../public/identifiers.js';
 import { sha256Hex } from '../common/digests.js';
 import { classifyVESKInternalWork } from '../telk-runtime/internal-work-policy.js';
 import { ownedOrganization } from './links.js';
 import { type HierarchyCall, refuse, relation } from './tree.js';
 
 const MAX_PENDING = 500;
-const SHA256_HEX = /^[0-9a-f]{64}$/;
 /** How much the screen for protected data reads at once. */
 const SCREENED = 900;
 const SCREENED_FROM = 12;
@@ -68,9 +67,7 @@ function readProposal(body: HierarchyCall['body']) {
   ]);
   const namesEmployee =
     kind === 'role-transfer' ? isTypedUuid(sourceEmployeeId) : sourceEmployeeId === undefined;
-  const namesReceipt =
-    sourceReceiptSha256 === undefined ||
-    (typeof sourceReceiptSha256 === 'string' && SHA256_HEX.test(sourceReceiptSha256));
+  const namesReceipt = sourceReceiptSha256 === undefined || isSha256Hex(sourceReceiptSha256);
   if (
     !known ||
     !isTypedUuid(toOrganizationId) ||

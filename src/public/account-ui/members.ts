@@ -5,6 +5,7 @@ import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../dialogs.js'
 import { html, type Markup } from '../markup.js';
 import { messageOf } from '../text.js';
 import { type Member, readMembers } from './answers.js';
+import { renderRemoval, wireRemoval } from './member-removal.js';
 import type { Session } from './session.js';
 
 const GRANTED_ROLES = ['admin', 'editor', 'viewer'] as const;
@@ -87,12 +88,16 @@ export function createMembers(
           only to this organization.
         </p>
         <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
-        <p class="message" role="status"></p>
-        ${CLOSE_ACTION}`,
+        ${renderRemoval(organization, members)}
+        <div class="actions">
+          <p class="message" role="status"></p>
+          <button type="button" data-dialog-action="close">Close</button>
+        </div>`,
     );
     if (!isOwner) return;
     const say = lineWriter(dialog.part('[role="status"]', HTMLElement));
-    const rows = dialog.element.querySelectorAll('li');
+    wireRemoval(dialog.element, say);
+    const rows = dialog.element.querySelectorAll('.member');
     members.forEach((member, index) => {
       const row = rows[index];
       if (row) wireRow(row, member, organization, say);

@@ -2,6 +2,7 @@
 // node issues both; nothing here joins an organization or sends a mail.
 
 import { whileDisabled } from '../buttons.js';
+import { copyTextOf } from '../clipboard.js';
 import { byId } from '../elements.js';
 import { fieldsOf } from '../fields.js';
 import { messageOf, textOf } from '../text.js';
@@ -155,13 +156,8 @@ export function createInvitations(page: Page): void {
 
   async function copyInvite(box: HTMLTextAreaElement, copied: string): Promise<void> {
     if (box.value === '') return;
-    try {
-      await navigator.clipboard.writeText(box.value);
-      page.toast(copied);
-    } catch {
-      box.select();
-      page.toast('Copy the selected invitation manually');
-    }
+    const isCopied = await copyTextOf(box);
+    page.toast(isCopied ? copied : 'Copy the selected invitation manually');
   }
 
   inviteButton.addEventListener('click', () => void invite());

@@ -73,6 +73,8 @@ export interface LocalWorkspace {
   readonly created: number;
   keyEpoch?: number;
   keyEpochQuarantine?: KeyEpochQuarantine | null;
+  /** What is held for other members who use this device. */
+  setAsideEdits?: readonly KeyEpochQuarantine[];
   /** Held edits that their member has reviewed, so that no other window brings them back. */
   reviewedEdits?: readonly string[];
 }

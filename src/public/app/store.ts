@@ -16,8 +16,9 @@ import { isTypedUuid } from '../identifiers.js';
 import { applyOrganizationKeyEpoch, heldEdits } from '../organization-key-epoch.js';
 import type { Change, LocalWorkspace, OrganizationView } from './page.js';
 import { withChanges } from './store/changes.js';
+import { showHeldEditsTo } from './store/held-by-member.js';
 import { hasMoreThan, joinWorkspace } from './store/join.js';
-import { essentialStoreText, readStore, storeText } from './store/text.js';
+import { anchorsOf, essentialStoreText, readStore, storeText } from './store/text.js';
 import { createUnsavedEdits, type StoreStorage } from './store/unsaved-edits.js';
 
 export const STORE_KEY = 'wovent-registered-workspaces-v1';
@@ -106,6 +107,17 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const workspaces = (): LocalWorkspace[] =>
     stored.workspaces.filter(({ id }) => memberships.has(id));
 
+  /** Brings a membership's key in. After a new one the whole room is downloaded again. */
+  function takeKey(workspace: LocalWorkspace, organization: OrganizationView): void {
+    const { id, ops, sent } = workspace;
+    if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
+    workspace.ops = anchorsOf(
+      id,
+      ops.filter(({ opId }) => sent.has(opId)),
+    );
+    workspace.sent = new Set(workspace.ops.map(({ opId }) => opId));
+  }
+
   function useMembership(organization: OrganizationView, previousKey: string | undefined): void {
     const { id, secret, name, kind, role, keyEpoch } = organization;
     let workspace = find(id);
@@ -113,10 +125,11 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       workspace = { id, secret, name, kind, ops: [], sent: new Set(), cursor: 0, created: now() };
       stored.workspaces.push(workspace);
     }
+    showHeldEditsTo(member, workspace);
     // A list that only repeats what this window knew must not undo the newer key of another window.
     const isOutdated =
       secret === previousKey && secret !== workspace.secret && keyEpoch < (workspace.keyEpoch ?? 1);
-    if (!isOutdated) applyOrganizationKeyEpoch(workspace, organization, member);
+    if (!isOutdated) takeKey(workspace, organization);
     workspace.name = name;
     workspace.kind = kind;
     const isKnown = workspace.ops.some(

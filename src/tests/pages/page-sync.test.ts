@@ -11,12 +11,13 @@ import {
   unsentEdits,
 } from '../../public/organization-key-epoch.js';
 import { ORGANIZATION, type RelayNode, sealedTask, startRelayNode } from '../support/relay-node.js';
-import { ANNA, makeDevice, membershipOf } from './support/page-device.js';
+import { ANNA, makeDevice, membershipOf, type Window } from './support/page-device.js';
 
 const oldKey = randomBytes(32);
 const newKey = randomBytes(32);
 const secret = oldKey.toString('base64url');
 const newSecret = newKey.toString('base64url');
+const BEN = '0b0b0b0b-1111-4111-8111-111111111111';
 
 async function withFolder(work: (root: string) => Promise<void>): Promise<void> {
   const root = await mkdtemp(join(tmpdir(), 'wovent-sync-'));
@@ -51,6 +52,10 @@ const fill = async ({ rooms }: RelayNode, count: number): Promise<void> =>
       }),
     ),
   });
+
+/** The tasks that a window holds back for its member. */
+const heldTitles = ({ workspace }: Window): unknown[] =>
+  (workspace().keyEpochQuarantine?.edits ?? []).flatMap(({ patch }) => patch?.title ?? []);
 
 test('two devices that edit apart have the same workspace once both were online', () =>
   withNode(async (node) => {
@@ -227,6 +232,12 @@ test('an edit outlives a browser that crashes before it saved the store', () => 
     [],
     'what is saved is not kept twice',
   );
+
+  // Not even when the crash takes the new key along, under which the edit was made.
+  const rotated = { secret: newSecret, keyEpoch: 2 };
+  device.open('http://127.0.0.1:9', rotated, () => undefined).edit('shed', 'Paint the shed');
+  const held = heldTitles(device.open('http://127.0.0.1:9', rotated));
+  assert.deepEqual(new Set(held), new Set(['Paint the fence', 'Oil the gate', 'Paint the shed']));
 });
 
 test('two windows keep each other’s edits, whoever writes last', () =>
@@ -314,13 +325,17 @@ test('edits that a key change caught unsent wait for their member, then win', ()
       // The other window adds an organization to its list, which still has the old key.
       other.store.useMemberships([membershipOf({ secret })], ANNA);
       assert.equal(other.workspace().keyEpoch, 2);
+      // An edit made before the room is here again is newer than what the room holds.
+      colleague.store.useMemberships([membership], ANNA);
+      colleague.edit('fence', 'Colour 9');
+      await colleague.sync.syncNow();
       await other.sync.syncNow();
       assert.deepEqual(other.shown, [
         'Key rotation review required',
         '2 local edit(s) held for explicit member review',
         'idle',
       ]);
-      assert.deepEqual(other.titles(), ['Colour 8']);
+      assert.deepEqual(other.titles(), ['Colour 9']);
 
       const review = { action: 'reapply', userId: ANNA, deviceActor: other.store.actor } as const;
       resolveOrganizationKeyQuarantine(other.workspace(), review);
@@ -335,3 +350,59 @@ test('edits that a key change caught unsent wait for their member, then win', ()
       await node.close();
     }
   }));
+
+test('on a shared device held edits wait for their own member and stop nobody else', () =>
+  withFolder(async (root) => {
+    let current = oldKey;
+    const node = await startRelayNode(root, () => current);
+    node.members.set('ben', 'editor');
+    try {
+      const device = makeDevice();
+      const rotated = { secret: newSecret, keyEpoch: 2 };
+      device.open('http://127.0.0.1:9', { secret }).edit('gate', 'Oil the gate');
+      current = newKey;
+      const anna = device.open(node.address, rotated);
+      assert.deepEqual(heldTitles(anna), ['Oil the gate']);
+
+      const ben = device.open(node.address, { ...rotated, member: 'ben', userId: BEN });
+      ben.edit('fence', 'Paint the fence');
+      await ben.sync.syncNow();
+      assert.equal(ben.shown[0], 'Relay connected');
+      assert.deepEqual(unsentEdits(ben.workspace()), []);
+      ben.edit('shed', 'Paint the shed');
+      const third = membershipOf({ secret: 'C'.repeat(43), keyEpoch: 3 });
+      ben.store.useMemberships([third], BEN);
+      device.deliverNotices();
+      assert.deepEqual([anna, ben].map(heldTitles), [['Oil the gate'], ['Paint the shed']]);
+
+      // Not even a device without room for everything loses them.
+      device.room = 3000;
+      anna.store.persist();
+      const returned = device.open(node.address, third);
+      assert.deepEqual(heldTitles(returned), ['Oil the gate']);
+      const review = { action: 'discard', userId: ANNA, deviceActor: ben.store.actor } as const;
+      resolveOrganizationKeyQuarantine(returned.workspace(), review);
+      returned.store.persist();
+      device.deliverNotices();
+      assert.deepEqual([anna, ben].map(heldTitles), [[], ['Paint the shed']]);
+      assert(!device.stored.get(STORE_KEY)?.includes('Oil the gate'));
+    } finally {
+      await node.close();
+    }
+  }));
+
+test('an edit that the windows of two members held back at once belongs to one of them', () => {
+  const device = makeDevice();
+  const openAs = (userId: string, membership = { secret, keyEpoch: 1 }): Window =>
+    device.open('http://127.0.0.1:9', { ...membership, userId });
+  const [anna, ben] = [openAs(ANNA), openAs(BEN)];
+  anna.edit('gate', 'Oil the gate');
+  device.deliverNotices();
+  const rotated = { secret: newSecret, keyEpoch: 2 };
+  anna.store.useMemberships([membershipOf(rotated)], ANNA);
+  ben.store.useMemberships([membershipOf(rotated)], BEN);
+  device.deliverNotices();
+  const held = [anna, ben].map(heldTitles);
+  assert.deepEqual(held.flat(), ['Oil the gate']);
+  assert.deepEqual([openAs(ANNA, rotated), openAs(BEN, rotated)].map(heldTitles), held);
+});

@@ -9,12 +9,20 @@ import { type Answer, PASSWORD } from './accounts.js';
 
 export async function startTestNode(t: TestContext) {
   const root = await mkdtemp(join(tmpdir(), 'wovent-node-'));
-  const node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
+  let node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
   t.after(async () => {
     await node.close();
     await rm(root, { recursive: true });
   });
   const address = `http://127.0.0.1:${node.port}`;
+
+  /** Stops the node, does something with its folder, and starts it again on the same address. */
+  async function restart(meanwhile: () => Promise<unknown>): Promise<void> {
+    const PORT = String(node.port);
+    await node.close();
+    await meanwhile();
+    node = await startNode({ PORT, COLLAB_DATA_DIR: root });
+  }
 
   /** One request with a member's token; the answer's body stays unread. */
   const ask = (
@@ -68,7 +76,7 @@ export async function startTestNode(t: TestContext) {
     };
   }
 
-  return { root, address, ask, call, foundOrganization };
+  return { root, address, ask, call, restart, foundOrganization };
 }
 
 /** The status and the message of a refusal. */

@@ -1,9 +1,12 @@
 // Two windows of the page write the same store. Neither may lose what the other one did, so a window
 // that hears of the other's text joins it with its own records.
 
-import { mergeOperationLogs } from '../../core.js';
-import { heldEdits, holdEdits, unsentEdits } from '../../organization-key-epoch.js';
-import type { KeyEpochQuarantine, LocalWorkspace } from '../page.js';
+import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
+import { holdEdits, unsentEdits } from '../../organization-key-epoch.js';
+import type { LocalWorkspace } from '../page.js';
+import { heldForAnybody, showHeldEditsTo } from './held-by-member.js';
+
+const idOf = ({ opId }: WorkspaceOperation): string => opId;
 
 /** Both windows must prefer the same record, also when the epochs say nothing. */
 function hasNewerKey(one: LocalWorkspace, other: LocalWorkspace): boolean {
@@ -11,49 +14,27 @@ function hasNewerKey(one: LocalWorkspace, other: LocalWorkspace): boolean {
   return epoch === otherEpoch ? one.secret > other.secret : epoch > otherEpoch;
 }
 
-type Held = KeyEpochQuarantine | null;
-
-/**
- * What stays held back once both records are one: the held edits of both, and those that the older
- * record had not sent under its key. Null stands for nothing, undefined for edits of two members,
- * which never mix.
- */
-function joinHeldEdits(
-  newer: LocalWorkspace,
-  older: LocalWorkspace,
-  { reviewed, userId }: { readonly reviewed: readonly string[]; readonly userId: string },
-): Held | undefined {
-  const late = newer.secret === older.secret ? [] : unsentEdits(older);
-  const edits = [...heldEdits(newer), ...heldEdits(older), ...late].filter(
-    ({ opId }) => !reviewed.includes(opId),
-  );
-  if (edits.length === 0) return null;
-  const earlier = [newer, older].flatMap(({ keyEpochQuarantine: held }) => held ?? []);
-  const members = new Set(earlier.map((held) => held.userId));
-  if (late.length > 0 && userId) members.add(userId);
-  const [member] = members;
-  if (!member || members.size > 1) return undefined;
-  return holdEdits(edits, {
-    organizationId: newer.id,
-    userId: member,
-    oldKeyEpoch: older.keyEpoch,
-    ...earlier[0],
-  });
-}
-
 /**
  * Brings the other window's record of an organization into this window's, in place, since parts of
  * the page hold on to it. `userId` is the member who is signed in here, or "".
  */
 export function joinWorkspace(mine: LocalWorkspace, theirs: LocalWorkspace, userId: string): void {
-  const reviewed = [...new Set([...(mine.reviewedEdits ?? []), ...(theirs.reviewedEdits ?? [])])];
   const sameKey = mine.secret === theirs.secret;
   const [newer, older] = hasNewerKey(theirs, mine) ? [theirs, mine] : [mine, theirs];
-  const held = joinHeldEdits(newer, older, { reviewed, userId });
-  // Without its held edits a record can't move to another key; the next list of memberships decides.
-  if (held === undefined && !sameKey) return;
-  if (held !== undefined) mine.keyEpochQuarantine = held;
-  mine.reviewedEdits = reviewed;
+  mine.reviewedEdits = [
+    ...new Set([...(mine.reviewedEdits ?? []), ...(theirs.reviewedEdits ?? [])]),
+  ];
+  const held = [...heldForAnybody(mine), ...heldForAnybody(theirs)];
+  const known = new Set([...mine.reviewedEdits, ...held.flatMap(({ edits }) => edits.map(idOf))]);
+  // What the older record had not sent under its key is held back, too.
+  const late = sameKey ? [] : unsentEdits(older).filter(({ opId }) => !known.has(opId));
+  const heldNow =
+    userId === ''
+      ? null
+      : holdEdits(late, { organizationId: mine.id, userId, oldKeyEpoch: older.keyEpoch });
+  showHeldEditsTo(userId, mine, heldNow ? [...held, heldNow] : held);
+  // Nobody is here to hold the late edits for; the next list of memberships decides.
+  if (late.length > 0 && !heldNow) return;
   if (sameKey) {
     mine.ops = mergeOperationLogs(mine.ops, theirs.ops);
     mine.sent = new Set([...mine.sent, ...theirs.sent]);
@@ -68,17 +49,17 @@ export function joinWorkspace(mine: LocalWorkspace, theirs: LocalWorkspace, user
   }
 }
 
+/** What a record knows of held edits: whose they are, and which were reviewed. */
+const decisionsOf = (workspace: LocalWorkspace): string[] => [
+  ...(workspace.reviewedEdits ?? []).map((opId) => `reviewed ${opId}`),
+  ...heldForAnybody(workspace).flatMap(({ userId, edits }) =>
+    edits.map(({ opId }) => `${userId} ${opId}`),
+  ),
+];
+
 /** Whether a record has something that another's text lacks and that exists nowhere else. */
 export function hasMoreThan(mine: LocalWorkspace, theirs: LocalWorkspace): boolean {
   if (mine.secret !== theirs.secret) return hasNewerKey(mine, theirs);
-  const reviewed = new Set(theirs.reviewedEdits);
-  const known = new Set([
-    ...theirs.ops.map(({ opId }) => opId),
-    ...theirs.sent,
-    ...heldEdits(theirs).map(({ opId }) => opId),
-  ]);
-  return (
-    (mine.reviewedEdits ?? []).some((opId) => !reviewed.has(opId)) ||
-    [...unsentEdits(mine), ...heldEdits(mine)].some(({ opId }) => !known.has(opId))
-  );
+  const known = new Set([...theirs.ops.map(idOf), ...theirs.sent, ...decisionsOf(theirs)]);
+  return [...unsentEdits(mine).map(idOf), ...decisionsOf(mine)].some((each) => !known.has(each));
 }

@@ -1,7 +1,7 @@
 // The stored form of the page's workspaces: one JSON text in the browser's storage.
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
-import { fieldsOf } from '../../fields.js';
+import { fieldsOf, listOf } from '../../fields.js';
 import { textOf } from '../../text.js';
 import type { KeyEpochQuarantine, LocalWorkspace } from '../page.js';
 
@@ -17,6 +17,9 @@ const textsOf = (value: unknown): string[] =>
 const countOf = (value: unknown): number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : 0;
 
+const isHeld = (value: unknown): value is KeyEpochQuarantine =>
+  Array.isArray(fieldsOf(value).edits);
+
 function readWorkspace(stored: unknown): LocalWorkspace | null {
   const value = fieldsOf(stored);
   const { id, keyEpoch } = value;
@@ -30,14 +33,12 @@ function readWorkspace(stored: unknown): LocalWorkspace | null {
     sent: new Set(textsOf(value.sent)),
     cursor: countOf(value.cursor),
     created: countOf(value.created),
+    keyEpochQuarantine: isHeld(value.keyEpochQuarantine) ? value.keyEpochQuarantine : null,
+    setAsideEdits: listOf(value.setAsideEdits).filter(isHeld),
     reviewedEdits: textsOf(value.reviewedEdits),
   };
   if (typeof value.lastIv === 'string') workspace.lastIv = value.lastIv;
   if (countOf(keyEpoch) > 0) workspace.keyEpoch = countOf(keyEpoch);
-  const held = fieldsOf(value.keyEpochQuarantine);
-  if (Array.isArray(held.edits)) {
-    workspace.keyEpochQuarantine = held as unknown as KeyEpochQuarantine;
-  }
   return workspace;
 }
 
@@ -80,17 +81,26 @@ export const storeText = ({ workspaces, active }: Readonly<StoredWorkspaces>): s
   `{"workspaces":[${workspaces.map(workspaceText).join()}],"active":${JSON.stringify(active)}}`;
 
 /**
- * What a workspace cannot do without when the browser has no room for all of it. The rest is
- * downloaded again after the next load. The latest operation keeps the clock: without it, edits made
- * before that download would count as old ones. The `workspace` record spares a new one.
+ * The operations that stand for a log until it has been downloaded again. The latest one keeps the
+ * clock: without it, edits made before that download would count as old ones. The `workspace` record
+ * spares a new one.
  */
-function essentialsOf(workspace: LocalWorkspace): LocalWorkspace {
-  const { id, ops, sent } = workspace;
+export function anchorsOf(id: string, ops: readonly WorkspaceOperation[]): WorkspaceOperation[] {
   const latest = ops.at(-1);
   const own = ops.findLast(
     ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
   );
-  const kept = ops.filter((each) => each === latest || each === own || !sent.has(each.opId));
+  return ops.filter((each) => each === latest || each === own);
+}
+
+/**
+ * What a workspace cannot do without when the browser has no room for all of it. The rest is
+ * downloaded again after the next load.
+ */
+function essentialsOf(workspace: LocalWorkspace): LocalWorkspace {
+  const { id, ops, sent } = workspace;
+  const anchors = new Set(anchorsOf(id, ops));
+  const kept = ops.filter((each) => anchors.has(each) || !sent.has(each.opId));
   const keptAndSent = kept.map(({ opId }) => opId).filter((opId) => sent.has(opId));
   return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0, lastIv: undefined };
 }

@@ -39,8 +39,9 @@ export function createUnsavedEdits(
     for (const item of listOf(parsed(storage.getItem(key ?? '')))) {
       const { id, keyEpoch, operation } = fieldsOf(item);
       const workspace = workspaces.find((each) => each.id === id);
-      // An edit made under another key is not this one's to send.
-      if (!workspace || (workspace.keyEpoch ?? 1) !== keyEpoch) continue;
+      // An edit made under an earlier key is not this one's to send. One made under a later key, which
+      // was not saved with it, is held back when the key arrives again.
+      if (!workspace || !(Number(keyEpoch) >= (workspace.keyEpoch ?? 1))) continue;
       workspace.ops = mergeOperationLogs(workspace.ops, [operation as WorkspaceOperation]);
     }
   }

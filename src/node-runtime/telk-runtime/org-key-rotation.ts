@@ -1,0 +1,198 @@
+// Removes a member so that the organization's old key opens nothing that is written afterwards: the
+// organization gets a new key, and everything that it stores under the old one is sealed again. It
+// works on the files themselves and only while no node runs. What the member downloaded before stays
+// readable to them.
+
+import { randomBytes } from 'node:crypto';
+import { resolve } from 'node:path';
+import { readAccountFile } from '../../auth-service/database.js';
+import type { AccountDatabase, OrganizationRecord } from '../../auth-service/records.js';
+import { isTypedUuid } from '../../public/identifiers.js';
+import { ORGANIZATION_KEY_BYTES, organizationKey } from '../common/envelopes.js';
+import {
+  assertNoPendingOrgKeyRotations,
+  replaceTogether,
+  restoreTogether,
+  TELK_ORG_REKEY_SCHEMA,
+} from './org-key-rotation/journal.js';
+import {
+  invalidateDocumentReviews,
+  rekeyAnalystReviews,
+  rekeyReviewedExperiences,
+  rekeySheetAudits,
+  rekeySheetPeerReviews,
+} from './org-key-rotation/ledgers.js';
+import { refused } from './org-key-rotation/refused.js';
+import { compact } from './org-key-rotation/sealing.js';
+import { rekeyDocuments, rekeyRoom } from './org-key-rotation/workspace.js';
+
+export {
+  assertNoPendingOrgKeyRotations,
+  listPendingOrgKeyRotations,
+  refusePendingOrgKeyRotations,
+  TELK_ORG_REKEY_SCHEMA,
+} from './org-key-rotation/journal.js';
+
+export interface RotationResult {
+  readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
+  readonly organizationId: string;
+  readonly removedMemberId: string;
+  readonly keyEpoch: number;
+  readonly migratedOperations: number;
+  readonly migratedDocuments: number;
+  readonly migratedReviewedExperiences: number;
+  readonly invalidatedOldKeyQualificationReviews: number;
+  readonly migratedVerifiedSheetAudits: number;
+  readonly migratedVerifiedSheetPeerReviews: number;
+  readonly migratedHumanSheetQualificationReviews: number;
+  readonly changedFiles: number;
+  readonly forwardAccessRevoked: true;
+  readonly priorDownloadedCiphertextCannotBeRevoked: true;
+  readonly offlineOnly: true;
+}
+
+/** The organization from which the member may be removed. */
+function organizationWithout(
+  { orgs }: Readonly<AccountDatabase>,
+  organizationId: string,
+  removeUserId: string,
+): OrganizationRecord {
+  const organization = orgs.find(({ id }) => id === organizationId);
+  if (!Array.isArray(organization?.members)) throw refused('organization not registered', 404);
+  const { members } = organization;
+  const member = members.find(({ userId }) => userId === removeUserId);
+  if (!member || member.role === 'owner') {
+    throw refused('only a non-owner enrolled member can be revoked', 403);
+  }
+  if (!members.some(({ role }) => role === 'owner')) throw refused('current owner missing', 403);
+  return organization;
+}
+
+const nextEpoch = (keyEpoch: unknown): number =>
+  typeof keyEpoch === 'number' && Number.isSafeInteger(keyEpoch) && keyEpoch > 0 ? keyEpoch + 1 : 2;
+
+/** The accounts once the member is removed and the organization has its new key. */
+function accountsWithout(
+  accounts: Readonly<AccountDatabase>,
+  organization: OrganizationRecord,
+  removeUserId: string,
+  newKey: Buffer,
+): AccountDatabase {
+  const { documentServiceSessions } = accounts;
+  const changed: OrganizationRecord = {
+    ...organization,
+    members: organization.members.filter(({ userId }) => userId !== removeUserId),
+    secret: newKey.toString('base64url'),
+    keyEpoch: nextEpoch(organization.keyEpoch),
+    lastKeyRotationAt: new Date().toISOString(),
+    revokedMemberCount: (organization.revokedMemberCount ?? 0) + 1,
+  };
+  return {
+    ...accounts,
+    orgs: accounts.orgs.map((each) => (each === organization ? changed : each)),
+    // Whoever holds an open invitation could join again; a document session has the old key.
+    invites: accounts.invites.filter(({ orgId, used }) => orgId !== organization.id || used),
+    ...(documentServiceSessions && {
+      documentServiceSessions: documentServiceSessions.filter(
+        ({ organizationId }) => organizationId !== organization.id,
+      ),
+    }),
+  };
+}
+
+/** Removes one member and changes the organization's key, wholly or not at all. */
+export async function rotateOfflineOrganizationKey(order: {
+  /** The data root. */
+  readonly root: string;
+  readonly organizationId: string;
+  readonly removeUserId: string;
+  readonly offlineExclusive: boolean;
+  readonly ownerConfirmed: boolean;
+  /** A last look, once no node can start any more, before the first file is replaced. */
+  readonly beforeReplacing?: () => Promise<void>;
+}): Promise<RotationResult> {
+  const { organizationId, removeUserId, offlineExclusive, ownerConfirmed, beforeReplacing } = order;
+  const root = resolve(order.root);
+  if (
+    !isTypedUuid(organizationId) ||
+    !isTypedUuid(removeUserId) ||
+    !offlineExclusive ||
+    !ownerConfirmed
+  ) {
+    throw refused('owner-approved offline member rotation required', 403);
+  }
+  await assertNoPendingOrgKeyRotations(root);
+  const { name: accountFile, bytes: priorAccounts, accounts } = await readAccountFile(root);
+  const organization = organizationWithout(accounts, organizationId, removeUserId);
+  const oldKey = organizationKey(organization.secret);
+  if (!oldKey) throw refused('current organization secret invalid', 503);
+  const newKey = randomBytes(ORGANIZATION_KEY_BYTES);
+  const keyEpoch = nextEpoch(organization.keyEpoch);
+  const counts = {
+    migratedOperations: 0,
+    migratedDocuments: 0,
+    migratedReviewedExperiences: 0,
+    invalidatedOldKeyQualificationReviews: 0,
+    migratedVerifiedSheetAudits: 0,
+    migratedVerifiedSheetPeerReviews: 0,
+    migratedHumanSheetQualificationReviews: 0,
+  };
+  try {
+    const changedFiles = await replaceTogether({
+      root,
+      organizationId,
+      keyEpoch,
+      beforeReplacing,
+      async prepare(stageFile) {
+        const rekeying = { root, organizationId, oldKey, newKey, keyEpoch, stageFile };
+        counts.migratedOperations = await rekeyRoom(rekeying);
+        counts.migratedDocuments = await rekeyDocuments(rekeying);
+        counts.migratedReviewedExperiences = await rekeyReviewedExperiences(rekeying);
+        counts.invalidatedOldKeyQualificationReviews = await invalidateDocumentReviews(rekeying);
+        counts.migratedVerifiedSheetAudits = await rekeySheetAudits(rekeying);
+        counts.migratedVerifiedSheetPeerReviews = await rekeySheetPeerReviews(rekeying);
+        counts.migratedHumanSheetQualificationReviews = await rekeyAnalystReviews(rekeying);
+        // Last, so that the new key counts only once everything is sealed under it. What was read at
+        // the start is what is replaced: another change since then ends the rotation.
+        const next = accountsWithout(accounts, organization, removeUserId, newKey);
+        await stageFile(accountFile, priorAccounts, compact(next));
+      },
+    });
+    return {
+      schema: TELK_ORG_REKEY_SCHEMA,
+      organizationId,
+      removedMemberId: removeUserId,
+      keyEpoch,
+      ...counts,
+      changedFiles,
+      forwardAccessRevoked: true,
+      priorDownloadedCiphertextCannotBeRevoked: true,
+      offlineOnly: true,
+    };
+  } finally {
+    oldKey.fill(0);
+    newKey.fill(0);
+  }
+}
+
+export type RecoveryResult =
+  | { readonly recovered: false }
+  | {
+      readonly recovered: true;
+      readonly organizationId: string;
+      readonly previousStateRestored: true;
+    };
+
+/** Brings an organization back to its state before an interrupted rotation. */
+export async function recoverOfflineOrgKeyRotation(order: {
+  readonly root: string;
+  readonly organizationId: string;
+  readonly offlineExclusive: boolean;
+}): Promise<RecoveryResult> {
+  const { organizationId, offlineExclusive } = order;
+  if (!isTypedUuid(organizationId) || !offlineExclusive) {
+    throw refused('offline owner recovery authorization required', 403);
+  }
+  const recovered = await restoreTogether(resolve(order.root), organizationId);
+  return recovered ? { recovered, organizationId, previousStateRestored: true } : { recovered };
+}

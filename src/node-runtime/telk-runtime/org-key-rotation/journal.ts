@@ -1,0 +1,316 @@
+// How many files are replaced as if they were one. Every new content and every prior one is put
+// aside first; then a journal that names them appears in one step; only then is a file replaced.
+// While the journal exists the prior state can be brought back, whatever was replaced by then, and
+// removing it completes the change.
+
+import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { fieldsOf, listOf } from '../../../public/fields.js';
+import { isTypedUuid } from '../../../public/identifiers.js';
+import { messageOf } from '../../../public/text.js';
+import { sha256Hex } from '../../common/digests.js';
+import {
+  createFile,
+  flushFolder,
+  hasErrorCode,
+  nameFile,
+  namesIn,
+  readBytesFile,
+  readJsonFile,
+  removeFile,
+  removeFolder,
+  replaceFile,
+} from '../../common/files.js';
+import type { Refusal } from '../../common/refusal.js';
+import { refused } from './refused.js';
+import { workAlone } from './work-alone.js';
+
+export const TELK_ORG_REKEY_SCHEMA = 'krt.telk.offline-org-key-rotation.v1';
+
+/** One file of the data root before and after. */
+interface RotationChange {
+  readonly relativePath: string;
+  /** Names of files in the stage. */
+  readonly backup: string;
+  readonly replacement: string;
+  readonly existed: boolean;
+  readonly originalSha256: string;
+  readonly nextSha256: string;
+}
+
+interface RotationJournal {
+  readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
+  readonly organizationId: string;
+  /** The folder that holds what was put aside. */
+  readonly stage: string;
+  readonly keyEpoch: number;
+  readonly changes: readonly RotationChange[];
+  readonly createdAt: string;
+  readonly state: 'recovery-required-on-crash';
+}
+
+const OWNER_FOLDER = 'wovent-owner-node';
+const ROTATIONS = 'org-key-rotations';
+
+const rotationsOf = (root: string): string => join(root, OWNER_FOLDER, ROTATIONS);
+const journalOf = (root: string, organizationId: string): string =>
+  join(rotationsOf(root), `${organizationId}.json`);
+
+const isJournalName = (name: string): boolean =>
+  name.endsWith('.json') && isTypedUuid(name.slice(0, -'.json'.length));
+
+const incomplete = (): Refusal =>
+  refused('incomplete key rotation requires authenticated offline recovery', 503);
+
+/** The names of the journals that exist now. */
+export const listPendingOrgKeyRotations = async (root: string): Promise<readonly string[]> =>
+  (await namesIn(rotationsOf(root))).filter(isJournalName);
+
+export async function assertNoPendingOrgKeyRotations(root: string): Promise<true> {
+  if ((await listPendingOrgKeyRotations(root)).length > 0) throw incomplete();
+  return true;
+}
+
+/** The same at once, for a node that has just begun to listen and may not answer anybody before. */
+export function refusePendingOrgKeyRotations(root: string): void {
+  let names: readonly string[] = [];
+  try {
+    names = readdirSync(rotationsOf(root));
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) throw error;
+  }
+  if (names.some(isJournalName)) throw incomplete();
+}
+
+/** Where a file of the data root lies; a path that leads out of it is refused. */
+function targetOf(root: string, relativePath: string): string {
+  const path = resolve(root, relativePath);
+  if (relativePath === '' || !path.startsWith(root.endsWith(sep) ? root : `${root}${sep}`)) {
+    throw refused('invalid storage path');
+  }
+  return path;
+}
+
+const TEMPORARY = '.rekey-tmp';
+
+const replaceTarget = (path: string, data: Uint8Array): Promise<unknown> =>
+  replaceFile(path, data, `${path}.${randomUUID()}${TEMPORARY}`);
+
+/** Removes what killed replacements left beside these files. */
+async function removeLeftovers(paths: readonly string[]): Promise<void> {
+  const targets = new Set(paths);
+  for (const folder of new Set(paths.map((path) => dirname(path)))) {
+    for (const name of await namesIn(folder)) {
+      if (!name.endsWith(TEMPORARY)) continue;
+      const target = name.slice(0, -`.${randomUUID()}${TEMPORARY}`.length);
+      if (targets.has(join(folder, target))) await removeFile(join(folder, name));
+    }
+  }
+}
+
+const holds = async (path: string, digest: string): Promise<boolean> =>
+  sha256Hex((await readBytesFile(path)) ?? '') === digest;
+
+/** Brings every prior content back, the last replaced one first. */
+async function applyRollback(
+  root: string,
+  { stage, changes }: Pick<RotationJournal, 'stage' | 'changes'>,
+): Promise<void> {
+  const targets = changes.map(({ relativePath }) => targetOf(root, relativePath));
+  await removeLeftovers(targets);
+  for (const [index, target] of [...targets.entries()].reverse()) {
+    const { relativePath, backup, existed, originalSha256 } = changes[index] as RotationChange;
+    if (existed) {
+      const bytes = await readFile(join(stage, basename(backup)));
+      if (sha256Hex(bytes) !== originalSha256) {
+        throw refused(`recovery backup hash invalid: ${relativePath}`, 503);
+      }
+      // What was not replaced stays as it is: the full disk or the closed folder that ended the
+      // rotation would end its undoing as well. An earlier undoing may not be on disk yet.
+      if (await holds(target, originalSha256)) await flushFolder(dirname(target));
+      else await replaceTarget(target, bytes);
+    } else {
+      await removeFile(target);
+    }
+  }
+}
+
+/** Ends a rotation: from here on, the files are as they are. */
+async function removeJournal(root: string, organizationId: string, stage: string): Promise<void> {
+  await removeFile(journalOf(root, organizationId));
+  try {
+    // A power cut may bring a journal back whose removal is not on disk, and it would need its stage.
+    await flushFolder(rotationsOf(root));
+    await removeFolder(stage);
+  } catch {
+    // What was put aside is in nobody's way.
+  }
+}
+
+export type StageFile = (
+  relativePath: string,
+  prior: Uint8Array,
+  next: Uint8Array,
+) => Promise<void>;
+
+export interface Rotation {
+  readonly root: string;
+  readonly organizationId: string;
+  readonly keyEpoch: number;
+  /** Puts aside what files hold and what they are to hold. Nothing in the data root changes. */
+  prepare(stageFile: StageFile): Promise<void>;
+  /** A last look before the first file is replaced; when it throws, nothing is. */
+  readonly beforeReplacing?: (() => Promise<void>) | undefined;
+}
+
+/** Replaces all prepared files or none; completes with how many. */
+export async function replaceTogether(rotation: Rotation): Promise<number> {
+  const { root, organizationId, keyEpoch, prepare, beforeReplacing } = rotation;
+  const rotations = rotationsOf(root);
+  const stage = join(rotations, `stage-${organizationId}-${randomUUID()}`);
+  const changes: RotationChange[] = [];
+
+  const stageFile: StageFile = async (relativePath, prior, next) => {
+    targetOf(root, relativePath);
+    const number = String(changes.length).padStart(4, '0');
+    const [backup, replacement] = [`old-${number}.bin`, `new-${number}.bin`];
+    await createFile(join(stage, backup), prior);
+    await createFile(join(stage, replacement), next);
+    const [originalSha256, nextSha256] = [sha256Hex(prior), sha256Hex(next)];
+    changes.push({ relativePath, backup, replacement, existed: true, originalSha256, nextSha256 });
+  };
+
+  async function writeJournal(): Promise<void> {
+    const journal: RotationJournal = {
+      schema: TELK_ORG_REKEY_SCHEMA,
+      organizationId,
+      stage,
+      keyEpoch,
+      changes,
+      createdAt: new Date().toISOString(),
+      state: 'recovery-required-on-crash',
+    };
+    // Under its own name only once it is whole: half a journal could neither be undone nor ignored.
+    const written = join(stage, 'journal.json');
+    await createFile(written, JSON.stringify(journal));
+    for (const folder of [stage, rotations, dirname(rotations), root]) await flushFolder(folder);
+    try {
+      await nameFile(written, journalOf(root, organizationId));
+    } catch (error) {
+      throw hasErrorCode(error, 'EEXIST') ? incomplete() : error;
+    }
+  }
+
+  /** The first file that doesn't hold what it held when it was read, or what it is to hold. */
+  async function differing(digest: 'originalSha256' | 'nextSha256'): Promise<string | undefined> {
+    for (const change of changes) {
+      const { relativePath } = change;
+      if (!(await holds(targetOf(root, relativePath), change[digest]))) return relativePath;
+    }
+    return undefined;
+  }
+
+  /** Nothing may be replaced while a node runs, or beside another rotation. */
+  async function assertStillAlone(): Promise<void> {
+    // Both of two rotations see each other, or the later one sees what the earlier one changed.
+    if ((await listPendingOrgKeyRotations(root)).length > 1) throw incomplete();
+    await beforeReplacing?.();
+    if ((await differing('originalSha256')) !== undefined) {
+      throw refused('storage changed during offline rekey; refusing to overwrite');
+    }
+  }
+
+  async function replaceAll(): Promise<void> {
+    for (const { relativePath, replacement } of changes) {
+      await replaceTarget(targetOf(root, relativePath), await readFile(join(stage, replacement)));
+    }
+  }
+
+  async function committedFiles(): Promise<void> {
+    const damaged = await differing('nextSha256');
+    if (damaged !== undefined) throw refused(`new rekey data failed checksum: ${damaged}`);
+  }
+
+  async function undo(cause: unknown, restore: () => Promise<void>): Promise<never> {
+    try {
+      await restore();
+      await removeJournal(root, organizationId, stage);
+    } catch (error) {
+      const text = `rekey failed AND recovery needs offline intervention: ${messageOf(error)}`;
+      throw refused(text, 503);
+    }
+    throw cause;
+  }
+
+  return await workAlone(stage, async () => {
+    try {
+      await prepare(stageFile);
+      await writeJournal();
+    } catch (error) {
+      await removeFolder(stage).catch(() => undefined);
+      throw error;
+    }
+    try {
+      // The journal itself has to be on disk before any file is replaced.
+      await flushFolder(rotations);
+      await assertStillAlone();
+    } catch (error) {
+      return undo(error, async () => undefined);
+    }
+    try {
+      await replaceAll();
+      await committedFiles();
+      await removeJournal(root, organizationId, stage);
+    } catch (error) {
+      return undo(error, () => applyRollback(root, { stage, changes }));
+    }
+    return changes.length;
+  });
+}
+
+/** A folder without the links on its path: the owner may reach the data root by another one now. */
+const realPathOf = (folder: string): Promise<string> => realpath(folder).catch(() => folder);
+
+const isChange = (value: unknown): value is RotationChange => {
+  const { relativePath, backup, originalSha256 } = fieldsOf(value);
+  return [relativePath, backup, originalSha256].every((field) => typeof field === 'string');
+};
+
+/** What an interrupted rotation had put aside; null when there is no journal. */
+async function readJournal(
+  root: string,
+  organizationId: string,
+): Promise<Pick<RotationJournal, 'stage' | 'changes'> | null> {
+  const journal = await readJsonFile(journalOf(root, organizationId));
+  if (journal === null) return null;
+  const { schema, organizationId: owner, changes, stage } = fieldsOf(journal);
+  if (
+    schema !== TELK_ORG_REKEY_SCHEMA ||
+    owner !== organizationId ||
+    !Array.isArray(changes) ||
+    !listOf(changes).every(isChange) ||
+    typeof stage !== 'string' ||
+    !basename(stage).startsWith('stage-') ||
+    // It is removed in the end, so it can't be a folder of anything else.
+    (await realPathOf(dirname(stage))) !== (await realPathOf(rotationsOf(root)))
+  ) {
+    throw refused('rotation journal integrity invalid', 503);
+  }
+  return { stage, changes: changes as readonly RotationChange[] };
+}
+
+/** Brings back the state before an interrupted rotation; completes with false when there is none. */
+export async function restoreTogether(root: string, organizationId: string): Promise<boolean> {
+  const found = await readJournal(root, organizationId);
+  if (!found) return false;
+  return await workAlone(found.stage, async () => {
+    // Whoever was at work until now may have finished, and what was put aside may be half removed.
+    const journal = await readJournal(root, organizationId);
+    if (journal?.stage !== found.stage) return false;
+    await applyRollback(root, journal);
+    await removeJournal(root, organizationId, journal.stage);
+    return true;
+  });
+}

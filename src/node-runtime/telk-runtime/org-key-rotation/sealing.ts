@@ -1,0 +1,55 @@
+// What every store needs while its content is sealed again under the organization's new key.
+
+import { join } from 'node:path';
+import { seal, unseal } from '../../common/envelopes.js';
+import { readBytesFile } from '../../common/files.js';
+import type { StageFile } from './journal.js';
+import { refused } from './refused.js';
+
+const IV_BYTES = 12;
+/** One encrypted byte and the tag. */
+const FEWEST_BYTES = 17;
+
+export interface Rekeying {
+  readonly root: string;
+  readonly organizationId: string;
+  readonly oldKey: Uint8Array;
+  readonly newKey: Uint8Array;
+  /** The generation of the new key. */
+  readonly keyEpoch: number;
+  readonly stageFile: StageFile;
+}
+
+export type Fields = Readonly<Record<string, unknown>>;
+
+export const bytesOf = (text: unknown): Buffer =>
+  Buffer.from(typeof text === 'string' ? text : '', 'base64url');
+
+export const parsed = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf8'));
+
+export const compact = (value: unknown): Buffer => Buffer.from(JSON.stringify(value));
+
+/** Opens what was sealed under the old key. */
+export function open({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffer {
+  const ivBytes = bytesOf(iv);
+  if (ivBytes.length !== IV_BYTES || data.length < FEWEST_BYTES) {
+    throw refused('invalid encrypted item');
+  }
+  try {
+    return unseal(oldKey, ivBytes, data);
+  } catch {
+    throw refused('existing organization ciphertext failed authentication');
+  }
+}
+
+export function sealAnew({ newKey }: Rekeying, plain: Uint8Array) {
+  const { iv, data } = seal(newKey, plain);
+  return { iv: iv.toString('base64url'), data };
+}
+
+/** The bytes of a file that was there a moment ago. */
+export async function readListed(root: string, relativePath: string): Promise<Buffer> {
+  const bytes = await readBytesFile(join(root, relativePath));
+  if (!bytes) throw refused('expected existing data vanished');
+  return bytes;
+}

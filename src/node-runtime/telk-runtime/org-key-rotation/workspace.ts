@@ -1,0 +1,94 @@
+// The organization's log and its documents. Each function opens all of a store, checks it, seals the
+// same content under the new key and puts both aside. Whatever is not as expected ends the rotation
+// before any file changes.
+
+import { join } from 'node:path';
+import { fieldsOf } from '../../../public/fields.js';
+import { isSha256Hex, isTypedUuid } from '../../../public/identifiers.js';
+import { sha256Hex } from '../../common/digests.js';
+import { roomProof } from '../../common/envelopes.js';
+import { namesIn, readBytesFile } from '../../common/files.js';
+import { readRoomFile, type WorkspaceRoom, writeRoomFile } from '../../workspace-rooms.js';
+import { refused } from './refused.js';
+import {
+  bytesOf,
+  compact,
+  type Fields,
+  open,
+  parsed,
+  type Rekeying,
+  readListed,
+  sealAnew,
+} from './sealing.js';
+
+function readRoom(bytes: Buffer): WorkspaceRoom {
+  try {
+    return readRoomFile(bytes);
+  } catch (error) {
+    if (error instanceof SyntaxError) throw error;
+    throw refused('workspace proof or room integrity mismatch');
+  }
+}
+
+/** The encrypted log; completes with the number of its operations. */
+export async function rekeyRoom(rekeying: Rekeying): Promise<number> {
+  const { root, organizationId, oldKey, newKey, keyEpoch, stageFile } = rekeying;
+  const path = `${organizationId}.json`;
+  const prior = await readBytesFile(join(root, path));
+  if (!prior) return 0;
+  const room = readRoom(prior);
+  if (room.proof !== roomProof(oldKey)) {
+    throw refused('workspace proof or room integrity mismatch');
+  }
+  const messages = room.messages.map((envelope) => {
+    const plain = open(rekeying, envelope.iv, bytesOf(envelope.data));
+    if (fieldsOf(parsed(plain)).opId !== envelope.id) {
+      throw refused('workspace authenticated operation mismatch');
+    }
+    const { iv, data } = sealAnew(rekeying, plain);
+    return { ...envelope, iv, data: data.toString('base64url') };
+  });
+  const next = { ...room, proof: roomProof(newKey), messages, encryptionKeyEpoch: keyEpoch };
+  await stageFile(path, prior, writeRoomFile(next));
+  return messages.length;
+}
+
+/** The documents and their index; completes with the number of documents. */
+export async function rekeyDocuments(rekeying: Rekeying): Promise<number> {
+  const { root, organizationId, keyEpoch, stageFile } = rekeying;
+  const folder = `documents/${organizationId}`;
+  const index = `${folder}/index.json`;
+  const prior = await readBytesFile(join(root, index));
+  if (!prior) return 0;
+  const entries = parsed(prior);
+  if (!Array.isArray(entries)) throw refused('unsupported controlled document index');
+
+  const names = new Set<string>();
+  const next: Fields[] = [];
+  for (const entry of entries.map(fieldsOf)) {
+    const { id, encrypted, iv, sha256 } = entry;
+    if (!isTypedUuid(id) || encrypted !== true || typeof iv !== 'string' || !isSha256Hex(sha256)) {
+      throw refused('unsupported or unverified controlled document');
+    }
+    const name = `${id}.wvn`;
+    const file = await readListed(root, `${folder}/${name}`);
+    if (sha256Hex(file) !== sha256) throw refused('controlled document digest mismatch');
+    const sealed = sealAnew(rekeying, open(rekeying, iv, file));
+    await stageFile(`${folder}/${name}`, file, sealed.data);
+    names.add(name);
+    next.push({
+      ...entry,
+      iv: sealed.iv,
+      sha256: sha256Hex(sealed.data),
+      size: sealed.data.length,
+      encryptionKeyEpoch: keyEpoch,
+    });
+  }
+  for (const name of await namesIn(join(root, folder))) {
+    if (name.endsWith('.wvn') && !names.has(name)) {
+      throw refused(`orphan encrypted archive requires owner reconciliation: ${name}`);
+    }
+  }
+  await stageFile(index, prior, compact(next));
+  return next.length;
+}

@@ -1,0 +1,117 @@
+// Removes a member for good, or undoes an interrupted removal. For the owner, on the node's machine,
+// while no node runs:
+//
+//   node dist/tools/wovent-offline-revoke-member.js --root=/srv/wovent/data --action=revoke \
+//     --org=ORGANIZATION --member=MEMBER --confirm=REVOKE:ORGANIZATION:MEMBER
+//   node dist/tools/wovent-offline-revoke-member.js --root=/srv/wovent/data --action=recover \
+//     --org=ORGANIZATION --confirm=RESTORE:ORGANIZATION
+
+import { stat } from 'node:fs/promises';
+import { isAbsolute, resolve } from 'node:path';
+import { readAccountFile } from '../auth-service/database.js';
+import { hasListener } from '../node-runtime/common/listeners.js';
+import { isMainModule } from '../node-runtime/common/main-module.js';
+import {
+  recoverOfflineOrgKeyRotation,
+  rotateOfflineOrganizationKey,
+} from '../node-runtime/telk-runtime/org-key-rotation.js';
+import { isTypedUuid } from '../public/identifiers.js';
+import { messageOf } from '../public/text.js';
+
+const OPTIONS = new Set(['root', 'org', 'member', 'confirm', 'action', 'port']);
+/** Where a node listens by default, and where the desktop program runs its own. */
+const NODE_PORTS = [4173, 4177];
+const DEFAULT_PORT = 4177;
+
+function readOptions(args: readonly string[]): ReadonlyMap<string, string> {
+  return new Map(
+    args.map((argument) => {
+      const [, name, value] = /^--([^=]+)=(.*)$/s.exec(argument) ?? [];
+      if (name === undefined || value === undefined) throw new Error('Invalid CLI argument');
+      return [name, value];
+    }),
+  );
+}
+
+async function assertNoListener(port: number, isTaken: typeof hasListener): Promise<void> {
+  const taken: number[] = [];
+  for (const each of new Set([...NODE_PORTS, port])) if (await isTaken(each)) taken.push(each);
+  if (taken.length === 0) return;
+  throw new Error(
+    `Refusing online key rotation: local Wovent-related service listener active on port(s) ${taken.join()}`,
+  );
+}
+
+/** The node could not read what root replaces, so root works as the user to whom the data belongs. */
+async function workAsOwnerOf(root: string): Promise<void> {
+  if (process.getuid?.() !== 0) return;
+  const { uid, gid } = await stat(root);
+  process.setgroups?.([gid]);
+  process.setgid?.(gid);
+  process.setuid?.(uid);
+}
+
+/** Carries out one command line; completes with what there is to print. */
+export async function runOfflineTool(
+  args: readonly string[],
+  isTaken = hasListener,
+): Promise<object> {
+  const options = readOptions(args);
+  const [folder = '', organizationId = '', member = ''] = ['root', 'org', 'member'].map((name) =>
+    options.get(name),
+  );
+  if (
+    !isAbsolute(folder) ||
+    !isTypedUuid(organizationId) ||
+    ![...options.keys()].every((name) => OPTIONS.has(name))
+  ) {
+    throw new Error('Use an absolute data root and a canonical organization UUID');
+  }
+  const root = resolve(folder);
+  const port = Number(options.get('port') ?? (process.env.PORT || DEFAULT_PORT));
+  if (!Number.isInteger(port) || port < 1 || port > 65535) {
+    throw new Error('A valid configured service port is mandatory');
+  }
+  await assertNoListener(port, isTaken);
+
+  await workAsOwnerOf(root);
+  const { accounts } = await readAccountFile(root);
+  const { members = [] } = accounts.orgs.find(({ id }) => id === organizationId) ?? {};
+  if (!members.some(({ role }) => role === 'owner')) {
+    throw new Error('Registered organization owner required');
+  }
+  const confirmed = options.get('confirm');
+  switch (options.get('action')) {
+    case 'recover':
+      if (confirmed !== `RESTORE:${organizationId}`) {
+        throw new Error('Exact owner-confirmed recovery authorization required');
+      }
+      return recoverOfflineOrgKeyRotation({ root, organizationId, offlineExclusive: true });
+    case 'revoke':
+      if (!isTypedUuid(member) || confirmed !== `REVOKE:${organizationId}:${member}`) {
+        throw new Error('Exact owner-approved member revocation confirmation required');
+      }
+      if (!members.some(({ userId, role }) => userId === member && role !== 'owner')) {
+        throw new Error('Member is not a revocable non-owner of this organization');
+      }
+      return rotateOfflineOrganizationKey({
+        root,
+        organizationId,
+        removeUserId: member,
+        offlineExclusive: true,
+        ownerConfirmed: true,
+        beforeReplacing: () => assertNoListener(port, isTaken),
+      });
+    default:
+      throw new Error('Explicit action=revoke or recover required');
+  }
+}
+
+if (isMainModule(import.meta.url)) {
+  try {
+    console.log(JSON.stringify(await runOfflineTool(process.argv.slice(2)), null, 2));
+  } catch (error) {
+    console.error(messageOf(error));
+    process.exitCode = 1;
+  }
+}
