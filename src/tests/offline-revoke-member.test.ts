@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { chownSync, statSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -84,29 +86,32 @@ test('nothing changes while a node listens, also one that started in the meantim
   const data = openDataRoot(t);
   writeAccounts(data);
   const before = data.snapshot();
-  const node = createServer();
-  t.after(() => node.close());
-  const port = await new Promise<number>((resolve) => {
-    node.listen(0, '127.0.0.1', () => {
-      const address = node.address();
-      resolve(typeof address === 'object' ? (address?.port ?? 0) : 0);
-    });
-  });
-  const args = [...revocation(data.root), `--port=${port}`];
   const refusalOf = (ports: string) => ({
     message: `Refusing online key rotation: local Wovent-related service listener active on port(s) ${ports}`,
   });
-  await assert.rejects(
-    runOfflineTool(args, async (each) => each === 4177 || (each === port && hasListener(each))),
-    refusalOf(`4177,${port}`),
-  );
+  const own = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
+  for (const host of ['127.0.0.1', '::1']) {
+    if (!own.some(({ address }) => address === host)) continue;
+    const node = createServer().listen(0, host);
+    t.after(() => node.close());
+    await once(node, 'listening');
+    const { port } = node.address() as AddressInfo;
+    await assert.rejects(
+      runOfflineTool(
+        [...revocation(data.root), `--port=${port}`],
+        async (each) => each === 4177 || (each === port && hasListener(each)),
+      ),
+      refusalOf(`4177,${port}`),
+    );
+  }
   let looks = 0;
-  const startsLate = async (each: number) => {
-    if (each !== port) return false;
+  const startsLate = async (port: number) => {
+    if (port !== 4200) return false;
     looks += 1;
     return looks > 1;
   };
-  await assert.rejects(runOfflineTool(args, startsLate), refusalOf(String(port)));
+  const args = [...revocation(data.root), '--port=4200'];
+  await assert.rejects(runOfflineTool(args, startsLate), refusalOf('4200'));
   assert.deepEqual(data.snapshot(), before);
 });
 

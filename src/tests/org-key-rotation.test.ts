@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
   cpSync,
   mkdtempSync,
   promises,
+  readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -15,6 +17,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { sha256Hex } from '../node-runtime/common/digests.js';
 import {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,
@@ -183,13 +186,6 @@ test('whatever is not as expected ends the rotation before any file changes', as
       `orphan encrypted archive requires owner reconciliation: ${BEN}.wvn`,
     ],
     [
-      (data) => {
-        const name = [...data.snapshot().keys()].find((path) => path.endsWith('.wvn')) ?? '';
-        data.write(name, 'damaged');
-      },
-      'controlled document digest mismatch',
-    ],
-    [
       (data) => renamed(data, `${owned}/telk-reviewed-experience/${CLUB}.enc.json`),
       'unknown reviewed memory format',
     ],
@@ -212,6 +208,25 @@ test('whatever is not as expected ends the rotation before any file changes', as
     await assert.rejects(revoke(data, order), { message: `TELK_ORG_REKEY: ${String(message)}` });
     assert.deepEqual(data.snapshot(), before, String(message));
   }
+});
+
+test('a document that nobody can open keeps no member in the organization', async (t) => {
+  const data = openFilledRoot(t);
+  const index = `documents/${CLUB}/index.json`;
+  const [first, second] = listOf(data.read(index)).map(fieldsOf);
+  const bytes = randomBytes(40);
+  const foreign = { ...first, size: bytes.length, sha256: sha256Hex(bytes) };
+  const path = `documents/${CLUB}/${String(first?.id)}.wvn`;
+  data.write(path, bytes);
+  // What is damaged on the node's disk, on the other hand, may still be restored from a backup.
+  await assert.rejects(revoke(data), {
+    message: 'TELK_ORG_REKEY: controlled document digest mismatch',
+    path,
+  });
+  data.write(index, [foreign, second]);
+  assert.equal((await revoke(data)).migratedDocuments, 1);
+  assert.deepEqual(listOf(data.read(index))[0], foreign);
+  assert.deepEqual(readFileSync(join(data.root, path)), bytes);
 });
 
 test('a change that comes in between is neither overwritten nor undone', async (t) => {
@@ -388,7 +403,10 @@ test('killed at any moment, also while it recovers, it leaves a whole state with
   const parent = mkdtempSync(join(tmpdir(), 'wovent-killed-'));
   t.after(() => rmSync(parent, { recursive: true, force: true }));
   const original = openFilledRoot(t);
-  rmSync(join(original.root, 'wovent-owner-node'), { recursive: true });
+  // A process for each moment: two files are enough to stop between them.
+  for (const name of ['wovent-owner-node', 'documents']) {
+    rmSync(join(original.root, name), { recursive: true });
+  }
   const before = original.snapshot();
   const outcomes = { old: 0, recovered: 0, new: 0 };
 
@@ -415,5 +433,5 @@ test('killed at any moment, also while it recovers, it leaves a whole state with
     }
     return killed;
   });
-  assert(outcomes.recovered > 20 && outcomes.old > outcomes.recovered && outcomes.new > 0);
+  assert(outcomes.recovered > 5 && outcomes.old > outcomes.recovered && outcomes.new > 0);
 });

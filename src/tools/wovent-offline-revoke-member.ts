@@ -15,6 +15,7 @@ import {
   recoverOfflineOrgKeyRotation,
   rotateOfflineOrganizationKey,
 } from '../node-runtime/telk-runtime/org-key-rotation.js';
+import { fieldsOf } from '../public/fields.js';
 import { isTypedUuid } from '../public/identifiers.js';
 import { messageOf } from '../public/text.js';
 
@@ -111,7 +112,10 @@ if (isMainModule(import.meta.url)) {
   try {
     console.log(JSON.stringify(await runOfflineTool(process.argv.slice(2)), null, 2));
   } catch (error) {
-    console.error(messageOf(error));
+    const { path } = fieldsOf(error);
+    const message = messageOf(error);
+    console.error(message);
+    if (typeof path === 'string' && !message.includes(path)) console.error(`in ${path}`);
     process.exitCode = 1;
   }
 }

@@ -13,7 +13,6 @@ export type { OperationEnvelope };
 const CIPHER = 'aes-256-gcm';
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
-const STEP_BYTES = 64 * 1024;
 export const ORGANIZATION_KEY_BYTES = 32;
 
 const LONGEST_ID = 100;
@@ -48,16 +47,6 @@ export function organizationKey(secret: unknown): Buffer | null {
 /** What a caller shows to prove that it holds the current key, without revealing it. */
 export const roomProof = (key: Uint8Array): string => sha256Base64url(key);
 
-/** Large data passes many times faster in steps that fit into the processor's cache. */
-function passThrough(cipher: { update(data: Uint8Array): Buffer }, data: Uint8Array): Buffer {
-  if (data.length <= STEP_BYTES) return cipher.update(data);
-  const passed = Buffer.allocUnsafe(data.length);
-  for (let from = 0; from < data.length; from += STEP_BYTES) {
-    passed.set(cipher.update(data.subarray(from, from + STEP_BYTES)), from);
-  }
-  return passed;
-}
-
 /** Encrypts bytes; the result is the ciphertext followed by the tag. */
 export function seal(
   key: Uint8Array,
@@ -67,8 +56,7 @@ export function seal(
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(CIPHER, key, iv);
   if (boundTo) cipher.setAAD(boundTo);
-  const body =
-    typeof plain === 'string' ? cipher.update(plain, 'utf8') : passThrough(cipher, plain);
+  const body = typeof plain === 'string' ? cipher.update(plain, 'utf8') : cipher.update(plain);
   return { iv, data: Buffer.concat([body, cipher.final(), cipher.getAuthTag()]) };
 }
 
@@ -83,7 +71,7 @@ export function unseal(
   if (boundTo) decipher.setAAD(boundTo);
   const bodyEnd = data.length - TAG_BYTES;
   decipher.setAuthTag(data.subarray(bodyEnd));
-  const body = passThrough(decipher, data.subarray(0, bodyEnd));
+  const body = decipher.update(data.subarray(0, bodyEnd));
   const rest = decipher.final();
   return rest.length === 0 ? body : Buffer.concat([body, rest]);
 }

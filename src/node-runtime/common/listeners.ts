@@ -3,11 +3,13 @@
 import { connect } from 'node:net';
 
 const PATIENCE = 500;
+/** A node that is told to listen on `localhost` gets the one or the other. */
+const LOOPBACK = ['127.0.0.1', '::1'];
 
-/** Whether something listens on a port of the loopback address; what doesn't answer counts as well. */
-export const hasListener = (port: number): Promise<boolean> =>
+/** What doesn't answer counts as well. */
+const answers = (port: number, host: string): Promise<boolean> =>
   new Promise((resolve) => {
-    const socket = connect({ port, host: '127.0.0.1', timeout: PATIENCE });
+    const socket = connect({ port, host, timeout: PATIENCE });
     const answer = (isTaken: boolean): void => {
       socket.destroy();
       resolve(isTaken);
@@ -17,3 +19,7 @@ export const hasListener = (port: number): Promise<boolean> =>
     socket.on('timeout', () => setImmediate(() => answer(true)));
     socket.on('error', () => answer(false));
   });
+
+/** Whether something listens on a port of this machine's own addresses. */
+export const hasListener = async (port: number): Promise<boolean> =>
+  (await Promise.all(LOOPBACK.map((host) => answers(port, host)))).includes(true);

@@ -1,11 +1,11 @@
 // What the node's services keep of AI work and its reviews, sealed under the organization's key.
 
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { fieldsOf } from '../../../public/fields.js';
 import { isSha256Hex, isTypedUuid } from '../../../public/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
-import { refused } from './refused.js';
+import { refused, workOn } from './refused.js';
 import {
   bytesOf,
   compact,
@@ -53,27 +53,29 @@ async function rekeyLedger(rekeying: Rekeying, ledger: Ledger): Promise<number> 
   const path = `${FOLDER}/${folder}/${organizationId}${FILE_ENDING}`;
   const prior = await readBytesFile(join(root, path));
   if (!prior) return 0;
-  const container = fieldsOf(parsed(prior));
-  const data = bytesOf(container.data);
-  if (
-    container.schema !== schema ||
-    container.organizationId !== organizationId ||
-    (hasDigest && container.ciphertextSha256 !== sha256Hex(data))
-  ) {
-    throw refused(ledger.unknownFile);
-  }
-  const plain = open(rekeying, container.iv, data);
-  const records = parsed(plain);
-  if (
-    !Array.isArray(records) ||
-    records.length > most ||
-    (isSound && !records.map(fieldsOf).every(isSound))
-  ) {
-    throw refused(ledger.unknownContent);
-  }
-  const next = change ? compact(records.map(fieldsOf).map(change)) : plain;
-  await stageFile(path, prior, compact(sealedFields(rekeying, container, next)));
-  return records.length;
+  return workOn(path, async () => {
+    const container = fieldsOf(parsed(prior));
+    const data = bytesOf(container.data);
+    if (
+      container.schema !== schema ||
+      container.organizationId !== organizationId ||
+      (hasDigest && container.ciphertextSha256 !== sha256Hex(data))
+    ) {
+      throw refused(ledger.unknownFile);
+    }
+    const plain = open(rekeying, container.iv, data);
+    const records = parsed(plain);
+    if (
+      !Array.isArray(records) ||
+      records.length > most ||
+      (isSound && !records.map(fieldsOf).every(isSound))
+    ) {
+      throw refused(ledger.unknownContent);
+    }
+    const next = change ? compact(records.map(fieldsOf).map(change)) : plain;
+    await stageFile(path, prior, compact(sealedFields(rekeying, container, next)));
+    return records.length;
+  });
 }
 
 /** What people confirmed of their AI employees' work. */
@@ -138,45 +140,53 @@ interface TaskRecords {
   readonly added?: (container: Fields) => Fields;
 }
 
-/** Records of single tasks, each in a file of its own; completes with their number. */
-async function rekeyTaskRecords(rekeying: Rekeying, records: TaskRecords): Promise<number> {
+/** The record of the task after which the file is named. */
+async function rekeyTaskRecord(
+  rekeying: Rekeying,
+  records: TaskRecords,
+  path: string,
+): Promise<void> {
   const { root, organizationId, stageFile } = rekeying;
   const { schema, digest, isSoundFile, isSoundContent, added } = records;
-  const folder = `${FOLDER}/${records.folder}/${organizationId}`;
-  const names = await namesIn(join(root, folder));
+  const prior = await readListed(root, path);
+  const container = fieldsOf(parsed(prior));
+  const data = bytesOf(container.data);
+  const { graphTaskId } = container;
+  if (
+    container.schema !== schema ||
+    container.organizationId !== organizationId ||
+    graphTaskId !== basename(path, FILE_ENDING) ||
+    !isSha256Hex(container[digest]) ||
+    container.ciphertextSha256 !== sha256Hex(data) ||
+    isSoundFile?.(container) === false
+  ) {
+    throw refused(records.unknownFile);
+  }
+  const plain = open(rekeying, container.iv, data);
+  const content = fieldsOf(parsed(plain));
+  if (
+    container[digest] !== sha256Hex(plain) ||
+    content.organizationId !== organizationId ||
+    content.graphTaskId !== graphTaskId ||
+    content.professionalCompetenceCertified !== false ||
+    !isSoundContent(content, container)
+  ) {
+    throw refused(records.unknownContent);
+  }
+  const next = { ...sealedFields(rekeying, container, plain), ...added?.(container) };
+  await stageFile(path, prior, compact(next));
+}
+
+/** Records of single tasks, each in a file of its own; completes with their number. */
+async function rekeyTaskRecords(rekeying: Rekeying, records: TaskRecords): Promise<number> {
+  const folder = `${FOLDER}/${records.folder}/${rekeying.organizationId}`;
+  const names = await namesIn(join(rekeying.root, folder));
   for (const name of names) {
     if (!name.endsWith(FILE_ENDING) || !isTypedUuid(name.slice(0, -FILE_ENDING.length))) {
       throw refused(`${records.unknownName} requires owner reconciliation: ${name}`);
     }
     const path = `${folder}/${name}`;
-    const prior = await readListed(root, path);
-    const container = fieldsOf(parsed(prior));
-    const data = bytesOf(container.data);
-    const { graphTaskId } = container;
-    if (
-      container.schema !== schema ||
-      container.organizationId !== organizationId ||
-      typeof graphTaskId !== 'string' ||
-      `${graphTaskId}${FILE_ENDING}` !== name ||
-      !isSha256Hex(container[digest]) ||
-      container.ciphertextSha256 !== sha256Hex(data) ||
-      isSoundFile?.(container) === false
-    ) {
-      throw refused(records.unknownFile);
-    }
-    const plain = open(rekeying, container.iv, data);
-    const content = fieldsOf(parsed(plain));
-    if (
-      container[digest] !== sha256Hex(plain) ||
-      content.organizationId !== organizationId ||
-      content.graphTaskId !== graphTaskId ||
-      content.professionalCompetenceCertified !== false ||
-      !isSoundContent(content, container)
-    ) {
-      throw refused(records.unknownContent);
-    }
-    const next = { ...sealedFields(rekeying, container, plain), ...added?.(container) };
-    await stageFile(path, prior, compact(next));
+    await workOn(path, () => rekeyTaskRecord(rekeying, records, path));
   }
   return names.length;
 }

@@ -29,8 +29,8 @@ export const parsed = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf
 
 export const compact = (value: unknown): Buffer => Buffer.from(JSON.stringify(value));
 
-/** Opens what was sealed under the old key. */
-export function open({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffer {
+/** What was sealed under the old key; null when it was sealed under another one. */
+export function openIfOwn({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffer | null {
   const ivBytes = bytesOf(iv);
   if (ivBytes.length !== IV_BYTES || data.length < FEWEST_BYTES) {
     throw refused('invalid encrypted item');
@@ -38,8 +38,15 @@ export function open({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffe
   try {
     return unseal(oldKey, ivBytes, data);
   } catch {
-    throw refused('existing organization ciphertext failed authentication');
+    return null;
   }
+}
+
+/** What was sealed under the old key, where nothing else may stand. */
+export function open(rekeying: Rekeying, iv: unknown, data: Uint8Array): Buffer {
+  const plain = openIfOwn(rekeying, iv, data);
+  if (!plain) throw refused('existing organization ciphertext failed authentication');
+  return plain;
 }
 
 export function sealAnew({ newKey }: Rekeying, plain: Uint8Array) {

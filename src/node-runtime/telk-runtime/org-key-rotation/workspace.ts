@@ -9,12 +9,13 @@ import { sha256Hex } from '../../common/digests.js';
 import { roomProof } from '../../common/envelopes.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
 import { readRoomFile, type WorkspaceRoom, writeRoomFile } from '../../workspace-rooms.js';
-import { refused } from './refused.js';
+import { refused, workOn } from './refused.js';
 import {
   bytesOf,
   compact,
   type Fields,
   open,
+  openIfOwn,
   parsed,
   type Rekeying,
   readListed,
@@ -36,26 +37,42 @@ export async function rekeyRoom(rekeying: Rekeying): Promise<number> {
   const path = `${organizationId}.json`;
   const prior = await readBytesFile(join(root, path));
   if (!prior) return 0;
-  const room = readRoom(prior);
-  if (room.proof !== roomProof(oldKey)) {
-    throw refused('workspace proof or room integrity mismatch');
-  }
-  const messages = room.messages.map((envelope) => {
-    const plain = open(rekeying, envelope.iv, bytesOf(envelope.data));
-    if (fieldsOf(parsed(plain)).opId !== envelope.id) {
-      throw refused('workspace authenticated operation mismatch');
+  return workOn(path, async () => {
+    const room = readRoom(prior);
+    if (room.proof !== roomProof(oldKey)) {
+      throw refused('workspace proof or room integrity mismatch');
     }
-    const { iv, data } = sealAnew(rekeying, plain);
-    return { ...envelope, iv, data: data.toString('base64url') };
+    const messages = room.messages.map((envelope) => {
+      const plain = open(rekeying, envelope.iv, bytesOf(envelope.data));
+      if (fieldsOf(parsed(plain)).opId !== envelope.id) {
+        throw refused('workspace authenticated operation mismatch');
+      }
+      const { iv, data } = sealAnew(rekeying, plain);
+      return { ...envelope, iv, data: data.toString('base64url') };
+    });
+    const next = { ...room, proof: roomProof(newKey), messages, encryptionKeyEpoch: keyEpoch };
+    await stageFile(path, prior, writeRoomFile(next));
+    return messages.length;
   });
-  const next = { ...room, proof: roomProof(newKey), messages, encryptionKeyEpoch: keyEpoch };
-  await stageFile(path, prior, writeRoomFile(next));
-  return messages.length;
 }
 
-/** The documents and their index; completes with the number of documents. */
+/** One document; completes with its index entry, which stays the same when nothing was sealed. */
+async function rekeyDocument(rekeying: Rekeying, path: string, entry: Fields): Promise<Fields> {
+  const file = await readListed(rekeying.root, path);
+  if (sha256Hex(file) !== entry.sha256) throw refused('controlled document digest mismatch');
+  const plain = openIfOwn(rekeying, entry.iv, file);
+  // These are the very bytes that a device once uploaded, under some other key. Nobody could open them
+  // before either. They must not keep a member in the organization, least of all whoever sent them.
+  if (!plain) return entry;
+  const { iv, data } = sealAnew(rekeying, plain);
+  await rekeying.stageFile(path, file, data);
+  const encryptionKeyEpoch = rekeying.keyEpoch;
+  return { ...entry, iv, sha256: sha256Hex(data), size: data.length, encryptionKeyEpoch };
+}
+
+/** The documents and their index; completes with the number of documents that were sealed again. */
 export async function rekeyDocuments(rekeying: Rekeying): Promise<number> {
-  const { root, organizationId, keyEpoch, stageFile } = rekeying;
+  const { root, organizationId, stageFile } = rekeying;
   const folder = `documents/${organizationId}`;
   const index = `${folder}/index.json`;
   const prior = await readBytesFile(join(root, index));
@@ -65,24 +82,18 @@ export async function rekeyDocuments(rekeying: Rekeying): Promise<number> {
 
   const names = new Set<string>();
   const next: Fields[] = [];
+  let count = 0;
   for (const entry of entries.map(fieldsOf)) {
     const { id, encrypted, iv, sha256 } = entry;
     if (!isTypedUuid(id) || encrypted !== true || typeof iv !== 'string' || !isSha256Hex(sha256)) {
       throw refused('unsupported or unverified controlled document');
     }
     const name = `${id}.wvn`;
-    const file = await readListed(root, `${folder}/${name}`);
-    if (sha256Hex(file) !== sha256) throw refused('controlled document digest mismatch');
-    const sealed = sealAnew(rekeying, open(rekeying, iv, file));
-    await stageFile(`${folder}/${name}`, file, sealed.data);
+    const path = `${folder}/${name}`;
+    const rekeyed = await workOn(path, () => rekeyDocument(rekeying, path, entry));
+    if (rekeyed !== entry) count += 1;
+    next.push(rekeyed);
     names.add(name);
-    next.push({
-      ...entry,
-      iv: sealed.iv,
-      sha256: sha256Hex(sealed.data),
-      size: sealed.data.length,
-      encryptionKeyEpoch: keyEpoch,
-    });
   }
   for (const name of await namesIn(join(root, folder))) {
     if (name.endsWith('.wvn') && !names.has(name)) {
@@ -90,5 +101,5 @@ export async function rekeyDocuments(rekeying: Rekeying): Promise<number> {
     }
   }
   await stageFile(index, prior, compact(next));
-  return next.length;
+  return count;
 }
