@@ -7,6 +7,7 @@ import { createBranding } from './account-ui/branding.js';
 import { announceSignOut, findDesktopLogin } from './account-ui/desktop-login.js';
 import { createLogoDialog } from './account-ui/logo-dialog.js';
 import { createLogos } from './account-ui/logos.js';
+import { createLostMembership } from './account-ui/lost-membership.js';
 import { createMembers } from './account-ui/members.js';
 import { createOrganizationDialog } from './account-ui/organization-dialog.js';
 import { createPasswordChange } from './account-ui/password-change.js';
@@ -66,6 +67,7 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
   const organizationDialog = createOrganizationDialog({ session, signOut, notify });
   const openProfile = createProfile(session, showChange);
   const openMembers = createMembers(session, showChange);
+  const showLostMembership = createLostMembership();
   const uploadOrganizationLogo = createLogoDialog(session, logos, () => void showActiveBrand());
   const hierarchy = makeOrganizationHierarchyUI({
     request: session.request,
@@ -233,7 +235,15 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
         JSON.stringify(account.organizations) === JSON.stringify(session.organizations);
       if (isSame || account.user.id !== session.user?.id) return;
       const hasSameAccess = accessOf(account.organizations) === accessOf(session.organizations);
+      const kept = new Set(account.organizations.map(({ id }) => id));
+      const lost = session.organizations.filter(({ id }) => !kept.has(id));
       session.adopt(account);
+      // The next refusal has another reason: an owner may remove two members one after the other.
+      lastCheck = Number.NEGATIVE_INFINITY;
+      if (lost.length > 0) {
+        showLostMembership(lost);
+        return;
+      }
       notify(
         hasSameAccess
           ? 'An organization has a new encryption key.'

@@ -36,6 +36,7 @@ const PAGE_FILES = [
   './account-ui/desktop-login.js',
   './account-ui/logo-dialog.js',
   './account-ui/logos.js',
+  './account-ui/lost-membership.js',
   './account-ui/member-removal.js',
   './account-ui/members.js',
   './account-ui/new-password.js',

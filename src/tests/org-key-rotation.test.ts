@@ -9,7 +9,6 @@ import {
   readFileSync,
   renameSync,
   rmSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -287,10 +286,14 @@ const RECOVERED = { recovered: true, organizationId: CLUB, previousStateRestored
 test('an altered backup is never brought back', async (t) => {
   const data = await openInterruptedRoot(t);
   const journal = data.read(JOURNAL);
-  data.write(JOURNAL, { ...journal, stage: join(tmpdir(), 'stage-elsewhere') });
-  await assert.rejects(recover(data), {
-    message: 'TELK_ORG_REKEY: rotation journal integrity invalid',
-  });
+  // A change that doesn't say whether its file existed would remove it.
+  const vague = { ...fieldsOf(listOf(journal.changes)[0]), existed: null };
+  for (const altered of [{ stage: data.root }, { changes: [vague] }]) {
+    data.write(JOURNAL, { ...journal, ...altered });
+    await assert.rejects(recover(data), {
+      message: 'TELK_ORG_REKEY: rotation journal integrity invalid',
+    });
+  }
   data.write(JOURNAL, journal);
   const backup = join(String(journal.stage), 'old-0000.bin');
   renameSync(backup, `${backup}.kept`);
@@ -301,12 +304,12 @@ test('an altered backup is never brought back', async (t) => {
   await assert.rejects(revoke(data), { message: INCOMPLETE });
   renameSync(`${backup}.kept`, backup);
 
-  // The owner may come by another path than the one that the journal names.
-  const link = join(openDataRoot(t).root, 'link');
-  symlinkSync(data.root, link);
-  assert.deepEqual(await recover(dataRoot(link)), RECOVERED);
-  data.openedWith(data.organization().secret);
-  assert.equal(data.organization().keyEpoch, 5);
+  // The data may be elsewhere by now than the journal says.
+  const moved = dataRoot(join(openDataRoot(t).root, 'moved'));
+  renameSync(data.root, moved.root);
+  assert.deepEqual(await recover(moved), RECOVERED);
+  moved.openedWith(moved.organization().secret);
+  assert.equal(moved.organization().keyEpoch, 5);
 });
 
 test('a recovery leaves a rotation alone that ends while it begins', async (t) => {

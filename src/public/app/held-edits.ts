@@ -55,14 +55,27 @@ export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): ()
     return held && held.edits.length > 0 && isOwn ? held : null;
   }
 
-  async function review(action: ReviewAction, reviewed: KeyEpochQuarantine): Promise<void> {
-    const isStillReviewed = (): boolean => {
-      const { organizationId, userId } = heldHere() ?? {};
-      if (organizationId === reviewed.organizationId && userId === reviewed.userId) return true;
+  /** Whether the member would decide on what they have seen, and on nothing else; says why not. */
+  function isStillReviewed({ organizationId, userId, edits }: KeyEpochQuarantine): boolean {
+    if (page.workspace()?.id !== organizationId || page.account()?.user?.id !== userId) {
       page.toast('Your identity or organization changed. Review cancelled');
       return false;
-    };
-    if (!isStillReviewed()) return;
+    }
+    const seen = new Set(edits.map(({ opId }) => opId));
+    const held = heldHere()?.edits ?? [];
+    if (held.length > 0 && held.every(({ opId }) => seen.has(opId))) return true;
+    dialog?.close();
+    page.render();
+    page.toast(
+      held.length === 0
+        ? 'These changes were sent or reviewed already'
+        : 'More changes were held back meanwhile. Review them as well',
+    );
+    return false;
+  }
+
+  async function review(action: ReviewAction, reviewed: KeyEpochQuarantine): Promise<void> {
+    if (!isStillReviewed(reviewed)) return;
     const count = reviewed.edits.length;
     const question =
       action === 'reapply'
@@ -74,7 +87,7 @@ export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): ()
       throw new Error('The organization must be synchronized first. Your changes stay held.');
     }
     const workspace = page.workspace();
-    if (!workspace || !isStillReviewed()) return;
+    if (!workspace || !isStillReviewed(reviewed)) return;
     resolveOrganizationKeyQuarantine(workspace, {
       action,
       userId: page.account()?.user?.id ?? '',

@@ -72,6 +72,8 @@ export interface LocalWorkspace {
   lastIv?: string | undefined;
   readonly created: number;
   keyEpoch?: number;
+  /** When a restored node last brought back an earlier key, in milliseconds since 1970. */
+  keyRestored?: number | undefined;
   keyEpochQuarantine?: KeyEpochQuarantine | null;
   /** What is held for other members who use this device. */
   setAsideEdits?: readonly KeyEpochQuarantine[];

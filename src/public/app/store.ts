@@ -109,6 +109,13 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
   /** Brings a membership's key in. After a new one the whole room is downloaded again. */
   function takeKey(workspace: LocalWorkspace, organization: OrganizationView): void {
+    const { secret, keyEpoch } = organization;
+    if (secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0)) {
+      // The node was restored from an old copy. What came since may exist only here, so it is held
+      // back like unsent edits; whatever the room does have is let go when it arrives.
+      workspace.sent = new Set();
+      workspace.keyRestored = now();
+    }
     const { id, ops, sent } = workspace;
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
     workspace.ops = anchorsOf(
@@ -154,7 +161,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     append(workspace, changes) {
       const before = workspace.ops.length;
       workspace.ops = withChanges(workspace.ops, changes, actor);
-      if (saveLater) unsaved.keep(workspace, workspace.ops.slice(before));
+      if (saveLater) unsaved.keep(workspace, workspace.ops.slice(before), member);
       persist();
     },
 

@@ -118,7 +118,7 @@ test('a removed member gets nothing new, and the open pages of the others go on 
   assert.deepEqual(await refused(await node.ask('GET', room, admin, undefined, proof)), denied);
   assert.deepEqual(await refused(await node.ask('POST', room, admin, forged, proof)), denied);
   await leaving.page.evaluate(() => dispatchEvent(new Event('online')));
-  await leaving.page.getByText('Your access to an organization has changed.').waitFor();
+  await leaving.dialog.getByText('You no longer belong to Rowing club').waitFor();
   await leaving.page.reload();
   await leaving.account.getByText('admin Example').waitFor();
   assert.equal(await leaving.page.locator('#workspaceSelect option').count(), 0);

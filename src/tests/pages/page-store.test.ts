@@ -138,6 +138,18 @@ test('a member reviews the edits that a key change held back', async (t) => {
   await dialog.getByRole('button', { name: 'Keep held for later' }).click();
   await open.click();
 
+  // Nobody decides on what they have not seen.
+  const other = await context.newPage();
+  await other.goto(`${member.address}/organizations.json`);
+  const grown = { ...held, edits: [...held.edits, edit('Flag')] };
+  await other.evaluate(
+    ([key, text]) => localStorage.setItem(String(key), String(text)),
+    [STORE_KEY, JSON.stringify({ workspaces: [{ ...workspace, keyEpochQuarantine: grown }] })],
+  );
+  await reapply.click();
+  await page.getByText('More changes were held back meanwhile').waitFor();
+  await open.click();
+
   // Without the node the room's newer values are unknown, so nothing is reapplied yet.
   const questions: string[] = [];
   page.on('dialog', (question) => {
@@ -152,7 +164,7 @@ test('a member reviews the edits that a key change held back', async (t) => {
   await page.getByText('Reviewed edits queued under the current organization key').waitFor();
   assert.deepEqual(
     new Set(questions),
-    new Set(['Reapply all 2 inspected offline edits to the current organization?']),
+    new Set(['Reapply all 3 inspected offline edits to the current organization?']),
   );
   await dialog.waitFor({ state: 'hidden' });
   await open.waitFor({ state: 'hidden' });

@@ -238,6 +238,14 @@ test('an edit outlives a browser that crashes before it saved the store', () => 
   device.open('http://127.0.0.1:9', rotated, () => undefined).edit('shed', 'Paint the shed');
   const held = heldTitles(device.open('http://127.0.0.1:9', rotated));
   assert.deepEqual(new Set(held), new Set(['Paint the fence', 'Oil the gate', 'Paint the shed']));
+
+  // Nor when another window had saved the next key by then.
+  const crashing = device.open('http://127.0.0.1:9', rotated, () => undefined);
+  const next = { secret: 'C'.repeat(43), keyEpoch: 3 };
+  device.open('http://127.0.0.1:9', next);
+  crashing.edit('tent', 'Air the tent');
+  const heldThen = heldTitles(device.open('http://127.0.0.1:9', next));
+  assert.deepEqual(new Set(heldThen), new Set([...held, 'Air the tent']));
 });
 
 test('two windows keep each other’s edits, whoever writes last', () =>
@@ -346,6 +354,68 @@ test('edits that a key change caught unsent wait for their member, then win', ()
       assert.deepEqual(new Set(one.titles()), new Set(['Oil the gate', 'Paint it blue']));
       assert.equal(one.workspace().keyEpochQuarantine, null);
       assert(!device.stored.get(STORE_KEY)?.includes('requiresHumanReview'));
+    } finally {
+      await node.close();
+    }
+  }));
+
+test('an edit that the relay had taken without an answer is not held any longer', () =>
+  withFolder(async (root) => {
+    const node = await startRelayNode(root, () => newKey);
+    try {
+      const device = makeDevice();
+      const open = () => device.open(node.address, { secret });
+      const [one, other, third] = [open(), open(), open()];
+      one.edit('fence', 'Paint the fence');
+      const taken = unsentEdits(one.workspace()).map((edit) => sealOperation(newKey, edit));
+      await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(newKey), messages: taken });
+      one.edit('gate', 'Oil the gate');
+      const rotated = { secret: newSecret, keyEpoch: 2 };
+      one.store.useMemberships([membershipOf(rotated)], ANNA);
+      device.deliverNotices();
+      assert.deepEqual(heldTitles(other), ['Paint the fence', 'Oil the gate']);
+
+      await one.sync.syncNow();
+      other.store.persist();
+      device.deliverNotices();
+      const reopened = device.open(node.address, rotated);
+      await reopened.sync.syncNow();
+      for (const window of [one, other, third, reopened]) {
+        assert.deepEqual(heldTitles(window), ['Oil the gate']);
+        assert.deepEqual(window.titles(), ['Paint the fence']);
+      }
+    } finally {
+      await node.close();
+    }
+  }));
+
+test('a node restored from a copy older than a key change gets back what it lost, after a review', () =>
+  withFolder(async (root) => {
+    let current = newKey;
+    const node = await startRelayNode(root, () => current);
+    try {
+      const device = makeDevice();
+      const open = () => device.open(node.address, { secret: newSecret, keyEpoch: 2 });
+      const [one, other] = [open(), open()];
+      one.edit('fence', 'Paint the fence');
+      const copied = one.workspace().ops.map((edit) => sealOperation(oldKey, edit));
+      one.edit('gate', 'Oil the gate');
+      await one.sync.syncNow();
+      device.deliverNotices();
+
+      await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(oldKey), messages: copied });
+      current = oldKey;
+      for (const window of [one, other]) {
+        window.store.useMemberships([membershipOf({ secret })], ANNA);
+        await window.sync.syncNow();
+        device.deliverNotices();
+      }
+      for (const window of [one, other]) {
+        await window.sync.syncNow();
+        assert.equal(window.shown[0], 'Key rotation review required');
+        assert.deepEqual(window.titles(), ['Paint the fence']);
+        assert.deepEqual(heldTitles(window), ['Oil the gate']);
+      }
     } finally {
       await node.close();
     }

@@ -5,7 +5,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { fieldsOf, listOf } from '../../../public/fields.js';
 import { isTypedUuid } from '../../../public/identifiers.js';
@@ -93,19 +93,18 @@ function targetOf(root: string, relativePath: string): string {
   return path;
 }
 
-const TEMPORARY = '.rekey-tmp';
-
 const replaceTarget = (path: string, data: Uint8Array): Promise<unknown> =>
-  replaceFile(path, data, `${path}.${randomUUID()}${TEMPORARY}`);
+  replaceFile(path, data, `${path}.${randomUUID()}.rekey-tmp`);
+
+const TEMPORARY = /^(.+)\.[\da-f-]{36}\.rekey-tmp$/;
 
 /** Removes what killed replacements left beside these files. */
 async function removeLeftovers(paths: readonly string[]): Promise<void> {
   const targets = new Set(paths);
   for (const folder of new Set(paths.map((path) => dirname(path)))) {
     for (const name of await namesIn(folder)) {
-      if (!name.endsWith(TEMPORARY)) continue;
-      const target = name.slice(0, -`.${randomUUID()}${TEMPORARY}`.length);
-      if (targets.has(join(folder, target))) await removeFile(join(folder, name));
+      const [, target] = TEMPORARY.exec(name) ?? [];
+      if (target && targets.has(join(folder, target))) await removeFile(join(folder, name));
     }
   }
 }
@@ -118,10 +117,9 @@ async function applyRollback(
   root: string,
   { stage, changes }: Pick<RotationJournal, 'stage' | 'changes'>,
 ): Promise<void> {
-  const targets = changes.map(({ relativePath }) => targetOf(root, relativePath));
-  await removeLeftovers(targets);
-  for (const [index, target] of [...targets.entries()].reverse()) {
-    const { relativePath, backup, existed, originalSha256 } = changes[index] as RotationChange;
+  await removeLeftovers(changes.map(({ relativePath }) => targetOf(root, relativePath)));
+  for (const { relativePath, backup, existed, originalSha256 } of [...changes].reverse()) {
+    const target = targetOf(root, relativePath);
     if (existed) {
       const bytes = await readFile(join(stage, basename(backup)));
       if (sha256Hex(bytes) !== originalSha256) {
@@ -270,12 +268,12 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
   });
 }
 
-/** A folder without the links on its path: the owner may reach the data root by another one now. */
-const realPathOf = (folder: string): Promise<string> => realpath(folder).catch(() => folder);
-
 const isChange = (value: unknown): value is RotationChange => {
-  const { relativePath, backup, originalSha256 } = fieldsOf(value);
-  return [relativePath, backup, originalSha256].every((field) => typeof field === 'string');
+  const { relativePath, backup, existed, originalSha256 } = fieldsOf(value);
+  return (
+    typeof existed === 'boolean' &&
+    [relativePath, backup, originalSha256].every((field) => typeof field === 'string')
+  );
 };
 
 /** What an interrupted rotation had put aside; null when there is no journal. */
@@ -292,13 +290,16 @@ async function readJournal(
     !Array.isArray(changes) ||
     !listOf(changes).every(isChange) ||
     typeof stage !== 'string' ||
-    !basename(stage).startsWith('stage-') ||
     // It is removed in the end, so it can't be a folder of anything else.
-    (await realPathOf(dirname(stage))) !== (await realPathOf(rotationsOf(root)))
+    !basename(stage).startsWith('stage-')
   ) {
     throw refused('rotation journal integrity invalid', 503);
   }
-  return { stage, changes: changes as readonly RotationChange[] };
+  // The data root may have moved since, and what was put aside with it.
+  return {
+    stage: join(rotationsOf(root), basename(stage)),
+    changes: changes as readonly RotationChange[],
+  };
 }
 
 /** Brings back the state before an interrupted rotation; completes with false when there is none. */

@@ -12,7 +12,10 @@ export const heldForAnybody = ({
 }: LocalWorkspace): readonly KeyEpochQuarantine[] =>
   keyEpochQuarantine ? [keyEpochQuarantine, ...setAsideEdits] : setAsideEdits;
 
-/** Makes the given member's held edits those that wait for review, and sets all others aside. */
+/**
+ * Makes the given member's held edits those that wait for review, and sets all others aside. What the
+ * room holds had been sent after all, only the node's answer was lost: it isn't held any longer.
+ */
 export function showHeldEditsTo(
   userId: string,
   workspace: LocalWorkspace,
@@ -27,7 +30,7 @@ export function showHeldEditsTo(
   );
   for (const each of byAge) {
     const earlier = byMember.get(each.userId);
-    const edits = each.edits.filter(({ opId }) => !settled.has(opId));
+    const edits = each.edits.filter(({ opId }) => !settled.has(opId) && !workspace.sent.has(opId));
     if (edits.length === 0) continue;
     for (const { opId } of edits) settled.add(opId);
     byMember.set(each.userId, {

@@ -3,6 +3,7 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
 import { holdEdits, unsentEdits } from '../../organization-key-epoch.js';
+import { compareTexts } from '../../text.js';
 import type { LocalWorkspace } from '../page.js';
 import { heldForAnybody, showHeldEditsTo } from './held-by-member.js';
 
@@ -10,8 +11,10 @@ const idOf = ({ opId }: WorkspaceOperation): string => opId;
 
 /** Both windows must prefer the same record, also when the epochs say nothing. */
 function hasNewerKey(one: LocalWorkspace, other: LocalWorkspace): boolean {
-  const [epoch, otherEpoch] = [one.keyEpoch ?? 1, other.keyEpoch ?? 1];
-  return epoch === otherEpoch ? one.secret > other.secret : epoch > otherEpoch;
+  const { keyRestored = 0, keyEpoch = 1, secret } = one;
+  const restored = keyRestored - (other.keyRestored ?? 0);
+  const epochs = keyEpoch - (other.keyEpoch ?? 1);
+  return (restored || epochs || compareTexts(secret, other.secret)) > 0;
 }
 
 /**
@@ -28,25 +31,27 @@ export function joinWorkspace(mine: LocalWorkspace, theirs: LocalWorkspace, user
   const known = new Set([...mine.reviewedEdits, ...held.flatMap(({ edits }) => edits.map(idOf))]);
   // What the older record had not sent under its key is held back, too.
   const late = sameKey ? [] : unsentEdits(older).filter(({ opId }) => !known.has(opId));
-  const heldNow =
-    userId === ''
-      ? null
-      : holdEdits(late, { organizationId: mine.id, userId, oldKeyEpoch: older.keyEpoch });
-  showHeldEditsTo(userId, mine, heldNow ? [...held, heldNow] : held);
-  // Nobody is here to hold the late edits for; the next list of memberships decides.
-  if (late.length > 0 && !heldNow) return;
+  if (late.length > 0 && userId === '') {
+    // Nobody is here to hold the late edits for; the next list of memberships decides.
+    showHeldEditsTo(userId, mine, held);
+    return;
+  }
+  const lateOf = { organizationId: mine.id, userId, oldKeyEpoch: older.keyEpoch };
+  const heldNow = holdEdits(late, lateOf);
   if (sameKey) {
     mine.ops = mergeOperationLogs(mine.ops, theirs.ops);
     mine.sent = new Set([...mine.sent, ...theirs.sent]);
+    mine.keyRestored = Math.max(mine.keyRestored ?? 0, theirs.keyRestored ?? 0) || undefined;
     if (theirs.cursor > mine.cursor) {
       mine.cursor = theirs.cursor;
       mine.lastIv = theirs.lastIv;
     }
   } else if (newer === theirs) {
-    const { secret, ops, sent, cursor, lastIv, keyEpoch } = theirs;
-    Object.assign(mine, { secret, ops, sent, cursor, lastIv });
+    const { secret, ops, sent, cursor, lastIv, keyEpoch, keyRestored } = theirs;
+    Object.assign(mine, { secret, ops, sent, cursor, lastIv, keyRestored });
     if (keyEpoch !== undefined) mine.keyEpoch = keyEpoch;
   }
+  showHeldEditsTo(userId, mine, heldNow ? [...held, heldNow] : held);
 }
 
 /** What a record knows of held edits: whose they are, and which were reviewed. */

@@ -39,6 +39,7 @@ function readWorkspace(stored: unknown): LocalWorkspace | null {
   };
   if (typeof value.lastIv === 'string') workspace.lastIv = value.lastIv;
   if (countOf(keyEpoch) > 0) workspace.keyEpoch = countOf(keyEpoch);
+  if (countOf(value.keyRestored) > 0) workspace.keyRestored = countOf(value.keyRestored);
   return workspace;
 }
 

@@ -3,6 +3,8 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
 import { fieldsOf, listOf } from '../../fields.js';
+import { holdEdits } from '../../organization-key-epoch.js';
+import { textOf } from '../../text.js';
 import type { LocalWorkspace } from '../page.js';
 
 const PREFIX = 'wovent-unsaved-edits-v1:';
@@ -18,7 +20,7 @@ export interface StoreStorage {
 }
 
 export interface UnsavedEdits {
-  keep(workspace: LocalWorkspace, operations: readonly WorkspaceOperation[]): void;
+  keep(workspace: LocalWorkspace, operations: readonly WorkspaceOperation[], userId: string): void;
   /** Everything kept until now is part of the store. */
   forget(): void;
 }
@@ -37,18 +39,28 @@ export function createUnsavedEdits(
   );
   for (const key of found) {
     for (const item of listOf(parsed(storage.getItem(key ?? '')))) {
-      const { id, keyEpoch, operation } = fieldsOf(item);
+      const { id, keyEpoch, operation, userId } = fieldsOf(item);
       const workspace = workspaces.find((each) => each.id === id);
-      // An edit made under an earlier key is not this one's to send. One made under a later key, which
-      // was not saved with it, is held back when the key arrives again.
-      if (!workspace || !(Number(keyEpoch) >= (workspace.keyEpoch ?? 1))) continue;
-      workspace.ops = mergeOperationLogs(workspace.ops, [operation as WorkspaceOperation]);
+      if (!workspace) continue;
+      const edits = mergeOperationLogs([operation as WorkspaceOperation]);
+      const oldKeyEpoch = Number(keyEpoch);
+      if (oldKeyEpoch < (workspace.keyEpoch ?? 1)) {
+        // Another window had saved a newer key already, so the edit is held back for its member.
+        const editOf = { organizationId: workspace.id, userId: textOf(userId), oldKeyEpoch };
+        const held = holdEdits(edits, editOf);
+        if (held) workspace.setAsideEdits = [...(workspace.setAsideEdits ?? []), held];
+      } else {
+        // One made under a later key, which was not saved with it, is held when the key arrives again.
+        workspace.ops = mergeOperationLogs(workspace.ops, edits);
+      }
     }
   }
   const kept: string[] = [];
   return {
-    keep({ id, keyEpoch = 1 }, operations) {
-      kept.push(...operations.map((operation) => JSON.stringify({ id, keyEpoch, operation })));
+    keep({ id, keyEpoch = 1 }, operations, userId) {
+      kept.push(
+        ...operations.map((operation) => JSON.stringify({ id, keyEpoch, operation, userId })),
+      );
       try {
         storage.setItem(own, `[${kept.join()}]`);
       } catch {

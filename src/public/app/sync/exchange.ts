@@ -5,6 +5,7 @@ import { mergeOperationLogs, type WorkspaceOperation } from '../../core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../crypto.js';
 import { heldEdits, unsentEdits } from '../../organization-key-epoch.js';
 import type { LocalWorkspace } from '../page.js';
+import { showHeldEditsTo } from '../store/held-by-member.js';
 import {
   openEnvelopes,
   readPulled,
@@ -79,6 +80,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   function take(operations: readonly WorkspaceOperation[]): void {
     workspace.ops = mergeOperationLogs(workspace.ops, operations);
     for (const { opId } of operations) workspace.sent.add(opId);
+    showHeldEditsTo(workspace.keyEpochQuarantine?.userId ?? '', workspace);
   }
 
   /**
