@@ -10,7 +10,6 @@ import type { AccountDatabase, OrganizationRecord } from '../../auth-service/rec
 import { isTypedUuid } from '../../public/identifiers.js';
 import { ORGANIZATION_KEY_BYTES, organizationKey } from '../common/envelopes.js';
 import {
-  assertNoPendingOrgKeyRotations,
   replaceTogether,
   restoreTogether,
   TELK_ORG_REKEY_SCHEMA,
@@ -22,16 +21,17 @@ import {
   rekeySheetAudits,
   rekeySheetPeerReviews,
 } from './org-key-rotation/ledgers.js';
+import { assertNoPendingOrgKeyRotations } from './org-key-rotation/pending.js';
 import { refused } from './org-key-rotation/refused.js';
 import { compact } from './org-key-rotation/sealing.js';
 import { rekeyDocuments, rekeyRoom } from './org-key-rotation/workspace.js';
 
+export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
 export {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,
   refusePendingOrgKeyRotations,
-  TELK_ORG_REKEY_SCHEMA,
-} from './org-key-rotation/journal.js';
+} from './org-key-rotation/pending.js';
 
 export interface RotationResult {
   readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
@@ -76,14 +76,13 @@ function accountsWithout(
   accounts: Readonly<AccountDatabase>,
   organization: OrganizationRecord,
   removeUserId: string,
-  newKey: Buffer,
+  key: Pick<OrganizationRecord, 'secret' | 'keyEpoch'>,
 ): AccountDatabase {
   const { documentServiceSessions } = accounts;
   const changed: OrganizationRecord = {
     ...organization,
     members: organization.members.filter(({ userId }) => userId !== removeUserId),
-    secret: newKey.toString('base64url'),
-    keyEpoch: nextEpoch(organization.keyEpoch),
+    ...key,
     lastKeyRotationAt: new Date().toISOString(),
     revokedMemberCount: (organization.revokedMemberCount ?? 0) + 1,
   };
@@ -154,7 +153,8 @@ export async function rotateOfflineOrganizationKey(order: {
         counts.migratedHumanSheetQualificationReviews = await rekeyAnalystReviews(rekeying);
         // Last, so that the new key counts only once everything is sealed under it. What was read at
         // the start is what is replaced: another change since then ends the rotation.
-        const next = accountsWithout(accounts, organization, removeUserId, newKey);
+        const key = { secret: newKey.toString('base64url'), keyEpoch };
+        const next = accountsWithout(accounts, organization, removeUserId, key);
         await stageFile(accountFile, priorAccounts, compact(next));
       },
     });

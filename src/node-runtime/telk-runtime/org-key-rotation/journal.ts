@@ -4,11 +4,9 @@
 // removing it completes the change.
 
 import { randomUUID } from 'node:crypto';
-import { readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { fieldsOf, listOf } from '../../../public/fields.js';
-import { isTypedUuid } from '../../../public/identifiers.js';
 import { messageOf } from '../../../public/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import {
@@ -23,7 +21,7 @@ import {
   removeFolder,
   replaceFile,
 } from '../../common/files.js';
-import type { Refusal } from '../../common/refusal.js';
+import { incomplete, journalOf, listPendingOrgKeyRotations, rotationsOf } from './pending.js';
 import { refused } from './refused.js';
 import { workAlone } from './work-alone.js';
 
@@ -49,39 +47,6 @@ interface RotationJournal {
   readonly changes: readonly RotationChange[];
   readonly createdAt: string;
   readonly state: 'recovery-required-on-crash';
-}
-
-const OWNER_FOLDER = 'wovent-owner-node';
-const ROTATIONS = 'org-key-rotations';
-
-const rotationsOf = (root: string): string => join(root, OWNER_FOLDER, ROTATIONS);
-const journalOf = (root: string, organizationId: string): string =>
-  join(rotationsOf(root), `${organizationId}.json`);
-
-const isJournalName = (name: string): boolean =>
-  name.endsWith('.json') && isTypedUuid(name.slice(0, -'.json'.length));
-
-const incomplete = (): Refusal =>
-  refused('incomplete key rotation requires authenticated offline recovery', 503);
-
-/** The names of the journals that exist now. */
-export const listPendingOrgKeyRotations = async (root: string): Promise<readonly string[]> =>
-  (await namesIn(rotationsOf(root))).filter(isJournalName);
-
-export async function assertNoPendingOrgKeyRotations(root: string): Promise<true> {
-  if ((await listPendingOrgKeyRotations(root)).length > 0) throw incomplete();
-  return true;
-}
-
-/** The same at once, for a node that has just begun to listen and may not answer anybody before. */
-export function refusePendingOrgKeyRotations(root: string): void {
-  let names: readonly string[] = [];
-  try {
-    names = readdirSync(rotationsOf(root));
-  } catch (error) {
-    if (!hasErrorCode(error, 'ENOENT')) throw error;
-  }
-  if (names.some(isJournalName)) throw incomplete();
 }
 
 /** Where a file of the data root lies; a path that leads out of it is refused. */
