@@ -10,6 +10,7 @@ import { createAuthService } from './auth-service.js';
 import { createDocumentStore } from './document-store.js';
 import { createAccountRoutes } from './node-runtime/account-routes.js';
 import { hasErrorCode } from './node-runtime/common/files.js';
+import { notePort } from './node-runtime/common/listeners.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
 import { isRefusal } from './node-runtime/common/refusal.js';
@@ -82,6 +83,7 @@ export async function startNode(environment: Environment = process.env): Promise
     await once(server, 'close');
   };
 
+  await notePort(dataRoot, port);
   server.listen(port, host);
   await once(server, 'listening');
   try {

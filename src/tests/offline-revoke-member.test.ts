@@ -7,7 +7,7 @@ import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import { hasListener } from '../node-runtime/common/listeners.js';
+import { hasListener, notePort } from '../node-runtime/common/listeners.js';
 import { runOfflineTool } from '../tools/wovent-offline-revoke-member.js';
 import {
   BEN,
@@ -113,6 +113,11 @@ test('nothing changes while a node listens, also one that started in the meantim
   const args = [...revocation(data.root), '--port=4200'];
   await assert.rejects(runOfflineTool(args, startsLate), refusalOf('4200'));
   assert.deepEqual(data.snapshot(), before);
+
+  // An owner may not know that the node has a port of its own.
+  await notePort(data.root, 4300);
+  const listensElsewhere = async (port: number) => port === 4300;
+  await assert.rejects(runOfflineTool(revocation(data.root), listensElsewhere), refusalOf('4300'));
 });
 
 const isRoot = process.getuid?.() === 0;

@@ -25,6 +25,7 @@ import {
 } from '../node-runtime/telk-runtime/org-key-rotation.js';
 import { fieldsOf, listOf } from '../public/fields.js';
 import { messageOf } from '../public/text.js';
+import { watchDisk } from './support/disk-calls.js';
 import {
   BEN,
   CLEO,
@@ -331,33 +332,16 @@ test('a failing disk costs neither the old state nor the new one', async (t) => 
   const original = openFilledRoot(t);
   rmSync(join(original.root, 'wovent-owner-node'), { recursive: true });
   const before = original.snapshot();
-  const calls = { ...promises };
   const outcomes = { old: 0, new: 0 };
   let [left, full] = [0, ''];
-
-  const failing =
-    <Args extends unknown[], Result>(call: (...args: Args) => Promise<Result>) =>
-    async (...args: Args): Promise<Result> => {
-      // The file that finds no room now will not find it later either.
-      const file = args[1] === 'wx' ? String(args[0]).replace(/[\w-]{36}\.rekey-tmp$/, '') : '';
-      left -= 1;
-      if (left === -1) full = file;
-      if (left === -1 || (file !== '' && file === full)) throw new Error('The disk is full');
-      return call(...args);
-    };
-  const { open, writeFile, rename, link, rm } = promises;
-  Object.assign(promises, {
-    open: failing(open),
-    writeFile: failing(writeFile),
-    rename: failing(rename),
-    link: failing(link),
-    rm: failing(rm),
+  const unwatch = watchDisk((path, flags) => {
+    // The file that finds no room now will not find it later either.
+    const file = flags === 'wx' ? String(path).replace(/[\w-]{36}\.rekey-tmp$/, '') : '';
+    left -= 1;
+    if (left === -1) full = file;
+    if (left === -1 || (file !== '' && file === full)) throw new Error('The disk is full');
   });
-  syncBuiltinESMExports();
-  t.after(() => {
-    Object.assign(promises, calls);
-    syncBuiltinESMExports();
-  });
+  t.after(unwatch);
 
   for (let count = 0; left <= 0; count += 1) {
     const data = openDataRoot(t);

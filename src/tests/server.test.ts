@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { readBody } from '../node-runtime/common/http.js';
+import { portsOf } from '../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../server.js';
 import { runProgram } from './support/program.js';
 
@@ -194,5 +195,7 @@ test('a node never serves anybody while a key rotation is unfinished', async () 
 
   await rm(journal);
   await (await startNode(settings)).close();
+  // Where the owner's tools look for a running node before they change its data.
+  assert((await portsOf(COLLAB_DATA_DIR)).includes(port));
   await rm(COLLAB_DATA_DIR, { recursive: true });
 });

@@ -9,7 +9,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { readAccountFile } from '../auth-service/database.js';
-import { hasListener } from '../node-runtime/common/listeners.js';
+import { hasListener, portsOf } from '../node-runtime/common/listeners.js';
 import { isMainModule } from '../node-runtime/common/main-module.js';
 import {
   recoverOfflineOrgKeyRotation,
@@ -20,8 +20,6 @@ import { isTypedUuid } from '../public/identifiers.js';
 import { messageOf } from '../public/text.js';
 
 const OPTIONS = new Set(['root', 'org', 'member', 'confirm', 'action', 'port']);
-/** Where a node listens by default, and where the desktop program runs its own. */
-const NODE_PORTS = [4173, 4177];
 const DEFAULT_PORT = 4177;
 
 function readOptions(args: readonly string[]): ReadonlyMap<string, string> {
@@ -34,9 +32,14 @@ function readOptions(args: readonly string[]): ReadonlyMap<string, string> {
   );
 }
 
-async function assertNoListener(port: number, isTaken: typeof hasListener): Promise<void> {
+async function assertNoListener(
+  root: string,
+  port: number,
+  isTaken: typeof hasListener,
+): Promise<void> {
   const taken: number[] = [];
-  for (const each of new Set([...NODE_PORTS, port])) if (await isTaken(each)) taken.push(each);
+  for (const each of new Set([...(await portsOf(root)), port]))
+    if (await isTaken(each)) taken.push(each);
   if (taken.length === 0) return;
   throw new Error(
     `Refusing online key rotation: local Wovent-related service listener active on port(s) ${taken.join()}`,
@@ -73,7 +76,7 @@ export async function runOfflineTool(
   if (!Number.isInteger(port) || port < 1 || port > 65535) {
     throw new Error('A valid configured service port is mandatory');
   }
-  await assertNoListener(port, isTaken);
+  await assertNoListener(root, port, isTaken);
 
   await workAsOwnerOf(root);
   const { accounts } = await readAccountFile(root);
@@ -101,7 +104,7 @@ export async function runOfflineTool(
         removeUserId: member,
         offlineExclusive: true,
         ownerConfirmed: true,
-        beforeReplacing: () => assertNoListener(port, isTaken),
+        beforeReplacing: () => assertNoListener(root, port, isTaken),
       });
     default:
       throw new Error('Explicit action=revoke or recover required');

@@ -1,6 +1,24 @@
 // Whether a program listens on this machine. It is how the offline tools notice a running node.
 
 import { connect } from 'node:net';
+import { join } from 'node:path';
+import { readTextFile, replaceFile } from './files.js';
+
+/** Where a node listens by default, and where the desktop program runs its own. */
+const USUAL_PORTS = [4173, 4177];
+
+const noteOf = (root: string): string => join(root, 'wovent-owner-node', 'listening-port');
+
+/** Notes in the data root where its node is going to listen, unless everybody looks there anyway. */
+export async function notePort(root: string, port: number): Promise<void> {
+  if (port > 0 && !USUAL_PORTS.includes(port)) await replaceFile(noteOf(root), String(port));
+}
+
+/** Where a node of this data root may be listening; a note may be older than the latest start. */
+export async function portsOf(root: string): Promise<readonly number[]> {
+  const noted = await readTextFile(noteOf(root));
+  return noted === null ? USUAL_PORTS : [...USUAL_PORTS, Number(noted)];
+}
 
 const PATIENCE = 500;
 /** A node that is told to listen on `localhost` gets the one or the other. */

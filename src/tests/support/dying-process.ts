@@ -4,29 +4,14 @@
 //
 // It ends with status 0 when the work was done before that.
 
-import { promises } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { watchDisk } from './disk-calls.js';
 
 const [, , action, root = '', organizationId = '', removeUserId = '', changes] = process.argv;
 let left = Number(changes);
-
-const killing =
-  <Args extends unknown[], Result>(call: (...args: Args) => Result) =>
-  (...args: Args): Result => {
-    if (left === 0) process.kill(process.pid, 'SIGKILL');
-    left -= 1;
-    return call(...args);
-  };
-
-const { open, writeFile, rename, link, rm } = promises;
-Object.assign(promises, {
-  open: killing(open),
-  writeFile: killing(writeFile),
-  rename: killing(rename),
-  link: killing(link),
-  rm: killing(rm),
+watchDisk(() => {
+  if (left === 0) process.kill(process.pid, 'SIGKILL');
+  left -= 1;
 });
-syncBuiltinESMExports();
 
 const { rotateOfflineOrganizationKey, recoverOfflineOrgKeyRotation } = await import(
   '../../node-runtime/telk-runtime/org-key-rotation.js'

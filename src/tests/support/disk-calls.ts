@@ -1,0 +1,29 @@
+// Lets tests look at, stop or spoil every change that the node's code makes to the disk.
+
+import { promises } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+
+/** Calls `before` with the arguments of each call that changes something; answers how to end that. */
+export function watchDisk(before: (...args: readonly unknown[]) => void): () => void {
+  const original = { ...promises };
+  const watched =
+    <Args extends unknown[], Result>(call: (...args: Args) => Promise<Result>) =>
+    async (...args: Args): Promise<Result> => {
+      before(...args);
+      return call(...args);
+    };
+  const { open, writeFile, rename, link, rm } = original;
+  Object.assign(promises, {
+    open: watched(open),
+    writeFile: watched(writeFile),
+    rename: watched(rename),
+    link: watched(link),
+    rm: watched(rm),
+  });
+  // Modules that imported the functions by name see the change only now.
+  syncBuiltinESMExports();
+  return () => {
+    Object.assign(promises, original);
+    syncBuiltinESMExports();
+  };
+}
