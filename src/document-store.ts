@@ -11,6 +11,7 @@ import { openDocumentFiles } from './document-store/files.js';
 import { lifecycleOf, readReview, review } from './document-store/review.js';
 import { readUploadOrder } from './document-store/upload.js';
 import { sameSecret, sha256HexInSteps } from './node-runtime/common/digests.js';
+import { FEWEST_SEALED_BYTES } from './node-runtime/common/envelopes.js';
 import { readBytesFile, removeFile, replaceFile } from './node-runtime/common/files.js';
 import { type Answering, json, readBodyParts } from './node-runtime/common/http.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
@@ -19,8 +20,6 @@ import { type Refusal, refusal } from './node-runtime/common/refusal.js';
 const PATH = /^\/api\/organizations\/([0-9a-f-]{36})\/documents(?:\/([0-9a-f-]{36}))?$/;
 /** 12 MiB of content, and room for what encryption adds. */
 const MOST_BYTES = 12 * 1024 * 1024 + 32;
-/** One encrypted byte and the tag. */
-const FEWEST_BYTES = 17;
 const WRITING: ReadonlySet<string | undefined> = new Set(['POST', 'PATCH', 'DELETE']);
 
 /** What the store reads of a request, so that services of this node can call it directly. */
@@ -64,7 +63,7 @@ export function createDocumentStore(
     request.on('data', (part: Buffer) => hash.update(part));
     const parts = await readBodyParts(request, MOST_BYTES, 'Document exceeds 12 MB');
     const size = parts.reduce((sum, part) => sum + part.length, 0);
-    if (size < FEWEST_BYTES) throw refusal(415, 'Invalid encrypted file');
+    if (size < FEWEST_SEALED_BYTES) throw refusal(415, 'Invalid encrypted file');
     const sha256 = hash.digest('hex');
     const id = randomUUID();
     const uploadedAt = timestamp();

@@ -38,8 +38,9 @@ async function assertNoListener(
   isTaken: typeof hasListener,
 ): Promise<void> {
   const taken: number[] = [];
-  for (const each of new Set([...(await portsOf(root)), port]))
+  for (const each of new Set([...(await portsOf(root)), port])) {
     if (await isTaken(each)) taken.push(each);
+  }
   if (taken.length === 0) return;
   throw new Error(
     `Refusing online key rotation: local Wovent-related service listener active on port(s) ${taken.join()}`,

@@ -6,6 +6,9 @@ import { statSync } from 'node:fs';
 import { link, mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
+/** What the node keeps for itself, below the data root. */
+export const OWNER_FOLDER = 'wovent-owner-node';
+
 const OWNER_ONLY = 0o600;
 const RENAME_TRIES = 10;
 

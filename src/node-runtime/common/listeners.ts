@@ -2,12 +2,12 @@
 
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { readTextFile, replaceFile } from './files.js';
+import { OWNER_FOLDER, readTextFile, replaceFile } from './files.js';
 
 /** Where a node listens by default, and where the desktop program runs its own. */
 const USUAL_PORTS = [4173, 4177];
 
-const noteOf = (root: string): string => join(root, 'wovent-owner-node', 'listening-port');
+const noteOf = (root: string): string => join(root, OWNER_FOLDER, 'listening-port');
 
 /** Notes in the data root where its node is going to listen, unless everybody looks there anyway. */
 export async function notePort(root: string, port: number): Promise<void> {

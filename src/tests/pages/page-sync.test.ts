@@ -19,24 +19,22 @@ const secret = oldKey.toString('base64url');
 const newSecret = newKey.toString('base64url');
 const BEN = '0b0b0b0b-1111-4111-8111-111111111111';
 
-async function withFolder(work: (root: string) => Promise<void>): Promise<void> {
+/** Runs a test on a relay whose organization key can be changed, as a stopped node's owner does it. */
+async function withNode(
+  work: (node: RelayNode, root: string, changeKey: (key: Buffer) => void) => Promise<void>,
+): Promise<void> {
   const root = await mkdtemp(join(tmpdir(), 'wovent-sync-'));
+  let current: Buffer = oldKey;
+  const node = await startRelayNode(root, () => current);
   try {
-    await work(root);
+    await work(node, root, (key) => {
+      current = key;
+    });
   } finally {
+    await node.close();
     await rm(root, { recursive: true });
   }
 }
-
-const withNode = (work: (node: RelayNode, root: string) => Promise<void>): Promise<void> =>
-  withFolder(async (root) => {
-    const node = await startRelayNode(root, () => oldKey);
-    try {
-      await work(node, root);
-    } finally {
-      await node.close();
-    }
-  });
 
 const fill = async ({ rooms }: RelayNode, count: number): Promise<void> =>
   rooms.writeRoom(ORGANIZATION, {
@@ -301,164 +299,143 @@ async function rotateKey(node: RelayNode): Promise<void> {
 }
 
 test('edits that a key change caught unsent wait for their member, then win', () =>
-  withFolder(async (root) => {
-    let current = oldKey;
-    const node = await startRelayNode(root, () => current);
-    try {
-      const device = makeDevice();
-      const one = device.open(node.address, { secret });
-      one.edit('fence', 'Paint the fence');
-      await one.sync.syncNow();
-      one.edit('fence', 'Paint it blue');
-      const other = device.open(node.address, { secret });
-      other.edit('gate', 'Oil the gate');
-      const colleague = makeDevice().open(node.address, { secret });
-      await colleague.sync.syncNow();
-      for (let index = 0; index < 9; index += 1) colleague.edit('fence', `Colour ${index}`);
-      await colleague.sync.syncNow();
+  withNode(async (node, _root, changeKey) => {
+    const device = makeDevice();
+    const one = device.open(node.address, { secret });
+    one.edit('fence', 'Paint the fence');
+    await one.sync.syncNow();
+    one.edit('fence', 'Paint it blue');
+    const other = device.open(node.address, { secret });
+    other.edit('gate', 'Oil the gate');
+    const colleague = makeDevice().open(node.address, { secret });
+    await colleague.sync.syncNow();
+    for (let index = 0; index < 9; index += 1) colleague.edit('fence', `Colour ${index}`);
+    await colleague.sync.syncNow();
 
-      await rotateKey(node);
-      current = newKey;
-      await one.sync.syncNow();
-      assert.equal(one.shown[1], 'Workspace access denied');
-      const membership = membershipOf({ secret: newSecret, keyEpoch: 2 });
-      one.store.useMemberships([membership], ANNA);
-      device.deliverNotices();
-      for (const window of [one, other]) {
-        const edits = window.workspace().keyEpochQuarantine?.edits ?? [];
-        const titles = new Set(edits.map(({ patch }) => patch?.title));
-        assert.deepEqual(titles, new Set(['Oil the gate', 'Paint it blue']));
-        assert.equal(window.workspace().keyEpoch, 2);
-      }
-      // The other window adds an organization to its list, which still has the old key.
-      other.store.useMemberships([membershipOf({ secret })], ANNA);
-      assert.equal(other.workspace().keyEpoch, 2);
-      // An edit made before the room is here again is newer than what the room holds.
-      colleague.store.useMemberships([membership], ANNA);
-      colleague.edit('fence', 'Colour 9');
-      await colleague.sync.syncNow();
-      await other.sync.syncNow();
-      assert.deepEqual(other.shown, [
-        'Key rotation review required',
-        '2 local edit(s) held for explicit member review',
-        'idle',
-      ]);
-      assert.deepEqual(other.titles(), ['Colour 9']);
-
-      const review = { action: 'reapply', userId: ANNA, deviceActor: other.store.actor } as const;
-      resolveOrganizationKeyQuarantine(other.workspace(), review);
-      other.store.persist();
-      device.deliverNotices();
-      await one.sync.syncNow();
-      assert.equal(one.shown[0], 'Relay connected');
-      assert.deepEqual(new Set(one.titles()), new Set(['Oil the gate', 'Paint it blue']));
-      assert.equal(one.workspace().keyEpochQuarantine, null);
-      assert(!device.stored.get(STORE_KEY)?.includes('requiresHumanReview'));
-    } finally {
-      await node.close();
+    await rotateKey(node);
+    changeKey(newKey);
+    await one.sync.syncNow();
+    assert.equal(one.shown[1], 'Workspace access denied');
+    const membership = membershipOf({ secret: newSecret, keyEpoch: 2 });
+    one.store.useMemberships([membership], ANNA);
+    device.deliverNotices();
+    for (const window of [one, other]) {
+      const edits = window.workspace().keyEpochQuarantine?.edits ?? [];
+      const titles = new Set(edits.map(({ patch }) => patch?.title));
+      assert.deepEqual(titles, new Set(['Oil the gate', 'Paint it blue']));
+      assert.equal(window.workspace().keyEpoch, 2);
     }
+    // The other window adds an organization to its list, which still has the old key.
+    other.store.useMemberships([membershipOf({ secret })], ANNA);
+    assert.equal(other.workspace().keyEpoch, 2);
+    // An edit made before the room is here again is newer than what the room holds.
+    colleague.store.useMemberships([membership], ANNA);
+    colleague.edit('fence', 'Colour 9');
+    await colleague.sync.syncNow();
+    await other.sync.syncNow();
+    assert.deepEqual(other.shown, [
+      'Key rotation review required',
+      '2 local edit(s) held for explicit member review',
+      'idle',
+    ]);
+    assert.deepEqual(other.titles(), ['Colour 9']);
+
+    const review = { action: 'reapply', userId: ANNA, deviceActor: other.store.actor } as const;
+    resolveOrganizationKeyQuarantine(other.workspace(), review);
+    other.store.persist();
+    device.deliverNotices();
+    await one.sync.syncNow();
+    assert.equal(one.shown[0], 'Relay connected');
+    assert.deepEqual(new Set(one.titles()), new Set(['Oil the gate', 'Paint it blue']));
+    assert.equal(one.workspace().keyEpochQuarantine, null);
+    assert(!device.stored.get(STORE_KEY)?.includes('requiresHumanReview'));
   }));
 
 test('an edit that the relay had taken without an answer is not held any longer', () =>
-  withFolder(async (root) => {
-    const node = await startRelayNode(root, () => newKey);
-    try {
-      const device = makeDevice();
-      const open = () => device.open(node.address, { secret });
-      const [one, other, third] = [open(), open(), open()];
-      one.edit('fence', 'Paint the fence');
-      const taken = unsentEdits(one.workspace()).map((edit) => sealOperation(newKey, edit));
-      await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(newKey), messages: taken });
-      one.edit('gate', 'Oil the gate');
-      const rotated = { secret: newSecret, keyEpoch: 2 };
-      one.store.useMemberships([membershipOf(rotated)], ANNA);
-      device.deliverNotices();
-      assert.deepEqual(heldTitles(other), ['Paint the fence', 'Oil the gate']);
+  withNode(async (node, _root, changeKey) => {
+    changeKey(newKey);
+    const device = makeDevice();
+    const open = () => device.open(node.address, { secret });
+    const [one, other, third] = [open(), open(), open()];
+    one.edit('fence', 'Paint the fence');
+    const taken = unsentEdits(one.workspace()).map((edit) => sealOperation(newKey, edit));
+    await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(newKey), messages: taken });
+    one.edit('gate', 'Oil the gate');
+    const rotated = { secret: newSecret, keyEpoch: 2 };
+    one.store.useMemberships([membershipOf(rotated)], ANNA);
+    device.deliverNotices();
+    assert.deepEqual(heldTitles(other), ['Paint the fence', 'Oil the gate']);
 
-      await one.sync.syncNow();
-      other.store.persist();
-      device.deliverNotices();
-      const reopened = device.open(node.address, rotated);
-      await reopened.sync.syncNow();
-      for (const window of [one, other, third, reopened]) {
-        assert.deepEqual(heldTitles(window), ['Oil the gate']);
-        assert.deepEqual(window.titles(), ['Paint the fence']);
-      }
-    } finally {
-      await node.close();
+    await one.sync.syncNow();
+    other.store.persist();
+    device.deliverNotices();
+    const reopened = device.open(node.address, rotated);
+    await reopened.sync.syncNow();
+    for (const window of [one, other, third, reopened]) {
+      assert.deepEqual(heldTitles(window), ['Oil the gate']);
+      assert.deepEqual(window.titles(), ['Paint the fence']);
     }
   }));
 
 test('a node restored from a copy older than a key change gets back what it lost, after a review', () =>
-  withFolder(async (root) => {
-    let current = newKey;
-    const node = await startRelayNode(root, () => current);
-    try {
-      const device = makeDevice();
-      const open = () => device.open(node.address, { secret: newSecret, keyEpoch: 2 });
-      const [one, other] = [open(), open()];
-      one.edit('fence', 'Paint the fence');
-      const copied = one.workspace().ops.map((edit) => sealOperation(oldKey, edit));
-      one.edit('gate', 'Oil the gate');
-      await one.sync.syncNow();
-      device.deliverNotices();
+  withNode(async (node, _root, changeKey) => {
+    changeKey(newKey);
+    const device = makeDevice();
+    const open = () => device.open(node.address, { secret: newSecret, keyEpoch: 2 });
+    const [one, other] = [open(), open()];
+    one.edit('fence', 'Paint the fence');
+    const copied = one.workspace().ops.map((edit) => sealOperation(oldKey, edit));
+    one.edit('gate', 'Oil the gate');
+    await one.sync.syncNow();
+    device.deliverNotices();
 
-      await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(oldKey), messages: copied });
-      current = oldKey;
-      for (const window of [one, other]) {
-        window.store.useMemberships([membershipOf({ secret })], ANNA);
-        await window.sync.syncNow();
-        device.deliverNotices();
-      }
-      for (const window of [one, other]) {
-        await window.sync.syncNow();
-        assert.equal(window.shown[0], 'Key rotation review required');
-        assert.deepEqual(window.titles(), ['Paint the fence']);
-        assert.deepEqual(heldTitles(window), ['Oil the gate']);
-      }
-    } finally {
-      await node.close();
+    await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(oldKey), messages: copied });
+    changeKey(oldKey);
+    for (const window of [one, other]) {
+      window.store.useMemberships([membershipOf({ secret })], ANNA);
+      await window.sync.syncNow();
+      device.deliverNotices();
+    }
+    for (const window of [one, other]) {
+      await window.sync.syncNow();
+      assert.equal(window.shown[0], 'Key rotation review required');
+      assert.deepEqual(window.titles(), ['Paint the fence']);
+      assert.deepEqual(heldTitles(window), ['Oil the gate']);
     }
   }));
 
 test('on a shared device held edits wait for their own member and stop nobody else', () =>
-  withFolder(async (root) => {
-    let current = oldKey;
-    const node = await startRelayNode(root, () => current);
+  withNode(async (node, _root, changeKey) => {
     node.members.set('ben', 'editor');
-    try {
-      const device = makeDevice();
-      const rotated = { secret: newSecret, keyEpoch: 2 };
-      device.open('http://127.0.0.1:9', { secret }).edit('gate', 'Oil the gate');
-      current = newKey;
-      const anna = device.open(node.address, rotated);
-      assert.deepEqual(heldTitles(anna), ['Oil the gate']);
+    const device = makeDevice();
+    const rotated = { secret: newSecret, keyEpoch: 2 };
+    device.open('http://127.0.0.1:9', { secret }).edit('gate', 'Oil the gate');
+    changeKey(newKey);
+    const anna = device.open(node.address, rotated);
+    assert.deepEqual(heldTitles(anna), ['Oil the gate']);
 
-      const ben = device.open(node.address, { ...rotated, member: 'ben', userId: BEN });
-      ben.edit('fence', 'Paint the fence');
-      await ben.sync.syncNow();
-      assert.equal(ben.shown[0], 'Relay connected');
-      assert.deepEqual(unsentEdits(ben.workspace()), []);
-      ben.edit('shed', 'Paint the shed');
-      const third = membershipOf({ secret: 'C'.repeat(43), keyEpoch: 3 });
-      ben.store.useMemberships([third], BEN);
-      device.deliverNotices();
-      assert.deepEqual([anna, ben].map(heldTitles), [['Oil the gate'], ['Paint the shed']]);
+    const ben = device.open(node.address, { ...rotated, member: 'ben', userId: BEN });
+    ben.edit('fence', 'Paint the fence');
+    await ben.sync.syncNow();
+    assert.equal(ben.shown[0], 'Relay connected');
+    assert.deepEqual(unsentEdits(ben.workspace()), []);
+    ben.edit('shed', 'Paint the shed');
+    const third = membershipOf({ secret: 'C'.repeat(43), keyEpoch: 3 });
+    ben.store.useMemberships([third], BEN);
+    device.deliverNotices();
+    assert.deepEqual([anna, ben].map(heldTitles), [['Oil the gate'], ['Paint the shed']]);
 
-      // Not even a device without room for everything loses them.
-      device.room = 3000;
-      anna.store.persist();
-      const returned = device.open(node.address, third);
-      assert.deepEqual(heldTitles(returned), ['Oil the gate']);
-      const review = { action: 'discard', userId: ANNA, deviceActor: ben.store.actor } as const;
-      resolveOrganizationKeyQuarantine(returned.workspace(), review);
-      returned.store.persist();
-      device.deliverNotices();
-      assert.deepEqual([anna, ben].map(heldTitles), [[], ['Paint the shed']]);
-      assert(!device.stored.get(STORE_KEY)?.includes('Oil the gate'));
-    } finally {
-      await node.close();
-    }
+    // Not even a device without room for everything loses them.
+    device.room = 3000;
+    anna.store.persist();
+    const returned = device.open(node.address, third);
+    assert.deepEqual(heldTitles(returned), ['Oil the gate']);
+    const review = { action: 'discard', userId: ANNA, deviceActor: ben.store.actor } as const;
+    resolveOrganizationKeyQuarantine(returned.workspace(), review);
+    returned.store.persist();
+    device.deliverNotices();
+    assert.deepEqual([anna, ben].map(heldTitles), [[], ['Paint the shed']]);
+    assert(!device.stored.get(STORE_KEY)?.includes('Oil the gate'));
   }));
 
 test('an edit that the windows of two members held back at once belongs to one of them', () => {

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { fieldsOf } from '../../../public/fields.js';
 import { isSha256Hex, isTypedUuid } from '../../../public/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
-import { namesIn, readBytesFile } from '../../common/files.js';
+import { namesIn, OWNER_FOLDER, readBytesFile } from '../../common/files.js';
 import { refused, workOn } from './refused.js';
 import {
   bytesOf,
@@ -17,7 +17,6 @@ import {
   sealAnew,
 } from './sealing.js';
 
-const FOLDER = 'wovent-owner-node';
 const FILE_ENDING = '.enc.json';
 const MOST_REVIEWS = 2000;
 
@@ -50,7 +49,7 @@ interface Ledger {
 async function rekeyLedger(rekeying: Rekeying, ledger: Ledger): Promise<number> {
   const { root, organizationId, stageFile } = rekeying;
   const { folder, schema, hasDigest, isSound, most = Number.POSITIVE_INFINITY, change } = ledger;
-  const path = `${FOLDER}/${folder}/${organizationId}${FILE_ENDING}`;
+  const path = `${OWNER_FOLDER}/${folder}/${organizationId}${FILE_ENDING}`;
   const prior = await readBytesFile(join(root, path));
   if (!prior) return 0;
   return workOn(path, async () => {
@@ -179,7 +178,7 @@ async function rekeyTaskRecord(
 
 /** Records of single tasks, each in a file of its own; completes with their number. */
 async function rekeyTaskRecords(rekeying: Rekeying, records: TaskRecords): Promise<number> {
-  const folder = `${FOLDER}/${records.folder}/${rekeying.organizationId}`;
+  const folder = `${OWNER_FOLDER}/${records.folder}/${rekeying.organizationId}`;
   const names = await namesIn(join(rekeying.root, folder));
   for (const name of names) {
     if (!name.endsWith(FILE_ENDING) || !isTypedUuid(name.slice(0, -FILE_ENDING.length))) {

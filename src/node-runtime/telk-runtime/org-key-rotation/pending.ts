@@ -3,13 +3,12 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isTypedUuid } from '../../../public/identifiers.js';
-import { hasErrorCode, namesIn } from '../../common/files.js';
+import { hasErrorCode, namesIn, OWNER_FOLDER } from '../../common/files.js';
 import type { Refusal } from '../../common/refusal.js';
 import { refused } from './refused.js';
 
 /** The folder of the journals, one for each organization, and of what they put aside. */
-export const rotationsOf = (root: string): string =>
-  join(root, 'wovent-owner-node', 'org-key-rotations');
+export const rotationsOf = (root: string): string => join(root, OWNER_FOLDER, 'org-key-rotations');
 
 export const journalOf = (root: string, organizationId: string): string =>
   join(rotationsOf(root), `${organizationId}.json`);

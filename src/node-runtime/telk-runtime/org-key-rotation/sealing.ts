@@ -1,14 +1,11 @@
 // What every store needs while its content is sealed again under the organization's new key.
 
 import { join } from 'node:path';
-import { seal, unseal } from '../../common/envelopes.js';
+import { isIvText } from '../../../public/identifiers.js';
+import { FEWEST_SEALED_BYTES, seal, unseal } from '../../common/envelopes.js';
 import { readBytesFile } from '../../common/files.js';
 import type { StageFile } from './journal.js';
 import { refused } from './refused.js';
-
-const IV_BYTES = 12;
-/** One encrypted byte and the tag. */
-const FEWEST_BYTES = 17;
 
 export interface Rekeying {
   readonly root: string;
@@ -31,12 +28,11 @@ export const compact = (value: unknown): Buffer => Buffer.from(JSON.stringify(va
 
 /** What was sealed under the old key; null when it was sealed under another one. */
 export function openIfOwn({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffer | null {
-  const ivBytes = bytesOf(iv);
-  if (ivBytes.length !== IV_BYTES || data.length < FEWEST_BYTES) {
+  if (!isIvText(iv) || data.length < FEWEST_SEALED_BYTES) {
     throw refused('invalid encrypted item');
   }
   try {
-    return unseal(oldKey, ivBytes, data);
+    return unseal(oldKey, bytesOf(iv), data);
   } catch {
     return null;
   }
