@@ -6,28 +6,28 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { createAuthService } from './auth-service.js';
-import { createDocumentStore } from './document-store.js';
-import { createAccountRoutes } from './node-runtime/account-routes.js';
+import { createAccountRoutes } from './node-runtime/accounts/account-routes.js';
+import { createAuthService } from './node-runtime/accounts/auth-service.js';
+import { createOrgLogoStore } from './node-runtime/accounts/logo-store.js';
 import { hasErrorCode } from './node-runtime/common/files.js';
 import { notePort } from './node-runtime/common/listeners.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
 import { isRefusal } from './node-runtime/common/refusal.js';
 import { type Environment, readSetting } from './node-runtime/common/settings.js';
-import { healthRoute } from './node-runtime/health.js';
-import { createRequestHandler } from './node-runtime/http-router.js';
-import { createOrgLogoStore } from './node-runtime/logo-store.js';
-import { createMeetingIceRoute } from './node-runtime/meeting-ice.js';
-import { createStaticFiles } from './node-runtime/static-files.js';
+import { createDocumentStore } from './node-runtime/documents/document-store.js';
+import { healthRoute } from './node-runtime/http/health.js';
+import { createRequestHandler } from './node-runtime/http/http-router.js';
+import { createStaticFiles } from './node-runtime/http/static-files.js';
+import { createMeetingIceRoute } from './node-runtime/messenger/meeting-ice.js';
 import {
   assertNoPendingOrgKeyRotations,
   refusePendingOrgKeyRotations,
 } from './node-runtime/telk-runtime/org-key-rotation.js';
-import { createWorkspaceRelay } from './node-runtime/workspace-relay.js';
-import { createWorkspaceRooms } from './node-runtime/workspace-rooms.js';
-import { attachNodeTransfer } from './node-transfer.js';
-import { attachRealtime } from './realtime.js';
+import { attachNodeTransfer } from './node-runtime/workspace/node-transfer.js';
+import { attachRealtime } from './node-runtime/workspace/realtime.js';
+import { createWorkspaceRelay } from './node-runtime/workspace/workspace-relay.js';
+import { createWorkspaceRooms } from './node-runtime/workspace/workspace-rooms.js';
 
 export interface RunningNode {
   readonly port: number;

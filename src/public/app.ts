@@ -1,7 +1,8 @@
 // The workspace page. This module makes its parts once, each with what it needs of the others, and
 // keeps them for the page's life. A further module of the page is one line among `modules`.
 
-import { setupAccounts } from './account-ui.js';
+import { setupAccounts } from './accounts/account-ui.js';
+import { attachCalendar } from './app/calendar-ui.js';
 import { routeClicks } from './app/clicks.js';
 import { createCoach } from './app/coach.js';
 import { createEditor } from './app/editor.js';
@@ -11,20 +12,19 @@ import { createInvitations } from './app/invitations.js';
 import type { PageModules } from './app/modules.js';
 import { installProfiles } from './app/navigation.js';
 import { createOrganizations } from './app/organizations.js';
-import type { AccountApi, Page } from './app/page.js';
 import { installHooks } from './app/page-hooks.js';
 import { keepInStep } from './app/rhythm.js';
 import { createSections } from './app/sections.js';
 import { createStatusLine } from './app/status-line.js';
-import { createQuietMoments } from './app/store/quiet-moments.js';
-import { createPageStore, STORE_KEY } from './app/store.js';
-import { createSyncStatusArea } from './app/sync/status-area.js';
-import { createSync } from './app/sync.js';
 import { createTemplateActions } from './app/template-actions.js';
-import { attachCalendar } from './calendar-ui.js';
-import * as deviceChannel from './device-channel-client.js';
-import { ensureRealtime } from './realtime-client.js';
-import { makeTemplateLibrary } from './template-library.js';
+import { makeTemplateLibrary } from './documents/template-library.js';
+import type { AccountApi, Page } from './ui/page.js';
+import * as deviceChannel from './workspace/device-channel-client.js';
+import { ensureRealtime } from './workspace/realtime-client.js';
+import { createQuietMoments } from './workspace/store/quiet-moments.js';
+import { createPageStore, STORE_KEY } from './workspace/store.js';
+import { createSyncStatusArea } from './workspace/sync/status-area.js';
+import { createSync } from './workspace/sync.js';
 
 installProfiles();
 

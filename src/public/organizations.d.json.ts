@@ -1,4 +1,4 @@
-import type { FeatureOrganization } from './feature-organizations.js';
+import type { FeatureOrganization } from './common/feature-organizations.js';
 
 declare const organizations: Readonly<
   Record<'maker' | 'soapClient' | 'scoutGroup', FeatureOrganization> & {

@@ -8,16 +8,16 @@
 
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import { readAccountFile } from '../auth-service/database.js';
+import { readAccountFile } from '../node-runtime/accounts/auth-service/database.js';
 import { hasListener, portsOf } from '../node-runtime/common/listeners.js';
 import { isMainModule } from '../node-runtime/common/main-module.js';
 import {
   recoverOfflineOrgKeyRotation,
   rotateOfflineOrganizationKey,
 } from '../node-runtime/telk-runtime/org-key-rotation.js';
-import { fieldsOf } from '../public/fields.js';
-import { isTypedUuid } from '../public/identifiers.js';
-import { messageOf } from '../public/text.js';
+import { fieldsOf } from '../public/common/fields.js';
+import { isTypedUuid } from '../public/common/identifiers.js';
+import { messageOf } from '../public/common/text.js';
 
 const OPTIONS = new Set(['root', 'org', 'member', 'confirm', 'action', 'port']);
 const DEFAULT_PORT = 4177;

@@ -2,10 +2,10 @@
 // The node's synchronous ciphers open an envelope in a fraction of the time of its asynchronous ones.
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import type { WorkspaceOperation } from '../../public/core.js';
-import type { OperationEnvelope } from '../../public/crypto.js';
-import { fieldsOf } from '../../public/fields.js';
-import { isIvText } from '../../public/identifiers.js';
+import { fieldsOf } from '../../public/common/fields.js';
+import { isIvText } from '../../public/common/identifiers.js';
+import type { WorkspaceOperation } from '../../public/log/core.js';
+import type { OperationEnvelope } from '../../public/log/crypto.js';
 import { sha256Base64url } from './digests.js';
 
 export type { OperationEnvelope };

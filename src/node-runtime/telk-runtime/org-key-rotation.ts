@@ -5,9 +5,9 @@
 
 import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
-import { readAccountFile } from '../../auth-service/database.js';
-import type { AccountDatabase, OrganizationRecord } from '../../auth-service/records.js';
-import { isTypedUuid } from '../../public/identifiers.js';
+import { isTypedUuid } from '../../public/common/identifiers.js';
+import { readAccountFile } from '../accounts/auth-service/database.js';
+import type { AccountDatabase, OrganizationRecord } from '../accounts/auth-service/records.js';
 import { ORGANIZATION_KEY_BYTES, organizationKey } from '../common/envelopes.js';
 import {
   replaceTogether,

@@ -1,9 +1,9 @@
 // How one record looks: as a card of its section, and as a row of the overview's lists.
 
-import type { MaterializedRecord, WorkspaceOperation } from '../core.js';
-import { html, type Markup } from '../markup.js';
-import { textOf } from '../text.js';
-import { purchaseOf } from '../workspace-profiles.js';
+import { textOf } from '../common/text.js';
+import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
+import { purchaseOf } from '../log/workspace-profiles.js';
+import { html, type Markup } from '../ui/markup.js';
 import { ICONS } from './pages.js';
 
 const SHOWN_CHANGES = 8;

@@ -1,15 +1,15 @@
 // Routes each click by the marker of the nearest marked element. The views are drawn anew all the
 // time, so their controls have no listeners of their own.
 
-import { whileDisabled } from '../buttons.js';
-import { type EntityType, getRecord } from '../core.js';
-import { byId } from '../elements.js';
-import { messageOf } from '../text.js';
+import { messageOf } from '../common/text.js';
+import { type EntityType, getRecord } from '../log/core.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { byId } from '../ui/elements.js';
+import type { Page } from '../ui/page.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import { printItemRecord } from './editor/printing.js';
 import type { Editor } from './editor.js';
 import { notInThisVersion, type PageModules } from './modules.js';
-import type { Page } from './page.js';
 import { PAGES } from './pages.js';
 import type { Sections } from './sections.js';
 import type { TemplateActions } from './template-actions.js';

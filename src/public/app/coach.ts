@@ -1,10 +1,10 @@
 // The work coach, with what it needs of the page.
 
-import { byId } from '../elements.js';
-import type { CoachObservation } from '../vesk-context-coach.js';
-import type { ContextHUD } from '../vesk-context-hud.js';
+import { byId } from '../ui/elements.js';
+import type { Page } from '../ui/page.js';
+import type { CoachObservation } from '../workforce/vesk-context-coach.js';
+import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type { PageModules } from './modules.js';
-import type { Page } from './page.js';
 
 const LOAD_AFTER_MS = 1500;
 
@@ -20,7 +20,7 @@ export function createCoach(page: Page): NonNullable<PageModules['coach']> {
 
   async function load(): Promise<void> {
     // Without its coach the page works as well; the next observation tries again.
-    const coach = await import('../vesk-context-hud.js').catch(() => null);
+    const coach = await import('../workforce/vesk-context-hud.js').catch(() => null);
     if (!coach || panel) return;
     panel = coach.mountVESKContextHUD({
       getContext() {

@@ -1,13 +1,13 @@
 // The one editor of every shared record. It saves only what the member changed, as one operation.
 
-import { type EntityType, getRecord } from '../core.js';
-import { byId } from '../elements.js';
+import { type EntityType, getRecord } from '../log/core.js';
+import { byId } from '../ui/elements.js';
+import type { LocalWorkspace, Page } from '../ui/page.js';
 import { looksConfidential } from './editor/confidential.js';
 import { createItemForm, type ItemValues, isSoundPurchase } from './editor/item-form.js';
 import { printableItemText } from './editor/printable-text.js';
 import { previewText } from './editor/printing.js';
 import type { PageModules } from './modules.js';
-import type { LocalWorkspace, Page } from './page.js';
 import { isEditable, SINGULAR } from './pages.js';
 
 const OBSERVED_AFTER_MS = 450;

@@ -1,9 +1,9 @@
 // The controls that stand in the page's frame at all times.
 
-import { byId } from '../elements.js';
-import { setupWhatsAppComposer } from '../whatsapp-compose.js';
+import { setupWhatsAppComposer } from '../accounts/whatsapp-compose.js';
+import { byId } from '../ui/elements.js';
+import type { Page } from '../ui/page.js';
 import { notInThisVersion, type PageModules } from './modules.js';
-import type { Page } from './page.js';
 
 function composeEmail(page: Page): void {
   const subject = `${page.workspace()?.name ?? 'Wovent'} — collaboration`;

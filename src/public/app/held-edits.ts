@@ -2,13 +2,16 @@
 //
 //   const reviewHeldKeyRotationEdits = createHeldEdits(page, sync.catchUp);
 
-import { whileDisabled } from '../buttons.js';
-import type { WorkspaceOperation } from '../core.js';
-import { createDialog, type PageDialog } from '../dialogs.js';
-import { html, type Markup } from '../markup.js';
-import { type ReviewAction, resolveOrganizationKeyQuarantine } from '../organization-key-epoch.js';
-import { cutText, messageOf, textOf } from '../text.js';
-import type { KeyEpochQuarantine, Page } from './page.js';
+import { cutText, messageOf, textOf } from '../common/text.js';
+import type { WorkspaceOperation } from '../log/core.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { createDialog, type PageDialog } from '../ui/dialogs.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { KeyEpochQuarantine, Page } from '../ui/page.js';
+import {
+  type ReviewAction,
+  resolveOrganizationKeyQuarantine,
+} from '../workspace/organization-key-epoch.js';
 
 function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation): Markup {
   const label = textOf(patch?.title) || textOf(patch?.name) || entityId || 'Record';

@@ -1,17 +1,17 @@
 // Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
 // node issues both; nothing here joins an organization or sends a mail.
 
-import { whileDisabled } from '../buttons.js';
-import { copyTextOf } from '../clipboard.js';
-import { byId } from '../elements.js';
-import { fieldsOf } from '../fields.js';
-import { messageOf, textOf } from '../text.js';
 import {
   invitationQRPayload,
   isInvitationCode,
   parseWoventInvitation,
-} from '../wovent-invitation.js';
-import type { Page, Role } from './page.js';
+} from '../accounts/wovent-invitation.js';
+import { fieldsOf } from '../common/fields.js';
+import { messageOf, textOf } from '../common/text.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { copyTextOf } from '../ui/clipboard.js';
+import { byId } from '../ui/elements.js';
+import type { Page, Role } from '../ui/page.js';
 
 const QR_MODULE_PIXELS = 5;
 

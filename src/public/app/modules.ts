@@ -2,11 +2,11 @@
 // each of them once. One that this version doesn't have is simply absent: its page and its buttons
 // then say so.
 
-import type { MaterializedRecord } from '../core.js';
-import type { Markup } from '../markup.js';
-import type { CoachObservation } from '../vesk-context-coach.js';
-import type { SheetTemplate } from '../wovent-templates.js';
-import type { LocalWorkspace } from './page.js';
+import type { SheetTemplate } from '../documents/wovent-templates.js';
+import type { MaterializedRecord } from '../log/core.js';
+import type { Markup } from '../ui/markup.js';
+import type { LocalWorkspace } from '../ui/page.js';
+import type { CoachObservation } from '../workforce/vesk-context-coach.js';
 
 export interface PageModules {
   readonly messenger?: {

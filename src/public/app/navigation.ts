@@ -1,8 +1,8 @@
 // The section navigation beyond the buttons that stand in the page's document.
 
-import { html } from '../markup.js';
-import { append } from '../render.js';
-import { ADDITIONAL_SECTIONS } from '../workspace-profiles.js';
+import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
+import { html } from '../ui/markup.js';
+import { append } from '../ui/render.js';
 
 const LINKS: readonly (readonly [icon: string, title: string, page: string])[] = [
   ['▣', 'Documents', 'documents'],

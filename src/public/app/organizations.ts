@@ -1,14 +1,14 @@
 // Which organizations the member can work in here, and which one is active.
 
-import { closePrintPreview } from '../document-print.js';
-import { byId } from '../elements.js';
-import { html } from '../markup.js';
-import { closeRealtime } from '../realtime-client.js';
-import { show } from '../render.js';
+import { closePrintPreview } from '../ui/document-print.js';
+import { byId } from '../ui/elements.js';
+import { html } from '../ui/markup.js';
+import type { OrganizationView, Page } from '../ui/page.js';
+import { show } from '../ui/render.js';
+import { closeRealtime } from '../workspace/realtime-client.js';
+import type { PageStore } from '../workspace/store.js';
 import type { PageModules } from './modules.js';
-import type { OrganizationView, Page } from './page.js';
 import type { Sections } from './sections.js';
-import type { PageStore } from './store.js';
 
 export interface Organizations {
   /** Takes the account's memberships, fresh from the node; none at sign-out. */

@@ -1,12 +1,12 @@
 // The overview: what waits for the members, and the way to every page.
 
-import { dayOf } from '../calendar-engine.js';
-import { getRecord, itemsByType, type MaterializedRecord } from '../core.js';
-import { html, type Markup } from '../markup.js';
-import { isScoutsWorkspace } from '../scouts-form-library.js';
-import { categoryFor, shoppingTotals } from '../workspace-profiles.js';
+import { getRecord, itemsByType, type MaterializedRecord } from '../log/core.js';
+import { categoryFor, shoppingTotals } from '../log/workspace-profiles.js';
+import { isScoutsWorkspace } from '../packs/scouts/scouts-form-library.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { dayOf } from './calendar-engine.js';
 import { fieldOf, renderRow } from './cards.js';
-import type { AccountApi, LocalWorkspace } from './page.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
 import type { Piece } from './view.js';
 

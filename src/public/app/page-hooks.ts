@@ -1,7 +1,7 @@
 // What the page offers to its browser, and to code outside its own modules.
 
-import { itemsByType } from '../core.js';
-import type { Page } from './page.js';
+import { itemsByType } from '../log/core.js';
+import type { Page } from '../ui/page.js';
 
 export function installHooks(page: Page): void {
   // Document control reads the active workspace's events through this.

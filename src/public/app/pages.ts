@@ -1,7 +1,7 @@
 // The pages, and the types of records that members edit: their names, words and icons.
 
-import type { EntityType } from '../core.js';
-import { ADDITIONAL_SECTIONS } from '../workspace-profiles.js';
+import type { EntityType } from '../log/core.js';
+import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
 
 export interface PageEntry {
   readonly title: string;

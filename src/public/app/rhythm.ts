@@ -1,7 +1,7 @@
 // What the page does by itself: it keeps in step while it is looked at, and when it comes back.
 
+import type { Page } from '../ui/page.js';
 import type { PageModules } from './modules.js';
-import type { Page } from './page.js';
 import type { Sections } from './sections.js';
 
 const LOOP_MS = 9000;

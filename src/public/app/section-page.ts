@@ -1,9 +1,9 @@
 // The page of one type of records: a card for each of them.
 
-import { historyOf, itemsByType, type WorkspaceOperation } from '../core.js';
-import { html, type Markup } from '../markup.js';
+import { historyOf, itemsByType, type WorkspaceOperation } from '../log/core.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { LocalWorkspace } from '../ui/page.js';
 import { renderCard } from './cards.js';
-import type { LocalWorkspace } from './page.js';
 import { PAGES, SINGULAR, TYPES } from './pages.js';
 import type { Piece } from './view.js';
 

@@ -1,14 +1,14 @@
 // The page's main view: which page is shown, and what it shows of the active workspace.
 
-import { calendarView } from '../calendar-ui.js';
-import { type EntityType, historyOf, itemsByType } from '../core.js';
-import { byId } from '../elements.js';
-import { html, type Markup } from '../markup.js';
-import { append } from '../render.js';
+import { type EntityType, historyOf, itemsByType } from '../log/core.js';
+import { byId } from '../ui/elements.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { LocalWorkspace, Page } from '../ui/page.js';
+import { append } from '../ui/render.js';
+import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
 import { notInThisVersion, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
-import type { LocalWorkspace, Page } from './page.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
 import { createView, type Piece } from './view.js';

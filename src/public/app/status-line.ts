@@ -1,6 +1,6 @@
 // The line that tells for a moment what has just happened.
 
-import { byId } from '../elements.js';
+import { byId } from '../ui/elements.js';
 
 const SHOWN_FOR_MS = 2400;
 

@@ -1,24 +1,24 @@
 // The templates page, and what its cards offer: start a record, take the text or sheet along, print.
 
-import { itemsByType } from '../core.js';
-import { SCOUT_GROUP_ORGANIZATION } from '../feature-organizations.js';
-import {
-  isScoutsWorkspace,
-  SCOUTS_FORM_LIBRARY,
-  type ScoutsResource,
-  scoutsTemplateById,
-} from '../scouts-form-library.js';
-import { filterScoutsCards, renderScoutsTemplates } from '../scouts-templates-ui.js';
+import { SCOUT_GROUP_ORGANIZATION } from '../common/feature-organizations.js';
 import {
   asCsv,
   findTemplate,
   type SheetTemplate,
   type StarterTemplate,
-} from '../wovent-templates.js';
+} from '../documents/wovent-templates.js';
+import { itemsByType } from '../log/core.js';
+import {
+  isScoutsWorkspace,
+  SCOUTS_FORM_LIBRARY,
+  type ScoutsResource,
+  scoutsTemplateById,
+} from '../packs/scouts/scouts-form-library.js';
+import { filterScoutsCards, renderScoutsTemplates } from '../packs/scouts/scouts-templates-ui.js';
+import type { LocalWorkspace, Page } from '../ui/page.js';
 import { previewText } from './editor/printing.js';
 import type { Editor } from './editor.js';
 import { notInThisVersion, type PageModules } from './modules.js';
-import type { LocalWorkspace, Page } from './page.js';
 import type { Piece } from './view.js';
 
 const DOWNLOAD_KEPT_MS = 5000;

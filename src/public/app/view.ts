@@ -1,8 +1,8 @@
 // The page's main view. Its content comes in pieces, and a piece that looks as it did before stays
 // as it is: nothing flickers, the member's place is kept, and an edit costs only what it changed.
 
-import { type Markup, markupText } from '../markup.js';
-import { elementOf } from '../render.js';
+import { type Markup, markupText } from '../ui/markup.js';
+import { elementOf } from '../ui/render.js';
 
 /** One element of the view, with the key by which its next version is found. */
 export interface Piece {

@@ -5,7 +5,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { type AuthServiceOptions, createAuthService } from '../../auth-service.js';
+import {
+  type AuthServiceOptions,
+  createAuthService,
+} from '../../node-runtime/accounts/auth-service.js';
 
 /** An answer's fields as tests read them. */
 export type Answer = Readonly<Record<string, unknown>>;

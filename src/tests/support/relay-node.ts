@@ -5,18 +5,24 @@ import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
-import type { WorkspacePrincipal } from '../../auth-service/principals.js';
-import type { AuthService } from '../../auth-service.js';
+import type { WorkspacePrincipal } from '../../node-runtime/accounts/auth-service/principals.js';
+import type { AuthService } from '../../node-runtime/accounts/auth-service.js';
 import { organizationKey, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
-import { createRequestHandler } from '../../node-runtime/http-router.js';
-import { createStaticFiles } from '../../node-runtime/static-files.js';
-import { createWorkspaceRelay } from '../../node-runtime/workspace-relay.js';
-import { createWorkspaceRooms, type WorkspaceRooms } from '../../node-runtime/workspace-rooms.js';
-import { attachNodeTransfer, type NodeTransfer } from '../../node-transfer.js';
-import type { OperationEnvelope } from '../../public/crypto.js';
-import { attachRealtime } from '../../realtime.js';
+import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { createStaticFiles } from '../../node-runtime/http/static-files.js';
+import {
+  attachNodeTransfer,
+  type NodeTransfer,
+} from '../../node-runtime/workspace/node-transfer.js';
+import { attachRealtime } from '../../node-runtime/workspace/realtime.js';
+import { createWorkspaceRelay } from '../../node-runtime/workspace/workspace-relay.js';
+import {
+  createWorkspaceRooms,
+  type WorkspaceRooms,
+} from '../../node-runtime/workspace/workspace-rooms.js';
+import type { OperationEnvelope } from '../../public/log/crypto.js';
 
 export const ORGANIZATION = 'a1b2c3d4-2222-4333-8444-555555555555';
 

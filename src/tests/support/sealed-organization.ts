@@ -14,7 +14,7 @@ import {
   sealOperation,
   unseal,
 } from '../../node-runtime/common/envelopes.js';
-import { fieldsOf, listOf } from '../../public/fields.js';
+import { fieldsOf, listOf } from '../../public/common/fields.js';
 
 export const CLUB = 'a1b2c3d4-2222-4333-8444-555555555555';
 export const FAMILY = 'b1b2c3d4-2222-4333-8444-555555555555';

@@ -1,10 +1,11 @@
 // The rows of a member's page. This module runs in a browser, on a workspace of a busy organization.
-import type { LocalWorkspace, OrganizationView } from '../../public/app/page.js';
-import { readStore, storeText } from '../../public/app/store/text.js';
-import { createPageStore, type PageStoreOptions, STORE_KEY } from '../../public/app/store.js';
-import { openEnvelopes } from '../../public/app/sync/relay-client.js';
-import { itemsByType, type WorkspaceOperation } from '../../public/core.js';
-import { encryptOperation, generateSecret, getWorkspaceKey } from '../../public/crypto.js';
+
+import { itemsByType, type WorkspaceOperation } from '../../public/log/core.js';
+import { encryptOperation, generateSecret, getWorkspaceKey } from '../../public/log/crypto.js';
+import type { LocalWorkspace, OrganizationView } from '../../public/ui/page.js';
+import { readStore, storeText } from '../../public/workspace/store/text.js';
+import { createPageStore, type PageStoreOptions, STORE_KEY } from '../../public/workspace/store.js';
+import { openEnvelopes } from '../../public/workspace/sync/relay-client.js';
 import { compareTimes, type Row } from './row.js';
 import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
 

@@ -5,7 +5,7 @@ import {
   mergeOperationLogs,
   newOperation,
   type WorkspaceOperation,
-} from '../../public/core.js';
+} from '../../public/log/core.js';
 import { compareMemory, compareTimes, type Row } from './row.js';
 import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
 import {

@@ -5,7 +5,7 @@ import { Agent, createServer, get, type RequestListener, request, type Server } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type AuthService, createAuthService } from '../../auth-service.js';
+import { type AuthService, createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import {
   type OperationEnvelope,
   openEnvelope,
@@ -13,9 +13,9 @@ import {
   sealOperation,
 } from '../../node-runtime/common/envelopes.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
-import { createRequestHandler } from '../../node-runtime/http-router.js';
-import { createWorkspaceRelay } from '../../node-runtime/workspace-relay.js';
-import { createWorkspaceRooms } from '../../node-runtime/workspace-rooms.js';
+import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { createWorkspaceRelay } from '../../node-runtime/workspace/workspace-relay.js';
+import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
 

@@ -2,7 +2,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
-import { createStaticFiles } from '../../node-runtime/static-files.js';
+import { createStaticFiles } from '../../node-runtime/http/static-files.js';
 import { launchBrowser } from '../../tests/pages/support/browser.js';
 import type { Row } from './row.js';
 

@@ -1,5 +1,5 @@
 // A workspace as a busy organization has it after some years, the same in every run.
-import type { EntityType, WorkspaceOperation } from '../../public/core.js';
+import type { EntityType, WorkspaceOperation } from '../../public/log/core.js';
 
 export const SAMPLE_TYPES = [
   'event',

@@ -1,7 +1,7 @@
 // The sample workspace in yjs, a well-known library for shared documents: a map for each type, in
 // it a map for each record.
 import * as Y from 'yjs';
-import type { WorkspaceOperation } from '../../public/core.js';
+import type { WorkspaceOperation } from '../../public/log/core.js';
 
 export type Document = Y.Doc;
 type Fields = Y.Map<unknown>;

@@ -6,8 +6,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { fieldsOf, listOf } from '../../../public/fields.js';
-import { messageOf } from '../../../public/text.js';
+import { fieldsOf, listOf } from '../../../public/common/fields.js';
+import { messageOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import {
   createFile,

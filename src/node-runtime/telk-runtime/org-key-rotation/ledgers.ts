@@ -1,8 +1,8 @@
 // What the node's services keep of AI work and its reviews, sealed under the organization's key.
 
 import { basename, join } from 'node:path';
-import { fieldsOf } from '../../../public/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/identifiers.js';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { namesIn, OWNER_FOLDER, readBytesFile } from '../../common/files.js';
 import { refused, workOn } from './refused.js';

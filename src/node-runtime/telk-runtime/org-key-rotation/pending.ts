@@ -2,7 +2,7 @@
 
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { isTypedUuid } from '../../../public/identifiers.js';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { hasErrorCode, namesIn, OWNER_FOLDER } from '../../common/files.js';
 import type { Refusal } from '../../common/refusal.js';
 import { refused } from './refused.js';

@@ -1,7 +1,7 @@
 // What every store needs while its content is sealed again under the organization's new key.
 
 import { join } from 'node:path';
-import { isIvText } from '../../../public/identifiers.js';
+import { isIvText } from '../../../public/common/identifiers.js';
 import { FEWEST_SEALED_BYTES, seal, unseal } from '../../common/envelopes.js';
 import { readBytesFile } from '../../common/files.js';
 import type { StageFile } from './journal.js';

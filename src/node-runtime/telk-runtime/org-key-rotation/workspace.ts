@@ -3,12 +3,16 @@
 // before any file changes.
 
 import { join } from 'node:path';
-import { fieldsOf } from '../../../public/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/identifiers.js';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { roomProof } from '../../common/envelopes.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
-import { readRoomFile, type WorkspaceRoom, writeRoomFile } from '../../workspace-rooms.js';
+import {
+  readRoomFile,
+  type WorkspaceRoom,
+  writeRoomFile,
+} from '../../workspace/workspace-rooms.js';
 import { refused, workOn } from './refused.js';
 import {
   bytesOf,

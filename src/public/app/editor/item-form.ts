@@ -1,7 +1,7 @@
 // The fields of the item editor: which of them a type of record has, and what they hold.
 
-import { byId } from '../../elements.js';
-import { cutText, textOf } from '../../text.js';
+import { cutText, textOf } from '../../common/text.js';
+import { byId } from '../../ui/elements.js';
 
 export type ItemValues = Readonly<Record<string, string>>;
 

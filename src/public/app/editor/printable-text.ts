@@ -1,4 +1,4 @@
-import { textOf } from '../../text.js';
+import { textOf } from '../../common/text.js';
 
 /** A record as plain text for paper. A line without its value stays empty. */
 export function printableItemText(values: Readonly<Record<string, unknown>>, type: string): string {

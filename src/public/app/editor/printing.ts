@@ -1,9 +1,9 @@
 // Saved records and the editor's drafts on paper, through the print preview.
 
-import { type EntityType, getRecord } from '../../core.js';
-import { openPrintPreview } from '../../document-print.js';
-import { messageOf, textOf } from '../../text.js';
-import type { Page } from '../page.js';
+import { messageOf, textOf } from '../../common/text.js';
+import { type EntityType, getRecord } from '../../log/core.js';
+import { openPrintPreview } from '../../ui/document-print.js';
+import type { Page } from '../../ui/page.js';
 import { printableItemText } from './printable-text.js';
 
 type PreviewedDocument = Omit<Parameters<typeof openPrintPreview>[0], 'mime' | 'organization'>;

@@ -1,12 +1,12 @@
 // A device of a member as its page has it, on a storage that tests can fill, with as many windows as
 // they like.
 
-import type { LocalWorkspace, OrganizationView, Role } from '../../../public/app/page.js';
-import { createPageStore, type PageStore, STORE_KEY } from '../../../public/app/store.js';
-import type { SyncMode } from '../../../public/app/sync/status-area.js';
-import { createSync, type Sync } from '../../../public/app/sync.js';
-import { itemsByType } from '../../../public/core.js';
-import type { OperationEnvelope } from '../../../public/crypto.js';
+import { itemsByType } from '../../../public/log/core.js';
+import type { OperationEnvelope } from '../../../public/log/crypto.js';
+import type { LocalWorkspace, OrganizationView, Role } from '../../../public/ui/page.js';
+import { createPageStore, type PageStore, STORE_KEY } from '../../../public/workspace/store.js';
+import type { SyncMode } from '../../../public/workspace/sync/status-area.js';
+import { createSync, type Sync } from '../../../public/workspace/sync.js';
 import { ORGANIZATION, tokenOf } from '../../support/relay-node.js';
 
 export interface Window {

@@ -1,0 +1,227 @@
+// What other services ask before they act for somebody. Every answer comes from the accounts as they
+// are at that moment, so a changed role or a removed member counts from the next call on.
+
+import { sha256Hex } from '../../common/digests.js';
+import { organizationKey } from '../../common/envelopes.js';
+import { refusal } from '../../common/refusal.js';
+import { type Environment, readSetting } from '../../common/settings.js';
+import type { AuthService } from '../auth-service.js';
+import { relation } from '../organization-hierarchy/tree.js';
+import {
+  type AccountStore,
+  documentServiceSessionByHash,
+  organizationById,
+  userById,
+} from './database.js';
+import type { CallerRequest, ManagerPrincipal, WorkspacePrincipal } from './principals.js';
+import type { DocumentServiceSession, Role, UserRecord } from './records.js';
+import {
+  authenticate,
+  isOwner,
+  MANAGERS,
+  type Membership,
+  membership,
+  presentedHash,
+  READERS,
+  type Sources,
+  WRITERS,
+} from './sessions.js';
+import { preferredName } from './views.js';
+
+const DOCUMENT_SESSION_MS = 120_000;
+const DOCUMENT_SESSIONS = 80;
+const EMPLOYEE_ID = /^[0-9a-f-]{36}$/i;
+
+/** A member as they are now. */
+interface Member extends Membership {
+  readonly user: UserRecord;
+}
+
+const workspacePrincipal = ({ user, organization, member }: Member): WorkspacePrincipal => ({
+  userId: user.id,
+  organizationId: organization.id,
+  organizationRole: member.role,
+});
+
+const managerPrincipal = ({ user, organization, member }: Member): ManagerPrincipal => ({
+  userId: user.id,
+  displayName: user.displayName,
+  preferredName: preferredName(user),
+  organizationId: organization.id,
+  organizationName: organization.name,
+  organizationRole: member.role,
+  positionTitle: member.positionTitle ?? '',
+});
+
+function rawKey({ organization }: Member, message: string): Buffer {
+  const key = organizationKey(organization.secret);
+  if (!key) throw refusal(503, message);
+  return key;
+}
+
+export function createAuthorization(
+  accounts: AccountStore,
+  { now, randomToken }: Sources,
+  environment: Environment,
+): Omit<AuthService, 'handle'> {
+  /** The signed-in member behind a request. */
+  async function callingMember(
+    request: CallerRequest,
+    organizationId: string,
+    roles: readonly Role[],
+    passwordMessage: string,
+  ): Promise<Member> {
+    const database = await accounts.read();
+    const organization = organizationById(database.orgs, organizationId);
+    if (!organization) throw refusal(403, 'Registered organization required');
+    const user = authenticate(database, request, now());
+    if (user.mustChangePassword) throw refusal(403, passwordMessage);
+    return { user, ...membership(organization, user.id, roles) };
+  }
+
+  /** A member whose id another service holds, without a request of theirs. */
+  async function storedMember(
+    organizationId: string,
+    userId: string,
+    roles: readonly Role[],
+    message: string,
+  ): Promise<Member> {
+    const { orgs, users } = await accounts.read();
+    const organization = organizationById(orgs, organizationId);
+    const user = userById(users, userId);
+    if (!organization || !user || user.mustChangePassword) throw refusal(403, message);
+    return { user, ...membership(organization, userId, roles) };
+  }
+
+  return {
+    async verifyApprovedRoleHandoff({ organizationId, requesterUserId, handoffId }) {
+      const { orgs, hierarchyHandoffs = [] } = await accounts.read();
+      const receiver = organizationById(orgs, organizationId);
+      if (!receiver || !isOwner(receiver, requesterUserId)) {
+        throw refusal(403, 'Receiving organization owner required');
+      }
+      const handoff = hierarchyHandoffs.find(
+        ({ id, toOrganizationId, kind, state }) =>
+          id === handoffId &&
+          toOrganizationId === organizationId &&
+          kind === 'role-transfer' &&
+          state === 'accepted',
+      );
+      const { sourceEmployeeId } = handoff ?? {};
+      if (!handoff || !sourceEmployeeId || !EMPLOYEE_ID.test(sourceEmployeeId)) {
+        throw refusal(403, 'Accepted role-transfer handoff required');
+      }
+      const source = organizationById(orgs, handoff.fromOrganizationId);
+      const consented =
+        isOwner(source, handoff.initiatedByUserId) &&
+        isOwner(receiver, handoff.approvedByUserId ?? '');
+      if (!source || !consented) {
+        throw refusal(403, 'Both original owner consents must still be valid');
+      }
+      if (!relation(source, receiver)) {
+        throw refusal(403, 'Organization link no longer authorizes role mobility');
+      }
+      return {
+        handoffId: handoff.id,
+        fromOrganizationId: source.id,
+        toOrganizationId: receiver.id,
+        sourceEmployeeId,
+        sourceReceiptSha256: handoff.sourceReceiptSha256,
+      };
+    },
+
+    async issueDocumentServiceToken({ organizationId, actorUserId, employeeId, scope }) {
+      const known = scope === 'document.draft' || scope === 'document.verify';
+      if (!known || !EMPLOYEE_ID.test(employeeId)) {
+        throw refusal(400, 'Invalid document service capability');
+      }
+      return accounts.guard((database) => {
+        const organization = organizationById(database.orgs, organizationId);
+        const user = userById(database.users, actorUserId);
+        if (!organization || !user || user.mustChangePassword) {
+          throw refusal(403, 'Organization document actor unavailable');
+        }
+        membership(organization, actorUserId, MANAGERS);
+        const issued = now();
+        const live = (database.documentServiceSessions ?? []).filter(
+          ({ expires }) => expires > issued,
+        );
+        const own = live.filter((session) => session.organizationId === organizationId);
+        if (own.length >= DOCUMENT_SESSIONS) {
+          throw refusal(429, 'Document service token capacity reached');
+        }
+        const token = randomToken();
+        const session: DocumentServiceSession = {
+          hash: sha256Hex(token),
+          organizationId,
+          actorUserId,
+          employeeId,
+          scope,
+          expires: issued + DOCUMENT_SESSION_MS,
+        };
+        database.documentServiceSessions = [...live, session];
+        return { save: true, answer: token };
+      });
+    },
+
+    async authorizeDocumentService(request, organizationId, writing = false) {
+      const { orgs, users, documentServiceSessions = [] } = await accounts.read();
+      const hash = presentedHash(request);
+      const session =
+        hash === null ? undefined : documentServiceSessionByHash(documentServiceSessions, hash);
+      if (session?.organizationId !== organizationId || session.expires <= now()) {
+        const roles = writing ? WRITERS : READERS;
+        await callingMember(request, organizationId, roles, 'Change initial password');
+        return null;
+      }
+      const { actorUserId, employeeId, scope } = session;
+      const organization = organizationById(orgs, organizationId);
+      const actor = userById(users, actorUserId);
+      const inScope = !writing || scope === 'document.draft';
+      if (!organization || !actor || actor.mustChangePassword || !inScope) {
+        throw refusal(403, 'Scoped document service access denied');
+      }
+      membership(organization, actorUserId, MANAGERS);
+      return { organizationId, actorUserId, employeeId, documentServiceScope: scope };
+    },
+
+    async authorizeWorkspace(request, organizationId, writing = false) {
+      if (readSetting('WOVENT_LEGACY_TEST_ONLY', environment)) {
+        const { orgs } = await accounts.read();
+        if (!organizationById(orgs, organizationId)) return null;
+      }
+      const message = 'Change your temporary password before using this organization';
+      const roles = writing ? WRITERS : READERS;
+      return workspacePrincipal(await callingMember(request, organizationId, roles, message));
+    },
+
+    async authorizeAIManager(request, organizationId) {
+      const message = 'Change your temporary password before AI execution';
+      return managerPrincipal(await callingMember(request, organizationId, READERS, message));
+    },
+
+    async authorizePrivateVault(request, organizationId) {
+      const message = 'Change your initial password first';
+      const member = await callingMember(request, organizationId, READERS, message);
+      const activeMemberIds = member.organization.members.map(({ userId }) => userId);
+      return { ...workspacePrincipal(member), activeMemberIds };
+    },
+
+    async currentWorkspaceEncryptionSecret(organizationId, userId) {
+      const message = 'Current organization key unavailable';
+      const member = await storedMember(organizationId, userId, WRITERS, message);
+      return rawKey(member, 'Organization key invalid');
+    },
+
+    async currentProviderEncryptionSecret(organizationId, userId) {
+      const message = 'Current provider-key tenant principal denied';
+      const member = await storedMember(organizationId, userId, READERS, message);
+      return rawKey(member, 'Invalid organization key');
+    },
+
+    async currentAIPrincipal(organizationId, userId) {
+      const message = 'Scheduled VESK requester is no longer registered';
+      return managerPrincipal(await storedMember(organizationId, userId, MANAGERS, message));
+    },
+  };
+}

@@ -1,0 +1,182 @@
+// Registration, sign-in, recovery and new passwords.
+
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { isKeyText } from '../../../public/common/identifiers.js';
+import { sameSecret, sha256Hex } from '../../common/digests.js';
+import { readJsonFile, removeFile } from '../../common/files.js';
+import { refusal } from '../../common/refusal.js';
+import { type AccountStore, userByEmail } from './database.js';
+import { changeRow } from './lists.js';
+import { hashPassword, isNewPassword, matchesPassword } from './passwords.js';
+import { cleanEmail, cleanPerson, emailOk, firstWord, givenText, validPerson } from './people.js';
+import type { CallerRequest } from './principals.js';
+import type { AccountDatabase, UserRecord } from './records.js';
+import {
+  authenticate,
+  issueSession,
+  presentedHash,
+  type SignedIn,
+  type Sources,
+} from './sessions.js';
+import { publicUser } from './views.js';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const invalidCredentials = () => refusal(401, 'Invalid credentials');
+
+/** A change of one user that needs a password hashed first. */
+interface HashedChange<Hashed, Answer> {
+  /** Finds the user and checks everything that can be checked at once. */
+  find(database: Readonly<AccountDatabase>): UserRecord | Promise<UserRecord>;
+  hash(user: UserRecord): Promise<Hashed>;
+  apply(database: AccountDatabase, user: UserRecord, hashed: Hashed): Answer;
+  readonly afterSave?: () => Promise<void>;
+}
+
+export function createCredentials(root: string, accounts: AccountStore, from: Sources) {
+  /**
+   * Hashing takes long, so it happens while others use the accounts. If the user's record changed
+   * meanwhile, what was checked may no longer hold, and all of it is done again.
+   */
+  async function change<Hashed, Answer>(order: HashedChange<Hashed, Answer>): Promise<Answer> {
+    for (;;) {
+      const user = await order.find(await accounts.read());
+      const hashed = await order.hash(user);
+      const done = await accounts.guard(async (database) => {
+        const current = await order.find(database);
+        if (!isDeepStrictEqual(current, user)) return { save: false, answer: null };
+        const answer = { value: order.apply(database, current, hashed) };
+        return { save: true, answer, ...(order.afterSave && { afterSave: order.afterSave }) };
+      });
+      if (done) return done.value;
+    }
+  }
+
+  async function register(body: Fields): Promise<SignedIn> {
+    const email = cleanEmail(body.email);
+    const displayName = cleanPerson(body.displayName);
+    const { password } = body;
+    if (!emailOk(email) || !isNewPassword(password) || !validPerson(displayName)) {
+      throw refusal(400, 'Valid email, name and password of at least 12 characters required');
+    }
+    const refuseTaken = ({ users }: Readonly<AccountDatabase>): void => {
+      if (userByEmail(users, email)) throw refusal(409, 'Account already exists');
+    };
+    refuseTaken(await accounts.read());
+    const hashed = await hashPassword(password);
+    const preferredName = cleanPerson(body.preferredName);
+    return accounts.guard((database) => {
+      refuseTaken(database);
+      const user: UserRecord = {
+        id: randomUUID(),
+        email,
+        displayName,
+        preferredName: validPerson(preferredName) ? preferredName : firstWord(displayName),
+        ...hashed,
+        created: from.now(),
+      };
+      database.users = [...database.users, user];
+      return { save: true, answer: issueSession(database, user, from) };
+    });
+  }
+
+  function signIn(body: Fields): Promise<SignedIn> {
+    const email = cleanEmail(body.email);
+    return change({
+      find({ users }) {
+        const user = userByEmail(users, email);
+        if (!user) throw invalidCredentials();
+        return user;
+      },
+      async hash(user) {
+        if (!(await matchesPassword(givenText(body.password), user))) throw invalidCredentials();
+      },
+      apply: (database, user) => issueSession(database, user, from),
+    });
+  }
+
+  function recover(body: Fields): Promise<unknown> {
+    const email = cleanEmail(body.email);
+    const code = givenText(body.recoveryCode).trim();
+    const { newPassword } = body;
+    if (!emailOk(email) || !isKeyText(code) || !isNewPassword(newPassword)) {
+      throw refusal(400, 'Valid recovery code, email and new 12+ character password required');
+    }
+    const emailSha256 = sha256Hex(email);
+    const challengePath = join(root, 'auth-recovery', `${emailSha256}.json`);
+    return change({
+      async find({ users }) {
+        const user = userByEmail(users, email);
+        const challenge = fieldsOf(await readJsonFile(challengePath));
+        const valid =
+          user &&
+          challenge.schema === 'wovent.email-recovery.v1' &&
+          challenge.emailSha256 === emailSha256 &&
+          challenge.userId === user.id &&
+          typeof challenge.expiresAt === 'number' &&
+          challenge.expiresAt >= from.now() &&
+          sameSecret(challenge.codeHash, sha256Hex(code));
+        if (!valid) {
+          throw refusal(
+            403,
+            'Recovery code invalid or expired. Request a new verified email code.',
+          );
+        }
+        return user;
+      },
+      async hash(user) {
+        if (await matchesPassword(newPassword, user)) {
+          throw refusal(400, 'Choose a new password different from your previous password');
+        }
+        return hashPassword(newPassword);
+      },
+      apply(database, user, hashed) {
+        database.users = changeRow(database.users, user, {
+          ...hashed,
+          mustChangePassword: false,
+          passwordUpdated: from.now(),
+        });
+        database.sessions = database.sessions.filter(({ userId }) => userId !== user.id);
+        return {
+          ok: true,
+          recovered: true,
+          message:
+            'Password changed. Sign in with the new password to access your existing organizations.',
+        };
+      },
+      afterSave: () => removeFile(challengePath),
+    });
+  }
+
+  async function changePassword(request: CallerRequest, body: Fields): Promise<unknown> {
+    const find = (database: Readonly<AccountDatabase>): UserRecord =>
+      authenticate(database, request, from.now());
+    // Whoever is not signed in is told that, and nothing about their input.
+    find(await accounts.read());
+    const { newPassword } = body;
+    if (!isNewPassword(newPassword)) throw refusal(400, 'Use a new password of 12–256 characters');
+    return change({
+      find,
+      async hash(user) {
+        if (!(await matchesPassword(givenText(body.currentPassword), user))) {
+          throw refusal(403, 'Current password incorrect');
+        }
+        return hashPassword(newPassword);
+      },
+      apply(database, user, hashed) {
+        const changes = { ...hashed, mustChangePassword: false };
+        const presented = presentedHash(request);
+        database.users = changeRow(database.users, user, changes);
+        database.sessions = database.sessions.filter(
+          ({ userId, hash }) => userId !== user.id || hash === presented,
+        );
+        return { ok: true, user: publicUser({ ...user, ...changes }) };
+      },
+    });
+  }
+
+  return { register, signIn, recover, changePassword };
+}

@@ -1,0 +1,126 @@
+// The one file that holds every account. It is kept parsed, shared by all who read it, and replaced
+// whole by each change.
+
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { type RememberedFile, rememberFile } from '../../common/files.js';
+import { createQueueLock } from '../../common/queue-lock.js';
+import { allBy, firstBy } from './lists.js';
+import type {
+  AccountDatabase,
+  DocumentServiceSession,
+  InvitationRecord,
+  MembershipEntry,
+  OrganizationRecord,
+  SessionRecord,
+  UserRecord,
+} from './records.js';
+
+const LISTS = ['users', 'sessions', 'orgs', 'invites'] as const;
+
+const FILE_NAME = 'wovent-accounts.json';
+
+const EMPTY: Readonly<AccountDatabase> = { users: [], sessions: [], orgs: [], invites: [] };
+
+const isList = (value: unknown): boolean =>
+  Array.isArray(value) && value.every((row) => typeof row === 'object' && row !== null);
+
+/** A damaged file is an error and stays as it is: it holds the only copy of every key. */
+function parseAccounts(text: string): Readonly<AccountDatabase> {
+  const lists = fieldsOf(JSON.parse(text));
+  if (!LISTS.every((name) => name in lists) || !Object.values(lists).every(isList)) {
+    throw new Error('The account database is damaged');
+  }
+  return lists as unknown as AccountDatabase;
+}
+
+/** The text of each list, since most changes exchange only one of them. */
+const listTexts = new WeakMap<object, string>();
+
+function databaseText(database: AccountDatabase): string {
+  const entries = Object.entries(database).map(([name, list]: [string, object]) => {
+    const text = listTexts.get(list) ?? JSON.stringify(list);
+    listTexts.set(list, text);
+    return `${JSON.stringify(name)}:${text}`;
+  });
+  return `{${entries.join(',')}}`;
+}
+
+/** One parsed copy of each file, whoever in this process reads it. */
+const files = new Map<string, RememberedFile<Readonly<AccountDatabase>>>();
+
+function accountFile(root: string): RememberedFile<Readonly<AccountDatabase>> {
+  const path = join(root, FILE_NAME);
+  const known = files.get(path);
+  if (known) return known;
+  const file = rememberFile(path, parseAccounts);
+  files.set(path, file);
+  return file;
+}
+
+/** The accounts as of the last completed change. Only the account service changes them. */
+export const readAccounts = async (root: string): Promise<Readonly<AccountDatabase>> =>
+  (await accountFile(root).read()) ?? EMPTY;
+
+/**
+ * The account file for tools that work while no node runs: its very bytes, and what they say. There
+ * is always one, so a missing file is an error.
+ */
+export async function readAccountFile(root: string): Promise<{
+  readonly name: string;
+  readonly bytes: Buffer;
+  readonly accounts: Readonly<AccountDatabase>;
+}> {
+  const bytes = await readFile(join(root, FILE_NAME));
+  return { name: FILE_NAME, bytes, accounts: parseAccounts(bytes.toString('utf8')) };
+}
+
+/** What a transaction comes to; without `save` nothing of it remains. */
+export interface Outcome<Answer> {
+  readonly save: boolean;
+  readonly answer: Answer;
+  readonly afterSave?: () => Promise<void>;
+}
+
+export interface AccountStore {
+  read(): Promise<Readonly<AccountDatabase>>;
+  /**
+   * Runs one change after every earlier one, on a private copy of the database. A change that throws
+   * leaves nothing behind.
+   */
+  guard<Answer>(
+    change: (database: AccountDatabase) => Outcome<Answer> | Promise<Outcome<Answer>>,
+  ): Promise<Answer>;
+}
+
+export function openAccountStore(root: string): AccountStore {
+  const file = accountFile(root);
+  const withLock = createQueueLock();
+  const read = () => readAccounts(root);
+  return {
+    read,
+    guard: (change) =>
+      withLock('accounts', async () => {
+        const database = { ...(await read()) };
+        const { save, answer, afterSave } = await change(database);
+        if (save) await file.replace(databaseText(database), database);
+        await afterSave?.();
+        return answer;
+      }),
+  };
+}
+
+export const userById = firstBy<UserRecord>((user) => user.id);
+export const userByEmail = firstBy<UserRecord>((user) => user.email);
+export const sessionByHash = firstBy<SessionRecord>((session) => session.hash);
+export const invitationByHash = firstBy<InvitationRecord>((invitation) => invitation.hash);
+export const documentServiceSessionByHash = firstBy<DocumentServiceSession>(({ hash }) => hash);
+export const organizationById = firstBy<OrganizationRecord>((organization) => organization.id);
+export const memberByUserId = firstBy<MembershipEntry>((member) => member.userId);
+export const organizationsOfUser = allBy<OrganizationRecord>(({ members }) =>
+  members.map(({ userId }) => userId),
+);
+export const childOrganizations = allBy<OrganizationRecord>(({ parentOrganizationId }) =>
+  parentOrganizationId ? [parentOrganizationId] : [],
+);

@@ -1,0 +1,44 @@
+import { randomBytes, scrypt } from 'node:crypto';
+import { sameSecret } from '../../common/digests.js';
+import { createQueueLock } from '../../common/queue-lock.js';
+
+export interface PasswordRecord {
+  readonly salt: string;
+  readonly passwordHash: string;
+}
+
+/**
+ * Hashes run on the threads that also serve the node's files. Many people who sign in at once wait
+ * for each other, so that nobody else does.
+ */
+const HASHES_AT_ONCE = 2;
+const withLock = createQueueLock();
+let turn = 0;
+
+function hash(password: string, salt: string): Promise<string> {
+  turn = (turn + 1) % HASHES_AT_ONCE;
+  return withLock(
+    String(turn),
+    () =>
+      new Promise((resolve, reject) => {
+        const cost = { N: 16_384, r: 8, p: 1 };
+        scrypt(password, Buffer.from(salt, 'hex'), 64, cost, (error, key) => {
+          if (error) reject(error);
+          else resolve(key.toString('hex'));
+        });
+      }),
+  );
+}
+
+export const isNewPassword = (value: unknown): value is string =>
+  typeof value === 'string' && value.length >= 12 && value.length <= 256;
+
+export async function hashPassword(password: string): Promise<PasswordRecord> {
+  const salt = randomBytes(16).toString('hex');
+  return { salt, passwordHash: await hash(password, salt) };
+}
+
+export const matchesPassword = async (
+  password: string,
+  { salt, passwordHash }: PasswordRecord,
+): Promise<boolean> => sameSecret(await hash(password, salt), passwordHash);

@@ -1,0 +1,84 @@
+// Who calls, and what they may do in an organization.
+
+import { sha256Hex } from '../../common/digests.js';
+import { refusal } from '../../common/refusal.js';
+import { memberByUserId, sessionByHash, userById } from './database.js';
+import type { CallerRequest } from './principals.js';
+import type {
+  AccountDatabase,
+  MembershipEntry,
+  OrganizationRecord,
+  Role,
+  UserRecord,
+} from './records.js';
+import { type PublicUser, publicUser } from './views.js';
+
+const BEARER = /^Bearer ([\w-]{43})$/;
+const SESSION_MS = 7 * 24 * 60 * 60 * 1000;
+
+export const READERS: readonly Role[] = ['owner', 'admin', 'editor', 'viewer'];
+export const WRITERS: readonly Role[] = ['owner', 'admin', 'editor'];
+export const MANAGERS: readonly Role[] = ['owner', 'admin'];
+
+/** What the service takes from outside itself. */
+export interface Sources {
+  readonly now: () => number;
+  readonly randomToken: () => string;
+}
+
+export interface SignedIn {
+  readonly token: string;
+  readonly user: PublicUser;
+}
+
+/** The digest under which a request's bearer token would be stored; tokens themselves never are. */
+export function presentedHash(request: CallerRequest): string | null {
+  const token = BEARER.exec(request.headers.authorization ?? '')?.[1];
+  return token === undefined ? null : sha256Hex(token);
+}
+
+/** The user of a request's live session. */
+export function authenticate(
+  database: Readonly<AccountDatabase>,
+  request: CallerRequest,
+  now: number,
+): UserRecord {
+  const hash = presentedHash(request);
+  const session = hash === null ? undefined : sessionByHash(database.sessions, hash);
+  const user =
+    session && session.expires > now ? userById(database.users, session.userId) : undefined;
+  if (!user) throw refusal(401, 'Registration or sign-in required');
+  return user;
+}
+
+export function issueSession(database: AccountDatabase, user: UserRecord, from: Sources): SignedIn {
+  const token = from.randomToken();
+  const session = { hash: sha256Hex(token), userId: user.id, expires: from.now() + SESSION_MS };
+  database.sessions = [...database.sessions, session];
+  return { token, user: publicUser(user) };
+}
+
+export interface Membership {
+  readonly organization: OrganizationRecord;
+  readonly member: MembershipEntry;
+}
+
+/** A user's place in an organization, when their role is among those that may do this. */
+export function membership(
+  organization: OrganizationRecord | undefined,
+  userId: string,
+  roles: readonly Role[] = READERS,
+): Membership {
+  const member = organization && memberByUserId(organization.members, userId);
+  if (!member || !roles.includes(member.role)) throw refusal(403, 'Organization access denied');
+  return { organization, member };
+}
+
+/** A user's role in an organization; nothing when either does not exist. */
+export const roleIn = (
+  organization: OrganizationRecord | undefined,
+  userId: string,
+): Role | undefined => organization && memberByUserId(organization.members, userId)?.role;
+
+export const isOwner = (organization: OrganizationRecord | undefined, userId: string): boolean =>
+  roleIn(organization, userId) === 'owner';

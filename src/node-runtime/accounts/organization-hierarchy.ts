@@ -1,0 +1,137 @@
+// Organizations as a tree of parents and children. A link says who belongs together; it adds no
+// member, moves no data, hands over no key and grants nothing.
+
+import { fieldsOf } from '../../public/common/fields.js';
+import { isUuid } from '../../public/common/identifiers.js';
+import { organizationById } from './auth-service/database.js';
+import type { AccountDatabase, OrganizationRecord } from './auth-service/records.js';
+import { MANAGERS, roleIn } from './auth-service/sessions.js';
+import { organizationManagerId } from './auth-service/views.js';
+import {
+  decideHandoff,
+  proposeHandoff,
+  sanitizeHandoff,
+} from './organization-hierarchy/handoffs.js';
+import { decideLink, requestLink, unlink } from './organization-hierarchy/links.js';
+import { descendants, type HierarchyCall, refuse } from './organization-hierarchy/tree.js';
+
+export const WOVENT_HIERARCHY_SCHEMA = 'wovent.organization-hierarchy.v1';
+
+const PATH =
+  /^\/api\/orgs\/([0-9a-f-]{36})\/hierarchy(?:\/([a-z-]+))?(?:\/([0-9a-f-]{36}))?(?:\/(accept|reject|revoke))?$/;
+
+/** An organization's own manager, which no parent commands. */
+const veskManager = (organization: OrganizationRecord) => ({
+  id: organizationManagerId(organization),
+  organizationId: organization.id,
+  role: 'organization-vesk-manager',
+  memoryScope: 'organization-encrypted-workspace',
+  executionQueueScope: 'organization-scoped-durable-graph',
+  independentFromParent: true,
+  externalActionGrantsInherited: false,
+});
+
+const publicBranch = (organization: OrganizationRecord, viewedId: string) => ({
+  id: organization.id,
+  name: organization.name,
+  kind: organization.kind,
+  parentOrganizationId: organization.parentOrganizationId ?? null,
+  branchRole: organization.id === viewedId ? 'current' : 'approved-linked-organization',
+  employeeCount: 'not-shared',
+  documents: 'not-shared',
+  veskManager: veskManager(organization),
+});
+
+/** What a member sees of the organizations around theirs; open requests are for owners and admins. */
+function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
+  const organization = organizationById(database.orgs, organizationId);
+  const role = roleIn(organization, callerId);
+  if (!organization || !role) throw refuse(403, 'Current organization membership required');
+  const parent = organizationById(database.orgs, organization.parentOrganizationId ?? '');
+  const manages = MANAGERS.includes(role);
+  return {
+    schema: WOVENT_HIERARCHY_SCHEMA,
+    organization: publicBranch(organization, organizationId),
+    parent: parent ? publicBranch(parent, organizationId) : null,
+    children: descendants(database.orgs, organization).map(({ organization: below, depth }) => ({
+      id: below.id,
+      name: below.name,
+      kind: below.kind,
+      depth,
+      parentOrganizationId: below.parentOrganizationId ?? null,
+      veskManager: veskManager(below),
+    })),
+    pendingLinks: database.hierarchyRequests.filter(
+      ({ state, childOrganizationId, parentOrganizationId }) =>
+        manages &&
+        state === 'pending' &&
+        [childOrganizationId, parentOrganizationId].includes(organizationId),
+    ),
+    handoffs: database.hierarchyHandoffs
+      .filter(
+        ({ state, fromOrganizationId, toOrganizationId }) =>
+          manages &&
+          state !== 'revoked' &&
+          [fromOrganizationId, toOrganizationId].includes(organizationId),
+      )
+      .map(sanitizeHandoff),
+    linkGrantsAccessToData: false,
+    sourceOrganizationDataMigrated: false,
+  };
+}
+
+export type HierarchyBranch = ReturnType<typeof viewBranch>;
+
+/** The hierarchy as one user may see and change it, within one transaction on the accounts. */
+export function createOrganizationHierarchy(
+  accounts: AccountDatabase,
+  callerId: string,
+  now: () => number = Date.now,
+) {
+  if (!Array.isArray(accounts.orgs) || !isUuid(callerId)) {
+    throw refuse(500, 'Invalid trusted organization registry');
+  }
+  const database = Object.assign(accounts, {
+    hierarchyRequests: accounts.hierarchyRequests ?? [],
+    hierarchyHandoffs: accounts.hierarchyHandoffs ?? [],
+  });
+  const callFor = (organizationId: string, body: unknown): HierarchyCall => ({
+    database,
+    callerId,
+    organizationId,
+    body: fieldsOf(body),
+    at: new Date(now()).toISOString(),
+  });
+  return {
+    branch: (organizationId: string): HierarchyBranch => viewBranch(callFor(organizationId, {})),
+
+    /** Serves one request; nothing when the path is no address of the hierarchy. */
+    handle(path: string, method: string, body: unknown): object | undefined {
+      const [, organizationId, action, record, decision] = PATH.exec(path) ?? [];
+      if (organizationId === undefined) return undefined;
+      const call = callFor(organizationId, body);
+      if (record === undefined && decision === undefined) {
+        switch (`${method} ${action ?? ''}`) {
+          case 'GET ':
+          case 'GET tree':
+            return viewBranch(call);
+          case 'DELETE parent':
+            return unlink(call);
+          case 'POST link-requests':
+            return requestLink(call);
+          case 'POST handoffs':
+            return proposeHandoff(call);
+          default:
+        }
+      }
+      if (method === 'POST' && record !== undefined) {
+        const answers = decision === 'accept' || decision === 'reject';
+        if (action === 'link-requests' && answers) return decideLink(call, record, decision);
+        if (action === 'handoffs' && (answers || decision === 'revoke')) {
+          return decideHandoff(call, record, decision);
+        }
+      }
+      throw refuse(405, 'Unsupported hierarchy request');
+    },
+  };
+}

@@ -1,0 +1,93 @@
+// The tree of linked organizations: who is below whom, and which links may be made.
+
+import { refusal } from '../../common/refusal.js';
+import { childOrganizations } from '../auth-service/database.js';
+import { changeRow } from '../auth-service/lists.js';
+import type { AccountDatabase, OrganizationRecord } from '../auth-service/records.js';
+
+const MAX_DEPTH = 12;
+const MAX_DESCENDANTS = 500;
+
+export const refuse = (status: number, message: string) =>
+  refusal(status, `WOVENT_HIERARCHY: ${message}`);
+
+/** The account database with the hierarchy's own lists in place. */
+export type HierarchyDatabase = AccountDatabase &
+  Required<Pick<AccountDatabase, 'hierarchyRequests' | 'hierarchyHandoffs'>>;
+
+/** One request to the hierarchy. */
+export interface HierarchyCall {
+  readonly database: HierarchyDatabase;
+  readonly callerId: string;
+  readonly organizationId: string;
+  readonly body: Readonly<Record<string, unknown>>;
+  /** The moment of the request. */
+  readonly at: string;
+}
+
+/** Whether two organizations are parent and child, or children of the same parent. */
+export const relation = (left: OrganizationRecord, right: OrganizationRecord): boolean =>
+  left.parentOrganizationId === right.id ||
+  right.parentOrganizationId === left.id ||
+  (Boolean(left.parentOrganizationId) && left.parentOrganizationId === right.parentOrganizationId);
+
+export interface Descendant {
+  readonly organization: OrganizationRecord;
+  /** 1 for a direct child. */
+  readonly depth: number;
+}
+
+/** Everything below an organization, level by level. */
+export function descendants(
+  organizations: readonly OrganizationRecord[],
+  start: OrganizationRecord,
+): readonly Descendant[] {
+  const seen = new Set([start.id]);
+  const found: Descendant[] = [];
+  // The list grows while it is walked, which makes it the queue as well.
+  const queue: Descendant[] = [{ organization: start, depth: 0 }];
+  for (const { organization: parent, depth } of queue) {
+    for (const organization of childOrganizations(organizations, parent.id)) {
+      if (seen.has(organization.id) || depth >= MAX_DEPTH) {
+        throw refuse(409, 'Invalid organization hierarchy cycle/depth');
+      }
+      seen.add(organization.id);
+      const descendant = { organization, depth: depth + 1 };
+      found.push(descendant);
+      queue.push(descendant);
+    }
+  }
+  return found;
+}
+
+/** Refuses a link that would close a circle, replace another parent or make the tree too large. */
+export function noCycle(
+  organizations: readonly OrganizationRecord[],
+  child: OrganizationRecord,
+  parent: OrganizationRecord,
+): void {
+  if (child.id === parent.id) throw refuse(400, 'An organization cannot parent itself');
+  if (child.parentOrganizationId && child.parentOrganizationId !== parent.id) {
+    throw refuse(409, 'Organization already linked; unlink before changing parents');
+  }
+  if (descendants(organizations, child).some(({ organization }) => organization.id === parent.id)) {
+    throw refuse(409, 'Organization link would create a cycle');
+  }
+  const below = descendants(organizations, parent);
+  if (below.length > MAX_DESCENDANTS || below.some(({ depth }) => depth === MAX_DEPTH)) {
+    throw refuse(409, 'Organization hierarchy exceeds bounded depth');
+  }
+}
+
+/** Puts an organization under a parent, or under none. */
+export function setParent(
+  database: AccountDatabase,
+  organization: OrganizationRecord,
+  parentOrganizationId: string | null,
+  at: string,
+): void {
+  database.orgs = changeRow(database.orgs, organization, {
+    parentOrganizationId,
+    hierarchyUpdatedAt: at,
+  });
+}

@@ -1,0 +1,184 @@
+// Lays out a whole tree of organizations that one person owns, in one go or not at all. One owner on
+// both sides of every link needs no second consent; members, keys and files stay where they are.
+
+import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
+import { isTypedUuid, isUuid } from '../../public/common/identifiers.js';
+import { cutText } from '../../public/common/text.js';
+import { refusal } from '../common/refusal.js';
+import { organizationById } from './auth-service/database.js';
+import { newOrganization } from './auth-service/organizations.js';
+import { givenText, isPlainText } from './auth-service/people.js';
+import {
+  type AccountDatabase,
+  isOrganizationKind,
+  type OrganizationKind,
+  type OrganizationRecord,
+} from './auth-service/records.js';
+import { isOwner } from './auth-service/sessions.js';
+import { setParent } from './organization-hierarchy/tree.js';
+
+const MAX_NODES = 35;
+const KEY = /^[a-z][a-z0-9-]{1,45}$/;
+
+interface BlueprintNode {
+  readonly key: string;
+  readonly name: string;
+  readonly kind: OrganizationKind;
+  readonly parentKey: string;
+  readonly allowExistingReparent: boolean;
+}
+
+interface Placed {
+  readonly key: string;
+  readonly id: string;
+  readonly name: string;
+}
+
+const refuse = (status: number, message: string) => refusal(status, `HIERARCHY_BULK: ${message}`);
+
+/** One node of the request; `known` holds the keys that came before it. */
+function readNode(value: unknown, known: ReadonlyMap<string, string>): BlueprintNode {
+  const fields = fieldsOf(value);
+  const { key, name, kind, parentKey = 'root', allowExistingReparent = false } = fields;
+  const trimmed = typeof name === 'string' && isPlainText(name) ? name.trim() : '';
+  if (
+    !hasOnlyFields(fields, ['key', 'name', 'kind', 'parentKey', 'allowExistingReparent']) ||
+    typeof key !== 'string' ||
+    !KEY.test(key) ||
+    known.has(key) ||
+    trimmed.length < 3 ||
+    trimmed.length > 100 ||
+    !isOrganizationKind(kind) ||
+    typeof parentKey !== 'string' ||
+    !known.has(parentKey) ||
+    typeof allowExistingReparent !== 'boolean'
+  ) {
+    throw refuse(400, `Invalid, duplicate or out-of-order node: ${cutText(givenText(key), 45)}`);
+  }
+  return { key, name: trimmed, kind, parentKey, allowExistingReparent };
+}
+
+const comparable = (name: string): string => name.trim().toLowerCase();
+
+/** Whether an organization is met on the way up from another. A way that runs in circles is refused. */
+function isAbove(
+  { orgs }: AccountDatabase,
+  organization: OrganizationRecord,
+  from: OrganizationRecord,
+): boolean {
+  const seen = new Set<string>();
+  for (let at: OrganizationRecord | undefined = from; at; ) {
+    if (at.id === organization.id || seen.has(at.id)) return true;
+    seen.add(at.id);
+    at = organizationById(orgs, at.parentOrganizationId ?? '');
+  }
+  return false;
+}
+
+export function applyOwnedOrganizationBlueprint(
+  database: AccountDatabase,
+  callerId: string,
+  request: unknown,
+  randomToken: () => string,
+  now: () => number = Date.now,
+) {
+  if (typeof randomToken !== 'function') {
+    throw refuse(500, 'Secure random key generator missing');
+  }
+  const fields = fieldsOf(request);
+  const { rootOrganizationId, nodes } = fields;
+  if (
+    !isUuid(callerId) ||
+    !hasOnlyFields(fields, ['rootOrganizationId', 'nodes']) ||
+    !isTypedUuid(rootOrganizationId) ||
+    !Array.isArray(nodes) ||
+    nodes.length < 1 ||
+    nodes.length > MAX_NODES
+  ) {
+    throw refuse(400, 'Valid root ID and 1-35 ordered hierarchy nodes required');
+  }
+  const root = organizationById(database.orgs, rootOrganizationId);
+  if (!root || !isOwner(root, callerId)) throw refuse(403, 'You must own the root organization');
+
+  const at = new Date(now()).toISOString();
+  const idByKey = new Map([['root', root.id]]);
+  const created: Placed[] = [];
+  const linked: Placed[] = [];
+  const reused: Placed[] = [];
+  const moved: (Placed & { readonly previousParentOrganizationId: string })[] = [];
+
+  /** The caller's own organization of that name, also one that an earlier node has just made. */
+  function findExisting(name: string): OrganizationRecord | undefined {
+    const [first, second] = database.orgs.filter(
+      (organization) =>
+        organization.createdByUserId === callerId &&
+        isOwner(organization, callerId) &&
+        comparable(organization.name) === comparable(name),
+    );
+    if (second) throw refuse(409, 'Ambiguous existing organization name');
+    return first;
+  }
+
+  function place(existing: OrganizationRecord, parent: OrganizationRecord, node: BlueprintNode) {
+    const { id, name, parentOrganizationId: previous } = existing;
+    if (id === parent.id) throw refuse(409, 'Organization cannot parent itself');
+    const moves = Boolean(previous) && previous !== parent.id;
+    const mayMove =
+      node.allowExistingReparent &&
+      isOwner(organizationById(database.orgs, previous ?? ''), callerId);
+    if (moves && !mayMove) throw refuse(409, 'Explicit same-owner reparent permission required');
+    if (isAbove(database, existing, parent)) {
+      throw refuse(409, 'Organization hierarchy would contain a cycle');
+    }
+    const placed = { key: node.key, id, name };
+    if (previous === parent.id) {
+      reused.push(placed);
+      return;
+    }
+    setParent(database, existing, parent.id, at);
+    if (previous) moved.push({ ...placed, previousParentOrganizationId: previous });
+    else linked.push(placed);
+  }
+
+  const answers = nodes.map((value: unknown) => {
+    const node = readNode(value, idByKey);
+    const parent = organizationById(database.orgs, idByKey.get(node.parentKey) ?? '');
+    if (!parent || !isOwner(parent, callerId)) {
+      throw refuse(403, 'Parent owner permission missing');
+    }
+    let organization = findExisting(node.name);
+    if (organization) {
+      place(organization, parent, node);
+    } else {
+      organization = {
+        ...newOrganization(node.name, node.kind, callerId, { now, randomToken }),
+        parentOrganizationId: parent.id,
+        hierarchyUpdatedAt: at,
+      };
+      database.orgs = [...database.orgs, organization];
+      created.push({ key: node.key, id: organization.id, name: organization.name });
+    }
+    idByKey.set(node.key, organization.id);
+    return {
+      key: node.key,
+      organizationId: organization.id,
+      parentOrganizationId: parent.id,
+      name: organization.name,
+      veskManagerInstanceId: organization.veskManagerInstanceId ?? null,
+    };
+  });
+
+  return {
+    schema: 'wovent.owned-organization-blueprint.v1',
+    rootOrganizationId: root.id,
+    created,
+    linked,
+    reused,
+    moved,
+    nodes: answers,
+    rolesAutomaticallyGranted: false,
+    permissionsInherited: false,
+    sourceFilesCopied: false,
+    legalIncorporationVerified: false,
+  };
+}

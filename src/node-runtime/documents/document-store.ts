@@ -1,0 +1,212 @@
+// The document store keeps an organization's shared files. Pages encrypt every file under the
+// organization's key before it leaves the device; the node holds ciphertext and an index.
+
+import { createHash, randomUUID } from 'node:crypto';
+import type { IncomingHttpHeaders } from 'node:http';
+import type { Readable } from 'node:stream';
+import { MANAGERS } from '../accounts/auth-service/sessions.js';
+import type { AuthService } from '../accounts/auth-service.js';
+import { sameSecret, sha256HexInSteps } from '../common/digests.js';
+import { FEWEST_SEALED_BYTES } from '../common/envelopes.js';
+import { readBytesFile, removeFile, replaceFile } from '../common/files.js';
+import { type Answering, json, readBodyParts } from '../common/http.js';
+import { createQueueLock } from '../common/queue-lock.js';
+import { type Refusal, refusal } from '../common/refusal.js';
+import { type ControlledDocumentEntry, nextVersion } from './document-store/entry.js';
+import { openDocumentFiles } from './document-store/files.js';
+import { lifecycleOf, readReview, review } from './document-store/review.js';
+import { readUploadOrder } from './document-store/upload.js';
+
+const PATH = /^\/api\/organizations\/([0-9a-f-]{36})\/documents(?:\/([0-9a-f-]{36}))?$/;
+/** 12 MiB of content, and room for what encryption adds. */
+const MOST_BYTES = 12 * 1024 * 1024 + 32;
+const WRITING: ReadonlySet<string | undefined> = new Set(['POST', 'PATCH', 'DELETE']);
+
+/** What the store reads of a request, so that services of this node can call it directly. */
+export interface DocumentRequest extends Readable {
+  readonly method?: string | undefined;
+  readonly headers: IncomingHttpHeaders;
+}
+
+export interface DocumentStore {
+  /** Answers a document request; completes with false when the path is not the store's. */
+  handle(request: DocumentRequest, response: Answering, url: URL): Promise<boolean>;
+}
+
+const notFound = (): Refusal => refusal(404, 'Document not found');
+
+const withId = (
+  entries: readonly ControlledDocumentEntry[],
+  documentId: string,
+): ControlledDocumentEntry => {
+  const document = entries.find(({ id }) => id === documentId);
+  if (!document) throw notFound();
+  return document;
+};
+
+export function createDocumentStore(
+  root: string,
+  authorize: AuthService['authorizeDocumentService'],
+  principal: AuthService['authorizePrivateVault'],
+  { now = Date.now }: { readonly now?: () => number } = {},
+): DocumentStore {
+  const files = openDocumentFiles(root);
+  const withLock = createQueueLock();
+  const timestamp = (): string => new Date(now()).toISOString();
+
+  async function upload(
+    request: DocumentRequest,
+    organizationId: string,
+  ): Promise<ControlledDocumentEntry> {
+    const { logicalKey, ...order } = readUploadOrder(request.headers);
+    const hash = createHash('sha256');
+    request.on('data', (part: Buffer) => hash.update(part));
+    const parts = await readBodyParts(request, MOST_BYTES, 'Document exceeds 12 MB');
+    const size = parts.reduce((sum, part) => sum + part.length, 0);
+    if (size < FEWEST_SEALED_BYTES) throw refusal(415, 'Invalid encrypted file');
+    const sha256 = hash.digest('hex');
+    const id = randomUUID();
+    const uploadedAt = timestamp();
+    return withLock(organizationId, async () => {
+      // A long upload may outlast the right to make it.
+      await authorize(request, organizationId, true);
+      const entries = await files.readIndex(organizationId);
+      const document: ControlledDocumentEntry = {
+        id,
+        ...order,
+        encrypted: true,
+        size,
+        sha256,
+        uploadedAt,
+        logicalKey,
+        version: nextVersion(entries, logicalKey),
+        lifecycle: 'draft',
+        reviewHistory: [{ state: 'draft', at: uploadedAt }],
+        sourceFormat: 'organization-shared-key-encrypted',
+      };
+      const path = files.ciphertextPath(organizationId, id);
+      // Under its own name only once it is whole. Stopping in the middle must not leave a document that
+      // the index does not know: it would keep the organization's key from being changed.
+      await replaceFile(path, parts);
+      try {
+        await files.writeIndex(organizationId, [...entries, document]);
+      } catch (error) {
+        await removeFile(path);
+        throw error;
+      }
+      return document;
+    });
+  }
+
+  async function download(response: Answering, organizationId: string, documentId: string) {
+    const { name, sha256 } = withId(await files.readIndex(organizationId), documentId);
+    const body = await readBytesFile(files.ciphertextPath(organizationId, documentId));
+    if (!body) throw new Error(`The file of document ${documentId} is missing`);
+    if (!sameSecret(await sha256HexInSteps(body), sha256)) {
+      throw refusal(500, 'Encrypted document integrity check failed');
+    }
+    response.writeHead(200, {
+      'content-type': 'application/octet-stream',
+      'content-length': body.length,
+      'x-content-type-options': 'nosniff',
+      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
+      'cache-control': 'no-store',
+    });
+    response.end(body);
+  }
+
+  /** The id of the owner or admin who asks. */
+  async function reviewer(request: DocumentRequest, organizationId: string): Promise<string> {
+    const { userId, organizationRole } = await principal(request, organizationId);
+    if (!MANAGERS.includes(organizationRole)) {
+      throw refusal(403, 'Document approval requires owner or admin');
+    }
+    return userId;
+  }
+
+  async function changeLifecycle(
+    request: DocumentRequest,
+    organizationId: string,
+    documentId: string,
+  ): Promise<ControlledDocumentEntry> {
+    await reviewer(request, organizationId);
+    const state = await readReview(request);
+    return withLock(organizationId, async () => {
+      const reviewedBy = await reviewer(request, organizationId);
+      const entries = await files.readIndex(organizationId);
+      const document = withId(entries, documentId);
+      const changed = review(entries, document, { state, at: timestamp(), reviewedBy });
+      await files.writeIndex(organizationId, changed);
+      return withId(changed, documentId);
+    });
+  }
+
+  const remove = (organizationId: string, documentId: string): Promise<void> =>
+    withLock(organizationId, async () => {
+      const entries = await files.readIndex(organizationId);
+      const document = withId(entries, documentId);
+      if (!['draft', 'superseded'].includes(lifecycleOf(document))) {
+        const message =
+          'Reviewed documents cannot be hard-deleted; archive through document control';
+        throw refusal(409, message);
+      }
+      // The file goes first: should the rest fail, the entry is still there to delete it again.
+      await removeFile(files.ciphertextPath(organizationId, documentId));
+      const others = entries.filter((entry) => entry !== document);
+      await files.writeIndex(organizationId, others);
+    });
+
+  async function serveLibrary(
+    request: DocumentRequest,
+    response: Answering,
+    organizationId: string,
+  ): Promise<void> {
+    switch (request.method) {
+      case 'GET': {
+        const documents = await files.readIndex(organizationId);
+        json(response, 200, { schema: 'wovent.organization.documents.v2', documents });
+        return;
+      }
+      case 'POST':
+        json(response, 201, { document: await upload(request, organizationId) });
+        return;
+      default:
+        throw refusal(405, 'Method not allowed');
+    }
+  }
+
+  async function serveDocument(
+    request: DocumentRequest,
+    response: Answering,
+    organizationId: string,
+    documentId: string,
+  ): Promise<void> {
+    switch (request.method) {
+      case 'GET':
+        await download(response, organizationId, documentId);
+        return;
+      case 'PATCH': {
+        const document = await changeLifecycle(request, organizationId, documentId);
+        json(response, 200, { document });
+        return;
+      }
+      case 'DELETE':
+        await remove(organizationId, documentId);
+        json(response, 200, { ok: true });
+        return;
+      default:
+        throw refusal(405, 'Method not allowed');
+    }
+  }
+
+  return {
+    async handle(request, response, url) {
+      const [, organizationId, documentId] = PATH.exec(url.pathname) ?? [];
+      if (organizationId === undefined) return false;
+      await authorize(request, organizationId, WRITING.has(request.method));
+      if (documentId === undefined) await serveLibrary(request, response, organizationId);
+      else await serveDocument(request, response, organizationId, documentId);
+      return true;
+    },
+  };
+}

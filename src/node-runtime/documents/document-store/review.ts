@@ -1,0 +1,73 @@
+// The road of a revision from draft to archive.
+
+import type { Readable } from 'node:stream';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { readBody } from '../../common/http.js';
+import { refusal } from '../../common/refusal.js';
+import {
+  type ControlledDocumentEntry,
+  isOneOf,
+  LIFECYCLES,
+  type Lifecycle,
+  logicalKeyOf,
+  type Review,
+} from './entry.js';
+
+const MOST_BODY_BYTES = 1024;
+const KEPT_REVIEWS = 30;
+
+const TRANSITIONS: Readonly<Record<Lifecycle, readonly Lifecycle[]>> = {
+  draft: ['in-review', 'archived'],
+  'in-review': ['draft', 'approved', 'archived'],
+  approved: ['superseded', 'archived'],
+  superseded: ['archived'],
+  archived: [],
+};
+
+export const lifecycleOf = ({ lifecycle }: ControlledDocumentEntry): Lifecycle =>
+  lifecycle ?? 'draft';
+
+/** Reads the state that a reviewer asks for. */
+export async function readReview(request: Readable): Promise<Lifecycle> {
+  const text = (await readBody(request, MOST_BODY_BYTES, 'Review update too large')).toString();
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch {
+    throw refusal(400, 'Invalid review update');
+  }
+  const { lifecycle, ...others } = fieldsOf(body);
+  if (!isOneOf(LIFECYCLES, lifecycle) || Object.keys(others).length > 0) {
+    throw refusal(400, 'Unsupported document state');
+  }
+  return lifecycle;
+}
+
+const reviewed = (entry: ControlledDocumentEntry, review: Review): ControlledDocumentEntry => ({
+  ...entry,
+  lifecycle: review.state,
+  reviewHistory: [...(entry.reviewHistory ?? []).slice(-KEPT_REVIEWS), review],
+});
+
+/** The index after a review. Approving a revision supersedes the approved one before it. */
+export function review(
+  entries: readonly ControlledDocumentEntry[],
+  document: ControlledDocumentEntry,
+  { state, at, reviewedBy }: Required<Omit<Review, 'reason'>>,
+): readonly ControlledDocumentEntry[] {
+  const current = lifecycleOf(document);
+  if (state !== current) {
+    if (current === 'archived') throw refusal(409, 'Archived document is immutable');
+    if (!TRANSITIONS[current].includes(state)) {
+      throw refusal(409, `Invalid document lifecycle transition: ${current} to ${state}`);
+    }
+  }
+  const key = logicalKeyOf(document);
+  const reason = 'new-approved-revision';
+  return entries.map((entry) => {
+    if (entry === document) return reviewed(entry, { state, at, reviewedBy });
+    const outdated =
+      state === 'approved' && lifecycleOf(entry) === 'approved' && logicalKeyOf(entry) === key;
+    return outdated ? reviewed(entry, { state: 'superseded', at, reason, reviewedBy }) : entry;
+  });
+}

@@ -1,0 +1,67 @@
+// What an upload says about its file. The file itself arrives encrypted.
+
+import type { IncomingHttpHeaders } from 'node:http';
+import { isIvText } from '../../../public/common/identifiers.js';
+import { cutText } from '../../../public/common/text.js';
+import { refusal } from '../../common/refusal.js';
+import { requireSharedSafeClassification } from '../record-policy.js';
+import {
+  type ControlledDocumentEntry,
+  FILE_TYPES,
+  isOneOf,
+  RECORD_TYPES,
+  uploadKey,
+} from './entry.js';
+
+const LONGEST_NAME = 140;
+const LONGEST_LINK = 60;
+const RECORD_ID = /^(?:[0-9a-f-]{36})?$/;
+
+export interface UploadOrder
+  extends Pick<
+    ControlledDocumentEntry,
+    'name' | 'mime' | 'iv' | 'linkedEvent' | 'recordType' | 'recordId' | 'classification'
+  > {
+  readonly logicalKey: string;
+}
+
+// Accents and vowel signs belong to the character before them, kept or not.
+const UNWANTED = /[^\p{L}\p{M}\p{N} .,_()-]\p{M}*/gu;
+
+/** The name under which a file is kept, the same however a device composes its accents. */
+export const documentName = (name: string): string =>
+  cutText(name.normalize('NFC').replace(UNWANTED, '_'), LONGEST_NAME) || 'Document';
+
+/** Reads and checks the headers of an upload. */
+export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
+  const header = (name: string): string => {
+    const value = headers[name];
+    return typeof value === 'string' ? value : '';
+  };
+  const [contentType = ''] = header('content-type').split(';', 1);
+  if (contentType.trim().toLowerCase() !== 'application/octet-stream') {
+    throw refusal(415, 'Encrypted organization document required');
+  }
+  const mime = header('x-wovent-file-type').toLowerCase();
+  const iv = header('x-wovent-file-iv');
+  if (!isOneOf(FILE_TYPES, mime) || !isIvText(iv)) {
+    throw refusal(400, 'Invalid encrypted document metadata');
+  }
+  const classification = requireSharedSafeClassification(header('x-wovent-data-classification'));
+  const name = documentName(decodeURIComponent(header('x-wovent-filename')));
+  const recordType = header('x-wovent-record-type') || 'upload';
+  const recordId = header('x-wovent-record-id');
+  if (!isOneOf(RECORD_TYPES, recordType) || !RECORD_ID.test(recordId)) {
+    throw refusal(400, 'Invalid saved-work record reference');
+  }
+  return {
+    name,
+    mime,
+    iv,
+    linkedEvent: cutText(header('x-wovent-event').trim(), LONGEST_LINK),
+    recordType,
+    recordId,
+    classification,
+    logicalKey: recordId ? `${recordType}:${recordId}` : uploadKey(name),
+  };
+}

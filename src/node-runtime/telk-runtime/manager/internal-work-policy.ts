@@ -1,0 +1,70 @@
+// Tells planning a task from performing what it is about. Secrets and protected records never go into
+// an assignment that the whole AI workforce can read; effects outside the organization may be planned
+// there but not performed.
+
+import { refusal } from '../../common/refusal.js';
+
+export const VESK_INTERNAL_WORK_POLICY_SCHEMA = 'krt.telk.internal-work-policy.v1';
+
+export interface InternalWorkVerdict {
+  readonly schema: typeof VESK_INTERNAL_WORK_POLICY_SCHEMA;
+  readonly safeForSharedAssignment: boolean;
+  readonly sensitiveDataPresent: boolean;
+  readonly protectedRecordEffect: boolean;
+  readonly externalEffectMentioned: boolean;
+  readonly requiresSeparateEffectAuthority: boolean;
+  readonly internalPlanningAllowed: boolean;
+  readonly reason:
+    | 'PROTECTED_SOURCE_MUST_USE_PRIVATE_WORKFLOW'
+    | 'DELEGATE_INTERNAL_PLAN_ONLY_NO_EXTERNAL_EFFECT'
+    | 'INTERNAL_WORK_ALLOWED';
+}
+
+const SECRETS = [
+  /(?:^|[\s,{])(?:password|passwd|client_secret|api[_-]?key|private[_-]?key|bearer[_ ]?token)\s*[:=]\s*["']?[^\s"'{}]{5,}/i,
+  /-----BEGIN (?:RSA |EC |OPENSSH )?PRIVATE KEY-----/,
+  /\b(?:social insurance number|SIN)\s*[:#-]?\s*\d{3}[ -]?\d{3}[ -]?\d{3}\b/i,
+];
+
+/** Each a kind of protected content, and the words that turn naming it into passing it on. */
+const PROTECTED_EFFECTS = [
+  [
+    /\b(?:full patient record|medical chart|private youth record|child safeguarding report|payroll identity file|employee medical record|customer bank statement)/i,
+    /\b(?:copy|upload|send|share|export|publish|include|reproduce|transmit|summarize contents of)\b/i,
+  ],
+  [
+    /\b(?:confidential|private|raw)\s+(?:(?:client|employee|customer)\s+)?(?:credentials?|passwords?)\b/i,
+    /\b(?:prepare|create|write|include|upload|send|share)\b/i,
+  ],
+] as const;
+
+const OUTSIDE_EFFECT =
+  /\b(?:pay|transfer funds|move money|make a purchase|submit tax|file taxes|send (?:an? )?email|send a message|publish|post publicly|deploy to production|release to customers|(?:fire|terminate) (?:an? )?employee|change payroll|book (?:a|the) meeting externally)\b/i;
+
+const FORBIDDEN_EFFECT =
+  /\b(?:no|never|without|do not|don't|cannot|must not|prohibit|prevent)\b.{0,75}\b(?:pay|transfer|purchase|email|publish|deploy|release|fire|terminate|send)\b/i;
+
+export function classifyVESKInternalWork(objective: unknown): InternalWorkVerdict {
+  if (typeof objective !== 'string' || objective.length < 12 || objective.length > 900) {
+    throw refusal(400, 'Concrete work objective required');
+  }
+  const has = (pattern: RegExp): boolean => pattern.test(objective);
+  const sensitiveDataPresent = SECRETS.some(has);
+  const protectedRecordEffect = PROTECTED_EFFECTS.some(([named, used]) => has(named) && has(used));
+  const safe = !sensitiveDataPresent && !protectedRecordEffect;
+  const externalEffectMentioned = has(OUTSIDE_EFFECT);
+  const requiresSeparateEffectAuthority = externalEffectMentioned && !has(FORBIDDEN_EFFECT);
+  let reason: InternalWorkVerdict['reason'] = 'INTERNAL_WORK_ALLOWED';
+  if (requiresSeparateEffectAuthority) reason = 'DELEGATE_INTERNAL_PLAN_ONLY_NO_EXTERNAL_EFFECT';
+  if (!safe) reason = 'PROTECTED_SOURCE_MUST_USE_PRIVATE_WORKFLOW';
+  return {
+    schema: VESK_INTERNAL_WORK_POLICY_SCHEMA,
+    safeForSharedAssignment: safe,
+    sensitiveDataPresent,
+    protectedRecordEffect,
+    externalEffectMentioned,
+    requiresSeparateEffectAuthority,
+    internalPlanningAllowed: safe,
+    reason,
+  };
+}

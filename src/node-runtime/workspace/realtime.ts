@@ -1,0 +1,148 @@
+// The realtime channel: tells the open pages of an organization that its room has changed. It
+// carries no data; the pages fetch that from the relay.
+
+import type { IncomingMessage, Server } from 'node:http';
+import type { WebSocket } from 'ws';
+import { fieldsOf } from '../../public/common/fields.js';
+import { isKeyText, isUuid } from '../../public/common/identifiers.js';
+import type { AuthService } from '../accounts/auth-service.js';
+import { frameJson, openChannel, send } from '../common/channels.js';
+import { sameSecret } from '../common/digests.js';
+import { isLoopbackAddress, isOwnOrigin } from '../common/http.js';
+import { refusal } from '../common/refusal.js';
+import type { Environment } from '../common/settings.js';
+import { secureSignalingTransport } from '../http/trusted-signaling-transport.js';
+import type { RoomState, WorkspaceRooms } from './workspace-rooms.js';
+
+const LONGEST_FRAME = 4096;
+const SHORTEST_TOKEN = 16;
+const LONGEST_TOKEN = 8192;
+
+/** What a page shows to be told of an organization's changes. */
+interface Subscription {
+  readonly organizationId: string;
+  readonly proof: string;
+  readonly token: string;
+}
+
+export interface RealtimeChannel {
+  /** Tells every subscriber that may still know. Returns at once and never fails. */
+  notify(organizationId: string, total: number): void;
+  /** Ends all connections. */
+  close(): void;
+}
+
+export interface RealtimeOptions
+  extends Pick<AuthService, 'authorizeWorkspace'>,
+    Pick<WorkspaceRooms, 'roomState'> {
+  readonly environment?: Environment;
+  /** How long a new connection may take to subscribe. */
+  readonly subscribeMs?: number;
+  /** How often a subscriber's right is checked while nothing happens. */
+  readonly recheckMs?: number;
+}
+
+/** Pages that reach the node from elsewhere must themselves have come over HTTPS. */
+const isTrustedPage = (request: IncomingMessage): boolean =>
+  isOwnOrigin(request) &&
+  (!request.headers.origin ||
+    isLoopbackAddress(request.socket.remoteAddress) ||
+    request.headers.origin.startsWith('https:'));
+
+function subscriptionOf(frame: unknown): Subscription | null {
+  const { type, id, proof, token, ...others } = fieldsOf(frame);
+  return type === 'subscribe' &&
+    isUuid(id) &&
+    isKeyText(proof) &&
+    typeof token === 'string' &&
+    token.length >= SHORTEST_TOKEN &&
+    token.length <= LONGEST_TOKEN &&
+    Object.keys(others).length === 0
+    ? { organizationId: id, proof, token }
+    : null;
+}
+
+const revoke = (socket: WebSocket): void =>
+  socket.close(1008, 'Realtime membership or workspace key revoked');
+
+export function attachRealtime(server: Server, options: RealtimeOptions): RealtimeChannel {
+  const { subscribeMs = 5000, recheckMs = 8000, environment } = options;
+  const subscribers = new Map<string, Map<WebSocket, Subscription>>();
+
+  /** The room as a subscriber may know it; fails as soon as membership or key have changed. */
+  async function check({ organizationId, proof, token }: Subscription): Promise<RoomState> {
+    await options.authorizeWorkspace(
+      { headers: { authorization: `Bearer ${token}` } },
+      organizationId,
+    );
+    const room = await options.roomState(organizationId);
+    if (!room || !sameSecret(room.proof, proof)) throw refusal(403, 'Workspace access denied');
+    return room;
+  }
+
+  function leave(socket: WebSocket, organizationId: string): void {
+    const sockets = subscribers.get(organizationId);
+    sockets?.delete(socket);
+    if (sockets?.size === 0) subscribers.delete(organizationId);
+  }
+
+  function join(socket: WebSocket, subscription: Subscription): void {
+    const { organizationId } = subscription;
+    const sockets = subscribers.get(organizationId) ?? new Map<WebSocket, Subscription>();
+    subscribers.set(organizationId, sockets.set(socket, subscription));
+    let checking = false;
+    const recheck = setInterval(() => {
+      if (checking) return;
+      checking = true;
+      check(subscription)
+        .catch(() => revoke(socket))
+        .finally(() => {
+          checking = false;
+        });
+    }, recheckMs);
+    recheck.unref();
+    socket.on('close', () => {
+      clearInterval(recheck);
+      leave(socket, organizationId);
+    });
+  }
+
+  async function subscribe(socket: WebSocket, frame: unknown): Promise<void> {
+    const subscription = subscriptionOf(frame);
+    if (!subscription) throw refusal(400, 'Invalid subscription');
+    const { total } = await check(subscription);
+    if (socket.readyState !== socket.OPEN) return;
+    join(socket, subscription);
+    send(socket, { type: 'subscribed', workspace: subscription.organizationId, total });
+  }
+
+  const channel = openChannel(server, {
+    path: '/api/realtime',
+    longestFrame: LONGEST_FRAME,
+    admits: (request) =>
+      secureSignalingTransport(request, { env: environment }).allowed && isTrustedPage(request),
+    connected(socket) {
+      const deadline = setTimeout(() => socket.close(1008, 'Authentication timeout'), subscribeMs);
+      socket.on('close', () => clearTimeout(deadline));
+      // Only the first frame says anything.
+      socket.once('message', (data, isBinary) => {
+        subscribe(socket, frameJson(data, isBinary)).then(
+          () => clearTimeout(deadline),
+          () => revoke(socket),
+        );
+      });
+    },
+  });
+
+  return {
+    notify(organizationId, total) {
+      for (const [socket, subscription] of subscribers.get(organizationId) ?? []) {
+        check(subscription).then(
+          () => send(socket, { type: 'changed', total }),
+          () => revoke(socket),
+        );
+      }
+    },
+    close: () => channel.close('Realtime service shutting down'),
+  };
+}

@@ -1,0 +1,294 @@
+// The account side of the workspace page: who is signed in, to which organizations they belong, and
+// the dialogs for both. Every other part of the page reaches the node through the `AccountApi`.
+
+import { fieldsOf } from '../common/fields.js';
+import { isKeyText } from '../common/identifiers.js';
+import { messageOf } from '../common/text.js';
+import { byId } from '../ui/elements.js';
+import { statusOf } from '../ui/node-calls.js';
+import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import { createAccountControls } from './account-ui/account-controls.js';
+import { type Account, readToken } from './account-ui/answers.js';
+import { createBranding } from './account-ui/branding.js';
+import { announceSignOut, findDesktopLogin } from './account-ui/desktop-login.js';
+import { createLogoDialog } from './account-ui/logo-dialog.js';
+import { createLogos } from './account-ui/logos.js';
+import { createLostMembership } from './account-ui/lost-membership.js';
+import { createMembers } from './account-ui/members.js';
+import { createOrganizationDialog } from './account-ui/organization-dialog.js';
+import { createPasswordChange } from './account-ui/password-change.js';
+import { createProfile } from './account-ui/profile.js';
+import { createRecovery } from './account-ui/recovery.js';
+import { restoreAccount } from './account-ui/restore.js';
+import { createSession } from './account-ui/session.js';
+import { type Credentials, createSignInPanel } from './account-ui/sign-in-panel.js';
+import { createSwitcher } from './account-ui/switcher.js';
+import { makeOrganizationHierarchyUI } from './organization-hierarchy-ui.js';
+import { parseWoventInvitation } from './wovent-invitation.js';
+
+export interface AccountOptions {
+  /** Takes every new list of memberships; an empty one at sign-out. */
+  readonly onOrganizations: (organizations: readonly OrganizationView[]) => void;
+  readonly workspace: () => LocalWorkspace | null;
+  /** Shows a short message for a moment. */
+  readonly notify: (message: string) => void;
+}
+
+/** A refusal that stands is not asked about again at every synchronization. */
+const MEMBERSHIP_CHECK_INTERVAL = 60_000;
+
+/** What the member may do where; keys come and go without changing it. */
+const accessOf = (organizations: readonly OrganizationView[]): string =>
+  JSON.stringify(
+    organizations.map((organization) => ({ ...organization, secret: '', keyEpoch: 0 })),
+  );
+
+/** Takes the invitation out of the page's address, so that it isn't offered twice. */
+function takeInvitation(): string | null {
+  const parameters = new URLSearchParams(location.hash.slice(1));
+  const code = parseWoventInvitation(parameters.get('invite'), location.origin);
+  if (code) history.replaceState(history.state, '', location.pathname + location.search);
+  return code;
+}
+
+/** Wires the account's controls and starts restoring the session. */
+export function setupAccounts({ onOrganizations, workspace, notify }: AccountOptions): AccountApi {
+  const desktopLogin = findDesktopLogin();
+  const session = createSession({ onOrganizations, onChange: render });
+  const logos = createLogos(session);
+  const showActiveBrand = createBranding(session, logos);
+  const panel = createSignInPanel({
+    canRemember: desktopLogin !== null,
+    signIn,
+    recover: () => recover(),
+  });
+  const recover = createRecovery(panel);
+  const requirePasswordChange = createPasswordChange(session, showChange);
+  const organizationDialog = createOrganizationDialog({ session, signOut, notify });
+  const openProfile = createProfile(session, showChange);
+  const openMembers = createMembers(session, showChange);
+  const showLostMembership = createLostMembership();
+  const uploadOrganizationLogo = createLogoDialog(session, logos, () => void showActiveBrand());
+  const hierarchy = makeOrganizationHierarchyUI({
+    request: session.request,
+    current: session.active,
+    organizations: () => session.organizations,
+    refresh: () => session.refresh('Authenticated account changed'),
+    workspace,
+  });
+  const openSwitcher = createSwitcher({
+    session,
+    logos,
+    onRefusal: explainRefresh,
+    actions: {
+      profile: openProfile,
+      hierarchy: () => void hierarchy.open().catch((error) => report(messageOf(error))),
+      logo: uploadOrganizationLogo,
+      members: () => void openMembers(),
+      switchAccount() {
+        signOut();
+        panel.askForSignIn(
+          'Sign in with the email that has the required organization memberships.',
+        );
+      },
+      join: () => openOrg('join'),
+      create: () => openOrg('create'),
+    },
+  });
+  const showAccount = createAccountControls(session, () => void switchOrg());
+
+  function render(): void {
+    panel.setOpen(!session.user);
+    showAccount();
+    void showActiveBrand();
+  }
+
+  /** Says what went wrong where it can be seen: the panel's line is hidden once somebody is in. */
+  function report(message: string): void {
+    panel.say(message);
+    if (session.user) notify(message);
+  }
+
+  /** Runs an action for a signed-in person; anybody else gets the sign-in panel. */
+  function whenSignedIn<Result>(action: () => Result): Result | null {
+    if (session.user) return action();
+    panel.setOpen(true);
+    return null;
+  }
+
+  /** Shows an account that has just been read, and what its member has to do first. */
+  function enter(account: Account): void {
+    session.adopt(account);
+    if (account.user.mustChangePassword) requirePasswordChange();
+    else if (!offerInvitation() && account.organizations.length === 0) {
+      organizationDialog.open('join');
+    }
+  }
+
+  /** Completes a sign-in; without a new token, shows what the node now says of the same account. */
+  async function apply(token?: string): Promise<void> {
+    if (token !== undefined) session.take(token);
+    enter(await session.read());
+  }
+
+  /** Shows what a dialog has changed, which stands even when the node can't be asked again. */
+  async function showChange(): Promise<void> {
+    try {
+      await apply();
+    } catch (error) {
+      if (!session.user) return;
+      report(`Saved, but this page could not be brought up to date: ${messageOf(error)}`);
+    }
+  }
+
+  function explainRefresh(error: unknown): void {
+    const message = `Could not refresh memberships: ${messageOf(error)}`;
+    const email = session.user?.email;
+    if (statusOf(error) === 401) {
+      // The session has expired, or ended in another window. Only a new sign-in leads on.
+      forgetSession();
+      panel.askForSignIn(message, email);
+    } else report(message);
+  }
+
+  function offerInvitation(): boolean {
+    const code = takeInvitation();
+    if (code) organizationDialog.open('join', code);
+    return code !== null;
+  }
+
+  async function signIn(credentials: Credentials, mode: 'login' | 'register'): Promise<void> {
+    const token = readToken(await session.request(`/api/auth/${mode}`, 'POST', credentials));
+    await apply(token);
+    panel.forgetPassword();
+    if (!desktopLogin) return;
+    try {
+      if (panel.remembers) await desktopLogin.save({ email: credentials.email, token });
+      else await desktopLogin.clear();
+    } catch {
+      report('Signed in; protected login saving unavailable on this device.');
+    }
+  }
+
+  function forgetSession(): void {
+    logos.clear();
+    session.end();
+    desktopLogin?.clear().catch(() => undefined);
+  }
+
+  function signOut(): void {
+    // The node ends the session by itself; nobody has to wait for it to leave.
+    session.request('/api/auth/logout', 'POST', {}).catch(() => undefined);
+    forgetSession();
+    announceSignOut();
+    panel.askForSignIn('');
+  }
+
+  async function loadRememberedSignIn(): Promise<void> {
+    if (!desktopLogin || session.token) return;
+    try {
+      const { remembered, email, token } = fieldsOf(await desktopLogin.load());
+      const isUsable = remembered === true && isKeyText(token);
+      if (typeof email === 'string') panel.restore(email, isUsable);
+      if (isUsable) session.take(token);
+    } catch {
+      panel.say('Stored login could not be restored. Sign in normally.');
+    }
+  }
+
+  async function restore(): Promise<void> {
+    await loadRememberedSignIn();
+    const { token } = session;
+    if (!token) {
+      render();
+      return;
+    }
+    const account = await restoreAccount(session, () => {
+      panel.say(
+        'Wovent’s node isn’t answering yet. You will be signed in as soon as it does.',
+        'news',
+      );
+      panel.setOpen(true);
+    });
+    // Somebody may have signed in by hand meanwhile.
+    if (session.token !== token) return;
+    panel.say('');
+    if (!account) {
+      forgetSession();
+      return;
+    }
+    try {
+      enter(account);
+    } catch (error) {
+      panel.say(messageOf(error));
+    }
+  }
+
+  let lastCheck = Number.NEGATIVE_INFINITY;
+
+  async function checkMemberships(): Promise<void> {
+    if (!session.user || performance.now() < lastCheck + MEMBERSHIP_CHECK_INTERVAL) return;
+    lastCheck = performance.now();
+    try {
+      const account = await session.read();
+      const isSame =
+        JSON.stringify(account.organizations) === JSON.stringify(session.organizations);
+      if (isSame || account.user.id !== session.user?.id) return;
+      const hasSameAccess = accessOf(account.organizations) === accessOf(session.organizations);
+      const kept = new Set(account.organizations.map(({ id }) => id));
+      const lost = session.organizations.filter(({ id }) => !kept.has(id));
+      session.adopt(account);
+      // The next refusal has another reason: an owner may remove two members one after the other.
+      lastCheck = Number.NEGATIVE_INFINITY;
+      if (lost.length > 0) {
+        showLostMembership(lost);
+        return;
+      }
+      notify(
+        hasSameAccess
+          ? 'An organization has a new encryption key.'
+          : 'Your access to an organization has changed.',
+      );
+    } catch {
+      // The refusal that led here is on the page already.
+    }
+  }
+
+  const openOrg: AccountApi['openOrg'] = (mode = 'join') => {
+    whenSignedIn(() => organizationDialog.open(mode));
+  };
+  const switchOrg = async (): Promise<void> => {
+    await whenSignedIn(openSwitcher);
+  };
+
+  byId('workspaceSelect', HTMLSelectElement).addEventListener('change', () => {
+    showAccount();
+    void showActiveBrand();
+  });
+  // An invitation link opened in this very window only changes the address.
+  addEventListener('hashchange', () => {
+    if (session.user && !session.user.mustChangePassword) offerInvitation();
+  });
+  void restore();
+
+  return {
+    get user() {
+      return session.user;
+    },
+    get organizations() {
+      return session.organizations;
+    },
+    get token() {
+      return session.token;
+    },
+    request: session.request,
+    invite: async (organizationId) =>
+      whenSignedIn(() => session.request(`/api/orgs/${organizationId}/invitations`, 'POST', {})),
+    openOrg,
+    switchOrg,
+    openProfile,
+    managePeople: openMembers,
+    uploadOrganizationLogo,
+    checkMemberships,
+  };
+}

@@ -1,0 +1,85 @@
+// What the node answers about accounts, as typed values.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { isKeyText, isUuid } from '../../common/identifiers.js';
+import type { OrganizationView, Role, UserView } from '../../ui/page.js';
+
+/** The signed-in person with all of their memberships. */
+export interface Account {
+  readonly user: UserView;
+  readonly organizations: readonly OrganizationView[];
+}
+
+export interface Member {
+  readonly id: string;
+  readonly role: Role;
+  readonly displayName: string;
+  readonly positionTitle: string;
+}
+
+const ROLES: ReadonlySet<unknown> = new Set<Role>(['owner', 'admin', 'editor', 'viewer']);
+const isRole = (value: unknown): value is Role => ROLES.has(value);
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+const unreadable = (): Error => new Error('The node’s answer could not be read');
+
+function readUser(value: unknown): UserView {
+  const { id, email, displayName, preferredName, mustChangePassword } = fieldsOf(value);
+  if (!isUuid(id)) throw unreadable();
+  return {
+    id,
+    email: text(email),
+    displayName: text(displayName),
+    preferredName: text(preferredName),
+    mustChangePassword: mustChangePassword === true,
+  };
+}
+
+function organizationOf(value: unknown): OrganizationView | null {
+  const { id, role, secret, keyEpoch, parentOrganizationId, ...fields } = fieldsOf(value);
+  if (!isUuid(id) || !isRole(role) || !isKeyText(secret)) return null;
+  return {
+    id,
+    role,
+    secret,
+    name: text(fields.name),
+    kind: text(fields.kind),
+    parentOrganizationId: isUuid(parentOrganizationId) ? parentOrganizationId : null,
+    veskManagerInstanceId: text(fields.veskManagerInstanceId),
+    positionTitle: text(fields.positionTitle),
+    keyEpoch: Number.isSafeInteger(keyEpoch) ? Number(keyEpoch) : 1,
+  };
+}
+
+/** The organization of an answer that is about one. */
+export function readOrganization(answer: unknown): OrganizationView {
+  const organization = organizationOf(fieldsOf(answer).organization);
+  if (!organization) throw unreadable();
+  return organization;
+}
+
+/** An unreadable membership is left out, so that it doesn't lock its member out of the others. */
+export function readAccount(answer: unknown): Account {
+  const { user, organizations } = fieldsOf(answer);
+  return {
+    user: readUser(user),
+    organizations: listOf(organizations)
+      .map(organizationOf)
+      .filter((organization) => organization !== null),
+  };
+}
+
+/** The session token of a sign-in or a registration. */
+export function readToken(answer: unknown): string {
+  const { token } = fieldsOf(answer);
+  if (!isKeyText(token)) throw unreadable();
+  return token;
+}
+
+export const readMembers = (answer: unknown): readonly Member[] =>
+  listOf(fieldsOf(answer).members).flatMap((member) => {
+    const { id, role, displayName, positionTitle } = fieldsOf(member);
+    if (!isUuid(id) || !isRole(role)) return [];
+    return [{ id, role, displayName: text(displayName), positionTitle: text(positionTitle) }];
+  });

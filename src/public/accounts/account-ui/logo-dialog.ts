@@ -1,0 +1,74 @@
+// Uploading an organization's logo.
+
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+import { bearer, readReply, send } from '../../ui/node-calls.js';
+import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
+import type { Session } from './session.js';
+
+const TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['webp', 'image/webp'],
+]);
+
+/** The media type of a chosen file, of which some systems tell the browser nothing. */
+export const logoTypeOf = ({ name, type }: Pick<File, 'name' | 'type'>): string =>
+  type || (TYPES_BY_EXTENSION.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? '');
+
+const CONTENT = html`<p class="muted">
+    Upload your organization's PNG, JPEG or WebP logo (maximum 2 MB). It appears beside the
+    organization name, on the switcher and as this organization's active favicon. Only your
+    organization can view it.
+  </p>
+  <form class="stack">
+    <input
+      type="file"
+      accept="image/png,image/jpeg,image/webp,.png,.jpg,.jpeg,.webp"
+      aria-label="Organization logo file"
+      required
+    />
+    <div class="actions"><button class="primary">Upload logo</button></div>
+    <p class="message" role="status"></p>
+  </form>
+  ${CLOSE_ACTION}`;
+
+/** Makes the function that opens the upload dialog; `saved` runs once a logo is in use. */
+export function createLogoDialog(session: Session, logos: Logos, saved: () => void): () => void {
+  const dialog = createDialog('logoDialog');
+
+  return () => {
+    const organization = session.active();
+    if (organization?.role !== 'owner' && organization?.role !== 'admin') return;
+    dialog.fill(`${organization.name} · Organization logo`, CONTENT);
+    const form = dialog.part('form', HTMLFormElement);
+    const chooser = dialog.part('input', HTMLInputElement);
+    const say = lineWriter(dialog.part('[role="status"]', HTMLElement));
+
+    onSubmit(form, say, async () => {
+      const file = chooser.files?.[0];
+      const type = file ? logoTypeOf(file) : '';
+      if (!file || !LOGO_TYPES.has(type) || file.size === 0 || file.size > LOGO_MAX_BYTES) {
+        throw new Error(
+          'Upload a PNG, JPEG or WebP logo up to 2 MB. SVG and HEIC must be converted to PNG first.',
+        );
+      }
+      if (session.active()?.id !== organization.id) {
+        throw new Error('Organization changed; upload refused');
+      }
+      say('Saving organization branding…');
+      const response = await send(`/api/orgs/${organization.id}/logo`, {
+        method: 'POST',
+        headers: { ...bearer(session.token), 'content-type': type },
+        body: file,
+      });
+      await readReply(response, 'Organization branding rejected');
+      await logos.fetchOrgLogo(organization.id, true);
+      saved();
+      // The dialog may have been closed and opened again for another organization.
+      if (form.isConnected) dialog.close();
+    });
+    dialog.open();
+  };
+}

@@ -1,0 +1,57 @@
+// How an owner removes a member for good: with a command on the node's machine. The page knows the
+// ids that it needs and hands it out ready to run.
+
+import { copyTextOf } from '../../ui/clipboard.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { OrganizationView } from '../../ui/page.js';
+import type { Member } from './answers.js';
+
+const commandOf = (organizationId: string, memberId: string): string =>
+  [
+    'node dist/tools/wovent-offline-revoke-member.js --root="$PWD/data" --action=revoke',
+    `--org=${organizationId} --member=${memberId}`,
+    `--confirm=REVOKE:${organizationId}:${memberId}`,
+  ].join(' ');
+
+const removalRow = ({ id }: OrganizationView, member: Member): Markup =>
+  html`<li class="row">
+    <span>${member.displayName}</span>
+    <button type="button" aria-label="Copy the command that removes ${member.displayName}">
+      Copy command
+    </button>
+    <textarea
+      hidden
+      readonly
+      rows="4"
+      spellcheck="false"
+      aria-label="Command that removes ${member.displayName}"
+    >${commandOf(id, member.id)}</textarea>
+  </li>`;
+
+/** The members who can be removed, each with their command; nothing when there is none. */
+export function renderRemoval(
+  organization: OrganizationView,
+  members: readonly Member[],
+): Markup | null {
+  const removable = members.filter(({ role }) => role !== 'owner');
+  if (organization.role !== 'owner' || removable.length === 0) return null;
+  return html`<details class="removal">
+    <summary>Remove a member for good</summary>
+    <p class="muted">
+      The organization gets a new key, so that nothing written afterwards opens for them. This
+      happens on the node’s machine while the node is stopped; the README says how.
+    </p>
+    <ul class="rows">${removable.map((member) => removalRow(organization, member))}</ul>
+  </details>`;
+}
+
+export function wireRemoval(dialog: HTMLDialogElement, say: (message: string) => void): void {
+  const copy = async (command: HTMLTextAreaElement): Promise<void> => {
+    const isCopied = await copyTextOf(command);
+    say(isCopied ? 'Command copied' : 'Copy the selected command by hand');
+  };
+  for (const row of dialog.querySelectorAll('.removal li')) {
+    const command = row.querySelector('textarea');
+    row.querySelector('button')?.addEventListener('click', () => void (command && copy(command)));
+  }
+}

@@ -1,0 +1,129 @@
+// Who belongs to the active organization, with their designations and access.
+
+import { messageOf } from '../../common/text.js';
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { OrganizationView } from '../../ui/page.js';
+import { type Member, readMembers } from './answers.js';
+import { renderRemoval, wireRemoval } from './member-removal.js';
+import type { Session } from './session.js';
+
+const GRANTED_ROLES = ['admin', 'editor', 'viewer'] as const;
+
+const titleOf = ({ name }: OrganizationView): string => `${name} — Members`;
+
+const accessChoice = ({ role, displayName }: Member): Markup =>
+  html`<select data-access aria-label="${displayName} organization access">
+    ${GRANTED_ROLES.map(
+      (granted) => html`<option ${granted === role && html`selected`}>${granted}</option>`,
+    )}
+  </select>`;
+
+const memberRow = (member: Member, isOwner: boolean): Markup =>
+  html`<li class="member">
+    <div>
+      <b>${member.displayName}</b>
+      <p class="muted">Access: <span data-role>${member.role}</span></p>
+    </div>
+    <form class="member-designation">
+      <input
+        name="positionTitle"
+        value="${member.positionTitle}"
+        maxlength="90"
+        placeholder="Designation in this organization"
+        aria-label="${member.displayName} job designation"
+        ${!isOwner && html`disabled`}
+      />
+      ${isOwner && html`<button>Save</button>`}
+    </form>
+    ${isOwner && member.role !== 'owner' && accessChoice(member)}
+  </li>`;
+
+/** Makes the function that opens the members dialog; `selfChanged` runs after a change to oneself. */
+export function createMembers(
+  session: Session,
+  selfChanged: () => Promise<void>,
+): () => Promise<void> {
+  const dialog = createDialog('membersDialog');
+
+  function wireRow(
+    row: Element,
+    member: Member,
+    organization: OrganizationView,
+    say: (message: string) => void,
+  ): void {
+    const path = `/api/orgs/${organization.id}/members/${member.id}`;
+    const form = row.querySelector('form');
+    const designation = row.querySelector('input');
+    if (!form || !designation) return;
+    onSubmit(form, say, async () => {
+      await session.request(path, 'PATCH', { positionTitle: designation.value.trim() });
+      if (member.id === session.user?.id) await selfChanged();
+      say(`${member.displayName} designation updated`);
+    });
+
+    const access = row.querySelector('select');
+    let { role } = member;
+    const changeAccess = async (choice: HTMLSelectElement) => {
+      const chosen = choice.value;
+      try {
+        await session.request(path, 'PATCH', { role: chosen });
+        role = chosen as typeof role;
+        lineWriter(row.querySelector('[data-role]') ?? row)(role);
+        say(`Access updated for ${member.displayName}`);
+      } catch (error) {
+        choice.value = role;
+        say(messageOf(error));
+      }
+    };
+    access?.addEventListener('change', () => void changeAccess(access));
+  }
+
+  function fill(organization: OrganizationView, members: readonly Member[]): void {
+    const isOwner = organization.role === 'owner';
+    dialog.fill(
+      titleOf(organization),
+      html`<p class="muted">
+          Human names are linked to their signed-in account. Designations and access rights belong
+          only to this organization.
+        </p>
+        <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
+        ${renderRemoval(organization, members)}
+        <div class="actions">
+          <p class="message" role="status"></p>
+          <button type="button" data-dialog-action="close">Close</button>
+        </div>`,
+    );
+    if (!isOwner) return;
+    const say = lineWriter(dialog.part('[role="status"]', HTMLElement));
+    wireRemoval(dialog.element, say);
+    const rows = dialog.element.querySelectorAll('.member');
+    members.forEach((member, index) => {
+      const row = rows[index];
+      if (row) wireRow(row, member, organization, say);
+    });
+  }
+
+  return async () => {
+    const organization = session.active();
+    if (!organization) return;
+    let members: readonly Member[] = [];
+    let failure = '';
+    try {
+      members = readMembers(await session.request(`/api/orgs/${organization.id}/members`));
+    } catch (error) {
+      failure = messageOf(error);
+    }
+    if (dialog.element.open) return;
+    if (failure === '') fill(organization, members);
+    else {
+      dialog.fill(
+        titleOf(organization),
+        html`<p class="message error" role="alert">${failure}</p>${CLOSE_ACTION}`,
+      );
+    }
+    dialog.open();
+    // The first control is a text field, which would raise the keyboard of every phone.
+    dialog.part('h2', HTMLHeadingElement).focus();
+  };
+}

@@ -1,0 +1,89 @@
+// Creating an organization, or joining one with an invitation.
+
+import { lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { byId } from '../../ui/elements.js';
+import { parseWoventInvitation } from '../wovent-invitation.js';
+import { readOrganization } from './answers.js';
+import type { Session } from './session.js';
+
+export type OrganizationDialogMode = 'join' | 'create';
+
+export interface OrganizationDialog {
+  open(mode: OrganizationDialogMode, invitation?: string): void;
+}
+
+export function createOrganizationDialog({
+  session,
+  signOut,
+  notify,
+}: {
+  readonly session: Session;
+  readonly signOut: () => void;
+  readonly notify: (message: string) => void;
+}): OrganizationDialog {
+  const dialog = byId('organizationDialog', HTMLDialogElement);
+  const title = byId('organizationDialogTitle', HTMLElement);
+  const createForm = byId('createOrganizationForm', HTMLFormElement);
+  const name = byId('organizationName', HTMLInputElement);
+  const kind = byId('organizationKind', HTMLSelectElement);
+  const joinForm = byId('joinOrganizationForm', HTMLFormElement);
+  const invitation = byId('invitationCode', HTMLInputElement);
+  const otherWay = byId('organizationOtherWay', HTMLButtonElement);
+  const say = lineWriter(byId('organizationDialogError', HTMLElement));
+
+  function open(mode: OrganizationDialogMode, code?: string): void {
+    const joins = mode === 'join';
+    createForm.hidden = joins;
+    joinForm.hidden = !joins;
+    title.textContent = joins ? 'Join an existing organization' : 'Create an organization';
+    // Whoever belongs to no organization yet gets here without having chosen between the two.
+    otherWay.hidden = session.organizations.length > 0;
+    otherWay.textContent = joins
+      ? 'No invitation? Start a new organization'
+      : 'Have an invitation? Enter its code';
+    say('');
+    if (code !== undefined) invitation.value = code;
+    if (!dialog.open) dialog.showModal();
+    (joins ? invitation : name).focus();
+  }
+
+  onSubmit(createForm, say, async () => {
+    const answer = await session.request('/api/orgs', 'POST', {
+      name: name.value.trim(),
+      kind: kind.value,
+    });
+    const organization = readOrganization(answer);
+    session.add(organization);
+    dialog.close();
+    name.value = '';
+    if (session.active()?.id !== organization.id) {
+      notify(`${organization.name} is ready. Switch to it whenever you like.`);
+    }
+  });
+  onSubmit(joinForm, say, async () => {
+    const code = parseWoventInvitation(invitation.value, location.origin);
+    if (!code) {
+      throw new Error(
+        'Enter a valid Wovent invitation URL or WVN- invitation code. Do not create another account to join.',
+      );
+    }
+    const answer = await session.request('/api/invitations/redeem', 'POST', { code });
+    const organization = readOrganization(answer);
+    session.add(organization);
+    session.activate(organization.id);
+    dialog.close();
+    invitation.value = '';
+  });
+
+  otherWay.addEventListener('click', () => open(createForm.hidden ? 'create' : 'join'));
+  byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
+    dialog.close();
+    signOut();
+  });
+  byId('organizationDialogClose', HTMLButtonElement).addEventListener('click', () => {
+    if (session.organizations.length > 0) dialog.close();
+    else say('Create or join an organization to continue.');
+  });
+
+  return { open };
+}

@@ -1,0 +1,55 @@
+// The dialog that a member with a temporary password meets first.
+
+import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+import { newPasswordFields, readNewPassword } from './new-password.js';
+import type { Session } from './session.js';
+
+const CONTENT = html`<p class="muted">
+    Change your first-login password before entering your organizations.
+  </p>
+  <form class="stack">
+    <label class="field">
+      <span>Temporary password</span>
+      <input type="password" name="currentPassword" autocomplete="current-password" required />
+    </label>
+    ${newPasswordFields('New password', 'Confirm password')}
+    <div class="actions">
+      <button class="primary">Change password</button>
+      <p class="message error" role="alert"></p>
+    </div>
+  </form>`;
+
+/** Makes the function that insists on a new password; `changed` runs once it has been set. */
+export function createPasswordChange(session: Session, changed: () => Promise<void>): () => void {
+  let required = false;
+
+  const prepare = () => {
+    const dialog = createDialog('passwordChangeDialog');
+    dialog.fill('Secure your Wovent account', CONTENT);
+    dialog.element.setAttribute('closedby', 'none');
+    // Not every browser knows that attribute yet; there, Escape finds the dialog open again.
+    dialog.element.addEventListener('close', () => {
+      if (required) dialog.open();
+    });
+    const form = dialog.part('form', HTMLFormElement);
+    const current = dialog.part('[name="currentPassword"]', HTMLInputElement);
+    onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {
+      const newPassword = readNewPassword(form, 'Passwords do not match');
+      const currentPassword = current.value;
+      await session.request('/api/auth/password', 'POST', { currentPassword, newPassword });
+      form.reset();
+      required = false;
+      dialog.close();
+      await changed();
+    });
+    return dialog;
+  };
+  let dialog: ReturnType<typeof prepare> | undefined;
+
+  return () => {
+    required = true;
+    dialog ??= prepare();
+    dialog.open();
+  };
+}

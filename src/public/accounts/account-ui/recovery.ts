@@ -1,0 +1,84 @@
+// Setting a new password with a one-time code that came by e-mail.
+
+import organizations from '../../organizations.json' with { type: 'json' };
+import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+import { callNode } from '../../ui/node-calls.js';
+import { newPasswordFields, readNewPassword } from './new-password.js';
+import type { SignInPanel } from './sign-in-panel.js';
+
+const CONTENT = html`<p class="muted">
+    Enter the one-time verification code delivered to your registered email. Your organization
+    memberships and encrypted data remain unchanged. Codes expire and cannot be reused.
+  </p>
+  <form class="stack">
+    <label class="field">
+      <span>Email</span>
+      <input type="email" name="email" autocomplete="username" required />
+    </label>
+    <label class="field">
+      <span>One-time email recovery code</span>
+      <input
+        name="recoveryCode"
+        minlength="43"
+        maxlength="43"
+        autocomplete="one-time-code"
+        autocapitalize="none"
+        spellcheck="false"
+        required
+      />
+    </label>
+    ${newPasswordFields('New password (12+ characters)', 'Confirm new password')}
+    <div class="actions">
+      <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
+      <button class="primary">Verify code and change password</button>
+      <p class="message error" role="alert"></p>
+    </div>
+  </form>`;
+
+function prepare(panel: SignInPanel) {
+  const dialog = createDialog('recoveryDialog');
+  dialog.fill('Recover Wovent account', CONTENT);
+  const form = dialog.part('form', HTMLFormElement);
+  const email = dialog.part('[name="email"]', HTMLInputElement);
+  const code = dialog.part('[name="recoveryCode"]', HTMLInputElement);
+  const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
+
+  // The field's limit would cut a code that was copied with a blank before it.
+  code.addEventListener('paste', (event) => {
+    const pasted = event.clipboardData?.getData('text').trim() ?? '';
+    if (pasted.length !== code.maxLength) return;
+    event.preventDefault();
+    code.value = pasted;
+  });
+  onSubmit(form, say, async () => {
+    const newPassword = readNewPassword(form, 'New passwords do not match');
+    const address = email.value.trim().toLowerCase();
+    await callNode('/api/auth/recover', {
+      method: 'POST',
+      body: { email: address, recoveryCode: code.value.trim(), newPassword },
+      refusal: 'Unable to verify code',
+    });
+    form.reset();
+    dialog.close();
+    panel.askForSignIn(
+      'Password changed successfully. Sign in now with your NEW password.',
+      address,
+    );
+  });
+
+  return () => {
+    email.value = panel.email || (organizations.recoveryEmail ?? '');
+    say('');
+    dialog.open();
+  };
+}
+
+/** Makes the function that opens the recovery dialog. */
+export function createRecovery(panel: SignInPanel): () => void {
+  let open: (() => void) | undefined;
+  return () => {
+    open ??= prepare(panel);
+    open();
+  };
+}

@@ -1,0 +1,128 @@
+// The panel that covers the page while nobody is signed in.
+
+import { onSubmit } from '../../ui/dialogs.js';
+import { byId } from '../../ui/elements.js';
+import { html } from '../../ui/markup.js';
+import { elementOf } from '../../ui/render.js';
+
+export interface Credentials {
+  readonly email: string;
+  readonly password: string;
+  readonly displayName: string;
+}
+
+export interface SignInPanel {
+  readonly email: string;
+  readonly remembers: boolean;
+  /** Fills in a remembered address; `remembered` says whether its session is remembered too. */
+  restore(email: string, remembered: boolean): void;
+  forgetPassword(): void;
+  setOpen(open: boolean): void;
+  /** Writes into the panel's message line. */
+  say(message: string, tone?: 'news' | 'error'): void;
+  /** Asks for a sign-in, with the address filled in when it is known. */
+  askForSignIn(message: string, email?: string): void;
+}
+
+const REMEMBER_BOX = html`<label class="check">
+  <input
+    type="checkbox"
+    id="rememberSignIn"
+    aria-label="Keep me signed in securely on this Windows device"
+  />
+  <span>Keep me signed in on this device (Windows-protected session; no saved password)</span>
+</label>`;
+
+export function createSignInPanel({
+  canRemember,
+  signIn,
+  recover,
+}: {
+  readonly canRemember: boolean;
+  readonly signIn: (credentials: Credentials, mode: 'login' | 'register') => Promise<void>;
+  readonly recover: () => void;
+}): SignInPanel {
+  const panel = byId('signInPanel', HTMLElement);
+  const shell = byId('shell', HTMLElement);
+  const form = byId('signInForm', HTMLFormElement);
+  const mode = byId('accessMode', HTMLSelectElement);
+  const nameGroup = byId('fullNameGroup', HTMLElement);
+  const name = byId('fullName', HTMLInputElement);
+  const email = byId('signInEmail', HTMLInputElement);
+  const password = byId('signInPassword', HTMLInputElement);
+  const message = byId('accountMessage', HTMLElement);
+  const rememberBox = elementOf(REMEMBER_BOX);
+  byId('signInSubmit', HTMLButtonElement).before(rememberBox);
+  const remember = byId('rememberSignIn', HTMLInputElement);
+
+  function applyMode(): void {
+    const isNew = mode.value === 'register';
+    nameGroup.hidden = !isNew;
+    name.required = isNew;
+    rememberBox.hidden = isNew || !canRemember;
+    password.autocomplete = isNew ? 'new-password' : 'current-password';
+  }
+
+  function say(text: string, tone: 'news' | 'error' = 'error'): void {
+    message.classList.toggle('error', tone === 'error');
+    message.textContent = text;
+    // On a phone it stands below the fold.
+    if (text !== '') message.scrollIntoView({ block: 'nearest' });
+  }
+
+  function setOpen(open: boolean): void {
+    const { activeElement } = document;
+    // The button that was pressed is disabled by now and has lost the focus to the whole document.
+    const hadFocus = panel.contains(activeElement) || activeElement === document.body;
+    const closes = !open && !panel.hidden;
+    panel.hidden = !open;
+    shell.removeAttribute('aria-busy');
+    // What lies below can neither be seen nor used, so the keyboard must not get there either.
+    shell.inert = open;
+    if (closes && hadFocus) byId('view', HTMLElement).focus({ preventScroll: true });
+  }
+
+  // Until it is known who is there, the page would show somebody without any organization.
+  shell.setAttribute('aria-busy', 'true');
+  mode.addEventListener('change', applyMode);
+  applyMode();
+  email.value = '';
+  byId('recoveryButton', HTMLButtonElement).addEventListener('click', recover);
+  onSubmit(form, say, async () => {
+    const credentials = {
+      email: email.value.trim(),
+      password: password.value,
+      displayName: name.value.trim(),
+    };
+    await signIn(credentials, mode.value === 'register' ? 'register' : 'login');
+  });
+
+  return {
+    get email() {
+      return email.value.trim();
+    },
+    get remembers() {
+      return remember.checked;
+    },
+    restore(address, remembered) {
+      email.value = address;
+      if (remembered) remember.checked = true;
+    },
+    forgetPassword() {
+      password.value = '';
+    },
+    setOpen,
+    say,
+    askForSignIn(text, address) {
+      mode.value = 'login';
+      applyMode();
+      password.value = '';
+      if (address !== undefined) email.value = address;
+      say(text, 'news');
+      setOpen(true);
+      const field = address === undefined ? email : password;
+      field.focus();
+      field.select();
+    },
+  };
+}

@@ -1,0 +1,122 @@
+// The organizations of the signed-in person, and what they can do with their account.
+
+import { messageOf } from '../../common/text.js';
+import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { OrganizationView } from '../../ui/page.js';
+import type { Logos } from './logos.js';
+import type { Session } from './session.js';
+
+/** What the switcher leads to; each closes it first. */
+export interface SwitcherActions {
+  profile(): void;
+  hierarchy(): void;
+  logo(): void;
+  members(): void;
+  switchAccount(): void;
+  join(): void;
+  create(): void;
+}
+
+const explanation = (count: number): string =>
+  count > 1
+    ? `These are the ${count} memberships verified for this email. Switching changes the organization's data and access rights, not your email login.`
+    : `Only ${count} organization is registered to this email. A different email may have other memberships; switch account or join by an administrator's invitation.`;
+
+const entry = (organization: OrganizationView, isActive: boolean): Markup => {
+  const details = [organization.positionTitle, organization.role].filter((text) => text !== '');
+  return html`<li>
+    <button type="button" class="choice" data-organization="${organization.id}" ${isActive && html`aria-current="true"`}>
+      <img alt="" width="32" height="32" hidden />
+      <span><b>${organization.name}</b><span class="muted">${details.map((text) => ` · ${text}`)}${isActive && ' (current)'}</span></span>
+    </button>
+  </li>`;
+};
+
+/** Makes the function that opens the switcher with what the node says now. */
+export function createSwitcher({
+  session,
+  logos,
+  actions,
+  onRefusal,
+}: {
+  readonly session: Session;
+  readonly logos: Logos;
+  readonly actions: SwitcherActions;
+  /** Learns why the memberships could not be read; the dialog then stays closed. */
+  readonly onRefusal: (error: unknown) => void;
+}): () => Promise<void> {
+  const dialog = createDialog('switcherDialog');
+
+  async function showLogo(image: HTMLImageElement, organizationId: string): Promise<void> {
+    try {
+      const logo = await logos.fetchOrgLogo(organizationId);
+      if (!logo || !image.isConnected) return;
+      image.src = logo.uri;
+      image.hidden = false;
+    } catch (error) {
+      console.warn('Organization switch logo failed', messageOf(error));
+    }
+  }
+
+  function fill(): void {
+    const { user, organizations } = session;
+    const active = session.active();
+    const mayBrand = active?.role === 'owner' || active?.role === 'admin';
+    const action = (name: string, label: string): Markup =>
+      html`<button type="button" data-switcher-action="${name}">${label}</button>`;
+    dialog.fill(
+      'My organizations',
+      html`<div>
+          <p>Signed in as ${user?.displayName} · ${user?.email}</p>
+          <p class="muted">${explanation(organizations.length)}</p>
+        </div>
+        <ul class="choices">${organizations.map((organization) => entry(organization, organization === active))}</ul>
+        <div class="action-grid section">
+          ${action('profile', 'My profile')}
+          ${action('hierarchy', 'Organization hierarchy & VESK')}
+          ${mayBrand && action('logo', 'Upload organization logo')}
+          ${action('members', 'Members & roles')}
+          ${action('switchAccount', 'Switch account')}
+          ${action('refresh', 'Refresh memberships')}
+          ${action('join', 'Join an organization')}
+          ${action('create', 'Create organization')}
+        </div>
+        ${CLOSE_ACTION}`,
+    );
+    for (const button of dialog.element.querySelectorAll<HTMLElement>('[data-organization]')) {
+      const image = button.querySelector('img');
+      const { organization = '' } = button.dataset;
+      if (image) void showLogo(image, organization);
+    }
+  }
+
+  async function open(): Promise<void> {
+    try {
+      await session.refresh('Your signed-in session changed');
+    } catch (error) {
+      onRefusal(error);
+      return;
+    }
+    // A second press while the node was asked finds the dialog open already.
+    if (dialog.element.open) return;
+    fill();
+    dialog.open();
+    dialog.element.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  const run: Readonly<Record<string, () => void>> = { ...actions, refresh: () => void open() };
+  dialog.element.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>('button') : null;
+    const { organization, switcherAction } = button?.dataset ?? {};
+    if (organization) {
+      dialog.close();
+      session.activate(organization);
+    } else if (switcherAction) {
+      dialog.close();
+      run[switcherAction]?.();
+    }
+  });
+
+  return open;
+}

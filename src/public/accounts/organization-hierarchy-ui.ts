@@ -1,0 +1,226 @@
+// The dialog on how organizations are linked: the tree around the open one, requests and handoffs
+// between their owners, and the import of a whole tree. The node decides; this shows and asks.
+
+import { fieldsOf } from '../common/fields.js';
+import { messageOf, textOf } from '../common/text.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { createDialog } from '../ui/dialogs.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import {
+  blueprintSection,
+  createBlueprintImport,
+} from './organization-hierarchy-ui/blueprint-import.js';
+import { followChoice } from './organization-hierarchy-ui/controls.js';
+import {
+  followKind,
+  handoffsSection,
+  keepToOneLine,
+  readHandoffForm,
+} from './organization-hierarchy-ui/handoffs.js';
+import { readSnapshot } from './organization-hierarchy-ui/snapshot.js';
+import {
+  introduction,
+  managerSection,
+  treeSection,
+} from './organization-hierarchy-ui/structure.js';
+
+const TITLE = 'Organization structure · VESK managers';
+const UNLINK_QUESTION =
+  'Disconnect this organization from its parent? All cross-organization handoffs will be revoked. Workspaces and original employees remain unchanged.';
+
+const FOOTER = html`<footer class="dialog-footer">
+  <p class="message" role="status"></p>
+  <button type="button" data-dialog-action="close">Close</button>
+</footer>`;
+
+export interface OrganizationHierarchyUI {
+  /** Opens the dialog on the active organization; fails when the node doesn't tell its hierarchy. */
+  open(): Promise<void>;
+}
+
+/** What a button does, with the record that it names and the form that it sends. */
+type Action = (recordId: string, form: HTMLFormElement | null) => Promise<string | void>;
+
+export function makeOrganizationHierarchyUI({
+  request,
+  current,
+  organizations,
+  refresh,
+  workspace,
+}: {
+  readonly request: AccountApi['request'];
+  /** The active organization. */
+  readonly current: () => OrganizationView | null;
+  readonly organizations: () => readonly OrganizationView[];
+  /** Reads the memberships again. */
+  readonly refresh: () => Promise<void>;
+  readonly workspace: () => LocalWorkspace | null;
+}): OrganizationHierarchyUI {
+  const dialog = createDialog('hierarchyDialog');
+  const blueprint = createBlueprintImport(dialog, request);
+  /** The organization that the dialog was opened on. */
+  let openId = '';
+  let drawings = 0;
+
+  /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
+  function say(id: string, message: string, isError = false): void {
+    const line = dialog.element.querySelector('[role="status"]');
+    if (!line || openId !== id) return;
+    line.classList.toggle('error', isError);
+    line.textContent = message;
+  }
+
+  function fill(content: Markup): void {
+    dialog.fill(TITLE, html`${content}${FOOTER}`);
+    blueprint.reset();
+    // The control that was pressed is gone; the keyboard goes on from the top, the view stays.
+    const heading = dialog.part('h2', HTMLHeadingElement);
+    heading.tabIndex = -1;
+    heading.focus({ preventScroll: true });
+  }
+
+  /** Shows what the node says now; tells whether the organization is still the active one. */
+  async function draw(id: string): Promise<boolean> {
+    drawings += 1;
+    const drawing = drawings;
+    const snapshot = readSnapshot(await request(`/api/orgs/${id}/hierarchy`));
+    // A later drawing knows more, and may have been quicker.
+    if (drawing !== drawings) return false;
+    const organization = current();
+    if (organization?.id !== id) {
+      dialog.close();
+      return false;
+    }
+    const isOwner = organization.role === 'owner';
+    const ownedOthers = organizations().filter(
+      (other) => other.role === 'owner' && other.id !== id,
+    );
+    fill(html`
+      ${introduction(organization)} ${managerSection(snapshot.managerId, isOwner)}
+      ${treeSection(snapshot, id, isOwner, ownedOthers)} ${handoffsSection(snapshot, id, isOwner)}
+      ${isOwner && !snapshot.parent && blueprintSection}
+    `);
+    return true;
+  }
+
+  async function redraw(id: string): Promise<void> {
+    if (!dialog.element.open || openId !== id) return;
+    try {
+      await draw(id);
+    } catch (error) {
+      fill(html`<p class="message error" role="alert">${messageOf(error)}</p>`);
+    }
+  }
+
+  /** What each button does; the text that an action gives goes into the status line. */
+  function actionsOf(id: string): Readonly<Record<string, Action>> {
+    const hierarchy = `/api/orgs/${id}/hierarchy`;
+    const manager = `/api/ai/orgs/${id}/telk/manager`;
+    const decide =
+      (list: string, decision: string): Action =>
+      async (recordId) => {
+        await request(`${hierarchy}/${list}/${recordId}/${decision}`, 'POST', {});
+        await redraw(id);
+      };
+    return {
+      'ensure-manager': async () => {
+        const answer = fieldsOf(await request(`${manager}/ensure`, 'POST', {}));
+        return fieldsOf(answer.manager).created === true
+          ? 'Encrypted VESK employee created. Activate scoped execution permissions separately.'
+          : "This organization's VESK employee already exists; no duplicate was created.";
+      },
+      'request-parent': async (_, form) => {
+        const parentOrganizationId = textOf(form && new FormData(form).get('parentOrganizationId'));
+        await request(`${hierarchy}/link-requests`, 'POST', {
+          parentOrganizationId: parentOrganizationId.trim(),
+        });
+        await redraw(id);
+      },
+      'accept-link': async (recordId) => {
+        await request(`${hierarchy}/link-requests/${recordId}/accept`, 'POST', {});
+        await refresh();
+        await redraw(id);
+      },
+      'reject-link': decide('link-requests', 'reject'),
+      unlink: async () => {
+        if (!confirm(UNLINK_QUESTION)) return;
+        await request(`${hierarchy}/parent`, 'DELETE');
+        await refresh();
+        await redraw(id);
+      },
+      'send-handoff': async (_, form) => {
+        if (!form) return;
+        await request(`${hierarchy}/handoffs`, 'POST', readHandoffForm(form));
+        await redraw(id);
+      },
+      'accept-handoff': decide('handoffs', 'accept'),
+      'reject-handoff': decide('handoffs', 'reject'),
+      'revoke-handoff': decide('handoffs', 'revoke'),
+      'import-role': async (handoffId) => {
+        const answer = fieldsOf(await request(`${manager}/import-role`, 'POST', { handoffId }));
+        return fieldsOf(answer.role).created === true
+          ? 'Independent employee role created. Its training and permissions must still be qualified in this organization.'
+          : 'Existing independent role instance reused; no duplicate employee.';
+      },
+      'preview-blueprint': async () => blueprint.preview(id),
+      'apply-blueprint': async () => {
+        const report = await blueprint.apply(id);
+        await refresh();
+        await redraw(id);
+        return report;
+      },
+    };
+  }
+
+  async function attempt(id: string, step: () => Promise<string | void>): Promise<void> {
+    say(id, '');
+    try {
+      const report = await step();
+      if (report) say(id, report);
+    } catch (error) {
+      say(id, messageOf(error) || 'Hierarchy action denied', true);
+    }
+  }
+
+  function press(button: HTMLElement | null): void {
+    if (!(button instanceof HTMLButtonElement)) return;
+    const id = openId;
+    const { hierarchy = '', id: recordId = '' } = button.dataset;
+    const action = actionsOf(id)[hierarchy];
+    if (action) {
+      void whileDisabled(button, () => attempt(id, () => action(recordId, button.form)));
+    }
+  }
+
+  dialog.element.addEventListener('click', ({ target }) => {
+    if (target instanceof Element) press(target.closest('button[type="button"][data-hierarchy]'));
+    // Otherwise choosing the same file again, after it was put right, would go unnoticed.
+    if (target instanceof HTMLInputElement && target.type === 'file') target.value = '';
+  });
+  dialog.element.addEventListener('submit', (event) => {
+    event.preventDefault();
+    press(event.submitter);
+  });
+  dialog.element.addEventListener('input', ({ target }) => {
+    followChoice(target);
+    if (target instanceof HTMLSelectElement && target.name === 'kind') {
+      const local = workspace();
+      void followKind(target, local?.id === openId ? local : null);
+    }
+    if (target instanceof HTMLTextAreaElement && target.name === 'summary') keepToOneLine(target);
+  });
+  dialog.element.addEventListener('change', ({ target }) => {
+    if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
+    void attempt(openId, () => blueprint.load(target));
+  });
+
+  return {
+    async open() {
+      const organization = current();
+      if (!organization) return;
+      openId = organization.id;
+      if (await draw(organization.id)) dialog.open();
+    },
+  };
+}

@@ -1,0 +1,104 @@
+// The section in which an owner hands in a blueprint: load or paste it, look at what it holds, apply it.
+
+import type { PageDialog } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { AccountApi } from '../../ui/page.js';
+import { type Blueprint, readBlueprint } from './blueprint.js';
+import { actionButton } from './controls.js';
+import { applyBlueprint } from './provisioning.js';
+
+const MOST_FILE_BYTES = 250_000;
+
+const EXAMPLE = `{"nodes": [
+  {"key": "software", "name": "Software Systems (planned)",
+   "kind": "organization", "parentKey": "root"},
+  {"key": "product", "name": "Product A",
+   "kind": "business", "parentKey": "software"}
+]}`;
+
+export const blueprintSection: Markup = html`<section class="stack section">
+  <h3>Import an owned organization tree</h3>
+  <p class="muted">
+    Paste an ordered JSON tree to create sub-organizations and link existing organizations you originally created. Parent and child records, permissions, memory and accounts remain distinct. This is not a legal incorporation.
+  </p>
+  <p>Load a vetted JSON blueprint from your device, or paste its contents.</p>
+  <input
+    type="file"
+    accept=".json,application/json"
+    data-blueprint-file
+    aria-label="Load an owned organization tree JSON file"
+  />
+  <textarea
+    class="blueprint"
+    rows="7"
+    spellcheck="false"
+    placeholder="${EXAMPLE}"
+    data-blueprint
+    aria-label="Organization tree JSON blueprint"
+  ></textarea>
+  <div class="cluster">
+    ${actionButton('preview-blueprint', 'Preview organizational hierarchy')}
+    ${actionButton('apply-blueprint', 'Create/link approved tree and independent VESK managers')}
+  </div>
+  <p class="message" data-blueprint-summary></p>
+  <progress data-blueprint-progress aria-label="Provisioning" hidden></progress>
+</section>`;
+
+export interface BlueprintImport {
+  /** Forgets the preview; the dialog has been drawn anew. */
+  reset(): void;
+  load(chooser: HTMLInputElement): Promise<void>;
+  preview(organizationId: string): void;
+  /** Carries out what was previewed; completes with a report. */
+  apply(organizationId: string): Promise<string>;
+}
+
+export function createBlueprintImport(
+  { part }: PageDialog,
+  request: AccountApi['request'],
+): BlueprintImport {
+  let previewed: Blueprint | null = null;
+
+  const text = (): HTMLTextAreaElement => part('[data-blueprint]', HTMLTextAreaElement);
+  const summary = (): HTMLElement => part('[data-blueprint-summary]', HTMLElement);
+
+  return {
+    reset() {
+      previewed = null;
+    },
+
+    async load(chooser) {
+      const file = chooser.files?.[0];
+      if (!file) return;
+      if (file.size > MOST_FILE_BYTES) throw new Error('Organization blueprint exceeds 250 KB');
+      const content = await file.text();
+      if (!chooser.isConnected) return;
+      text().value = content;
+      previewed = null;
+      summary().textContent = '';
+    },
+
+    preview(organizationId) {
+      previewed = readBlueprint(text().value, organizationId);
+      summary().textContent = `${previewed.nodes.length} organization nodes and ${previewed.profiles} scoped AI employee profiles. Existing matching organizations and profiles will be reused. No source files, credentials or execution grants transfer.`;
+      summary().scrollIntoView({ block: 'nearest' });
+    },
+
+    async apply(organizationId) {
+      const blueprint = readBlueprint(text().value, organizationId);
+      if (JSON.stringify(blueprint) !== JSON.stringify(previewed)) {
+        throw new Error('Preview the current blueprint before applying');
+      }
+      const line = summary();
+      const bar = part('[data-blueprint-progress]', HTMLProgressElement);
+      return applyBlueprint(blueprint, request, ({ organizations, done, steps }) => {
+        bar.max = steps;
+        bar.value = done;
+        if (!bar.hidden) return;
+        bar.hidden = false;
+        line.textContent = `Account transaction saved. Provisioning ${organizations} independent VESK managers…`;
+        bar.scrollIntoView({ block: 'nearest' });
+      });
+    },
+  };
+}

@@ -1,0 +1,103 @@
+// A whole tree of organizations as somebody wrote it down, with the AI employees that each gets. The
+// node checks names, kinds and rights; what is checked here is that the text hangs together.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+
+const MOST_NODES = 35;
+const MOST_ROSTERS = MOST_NODES + 1;
+const MOST_PROFILES = 650;
+const BATCH = 10;
+const CUSTOM_PER_BATCH = 2;
+
+const ROOT = 'root';
+
+export interface Roster {
+  /** Roles of the AI directory. */
+  readonly templates: readonly unknown[];
+  readonly custom: readonly unknown[];
+}
+
+export interface Blueprint {
+  readonly rootOrganizationId: string;
+  readonly nodes: readonly Readonly<Record<string, unknown>>[];
+  /** By node key, or "root" for the open organization. */
+  readonly rosters: readonly (readonly [key: string, roster: Roster])[];
+  readonly profiles: number;
+}
+
+const isObject = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The node takes an absent parent key for the root, but not an empty one. */
+function withoutEmptyParent(node: Readonly<Record<string, unknown>>) {
+  const { parentKey, ...others } = node;
+  return parentKey ? node : others;
+}
+
+function readNodes(value: unknown): Pick<Blueprint, 'nodes'> & { readonly keys: Set<string> } {
+  const nodes = listOf(value).map(fieldsOf);
+  if (nodes.length < 1 || nodes.length > MOST_NODES) {
+    throw new Error(`Blueprint requires between 1 and ${MOST_NODES} organization nodes`);
+  }
+  const keys = new Set([ROOT]);
+  for (const { key, parentKey } of nodes) {
+    const isNew = typeof key === 'string' && key !== '' && !keys.has(key);
+    if (!isNew || !keys.has(textOf(parentKey) || ROOT)) {
+      throw new Error(`Duplicate or out-of-order organization tree node: ${textOf(key)}`);
+    }
+    keys.add(key);
+  }
+  return { keys, nodes: nodes.map(withoutEmptyParent) };
+}
+
+function readRosters(value: unknown, keys: ReadonlySet<string>): Blueprint['rosters'] {
+  const entries = Object.entries(fieldsOf(value));
+  if (!isObject(value) || entries.length > MOST_ROSTERS) {
+    throw new Error('Invalid organization workforce plan');
+  }
+  let profiles = 0;
+  return entries.map(([key, entry]) => {
+    const { templates = [], custom = [], ...others } = fieldsOf(entry);
+    if (
+      !keys.has(key) ||
+      !isObject(entry) ||
+      Object.keys(others).length > 0 ||
+      !Array.isArray(templates) ||
+      !Array.isArray(custom)
+    ) {
+      throw new Error(`Unknown or malformed organization workforce: ${key}`);
+    }
+    profiles += templates.length + custom.length;
+    if (profiles > MOST_PROFILES) {
+      throw new Error(`Organization blueprint exceeds ${MOST_PROFILES} employee profiles`);
+    }
+    return [key, { templates, custom }];
+  });
+}
+
+/** Checks a blueprint's text; fails with what is wrong with it. */
+export function readBlueprint(text: string, rootOrganizationId: string): Blueprint {
+  const { nodes: listed, rosters: planned = {} } = fieldsOf(JSON.parse(text));
+  const { nodes, keys } = readNodes(listed);
+  const rosters = readRosters(planned, keys);
+  const profiles = rosters.reduce(
+    (sum, [, { templates, custom }]) => sum + templates.length + custom.length,
+    0,
+  );
+  return { rootOrganizationId, nodes, rosters, profiles };
+}
+
+/** The requests in which a roster goes to the organization's manager, which takes few profiles at once. */
+export function rosterBatches({ templates, custom }: Roster): Roster[] {
+  const batches: Roster[] = [];
+  let [fromTemplates, fromCustom] = [0, 0];
+  while (fromTemplates < templates.length || fromCustom < custom.length) {
+    const own = custom.slice(fromCustom, fromCustom + CUSTOM_PER_BATCH);
+    const known = templates.slice(fromTemplates, fromTemplates + BATCH - own.length);
+    batches.push({ templates: known, custom: own });
+    fromCustom += own.length;
+    fromTemplates += known.length;
+  }
+  return batches;
+}

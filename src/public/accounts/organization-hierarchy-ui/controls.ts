@@ -1,0 +1,58 @@
+// The controls that the dialog's sections have in common.
+
+import { html, type Markup } from '../../ui/markup.js';
+import type { LinkedOrganization } from './snapshot.js';
+
+/** A button that does one of the dialog's actions, on a record when it names one. */
+export const actionButton = (
+  action: string,
+  label: string,
+  { id = '', tone = '' }: { readonly id?: string; readonly tone?: 'primary' | 'danger' | '' } = {},
+): Markup =>
+  html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}">${label}</button>`;
+
+/** The button that sends a form, which is then the action's to read. */
+export const submitButton = (action: string, label: string): Markup =>
+  html`<button data-hierarchy="${action}">${label}</button>`;
+
+/** A choice of known records that writes the chosen one's id into a field, where any other can be typed. */
+export const choiceOrId = ({
+  name,
+  choice,
+  options,
+  label,
+  placeholder,
+}: {
+  readonly name: string;
+  readonly choice: string;
+  readonly options: readonly LinkedOrganization[];
+  readonly label: string;
+  readonly placeholder: string;
+}): Markup =>
+  html`<select data-fills="${name}" aria-label="${choice}">
+      <option value="">${choice}</option>
+      ${options.map((option) => html`<option value="${option.id}">${option.name}</option>`)}
+    </select>
+    <label class="field">
+      <span>${label}</span>
+      <input
+        name="${name}"
+        placeholder="${placeholder}"
+        autocomplete="off"
+        spellcheck="false"
+        required
+      />
+    </label>`;
+
+/** Keeps such a choice and its field in step, whichever of the two was changed. */
+export function followChoice(target: EventTarget | null): void {
+  if (target instanceof HTMLSelectElement && target.dataset.fills) {
+    const field = target.form?.elements.namedItem(target.dataset.fills);
+    if (field instanceof HTMLInputElement) field.value = target.value;
+  } else if (target instanceof HTMLInputElement) {
+    const choice = target.form?.querySelector<HTMLSelectElement>(`[data-fills="${target.name}"]`);
+    if (!choice) return;
+    choice.value = target.value.trim();
+    if (choice.selectedIndex < 0) choice.selectedIndex = 0;
+  }
+}

@@ -1,0 +1,79 @@
+// What the node tells of the organizations around the open one, as typed values.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { isUuid } from '../../common/identifiers.js';
+import { textOf } from '../../common/text.js';
+
+export interface LinkedOrganization {
+  readonly id: string;
+  readonly name: string;
+}
+
+export interface Descendant extends LinkedOrganization {
+  /** 1 for a direct child. */
+  readonly depth: number;
+  readonly managerId: string;
+}
+
+export interface PendingLink {
+  readonly id: string;
+  readonly parentOrganizationId: string;
+  readonly childOrganizationId: string;
+}
+
+export interface Handoff {
+  readonly id: string;
+  readonly kind: string;
+  readonly title: string;
+  readonly summary: string;
+  readonly state: string;
+  readonly toOrganizationId: string;
+}
+
+export interface HierarchySnapshot {
+  readonly managerId: string;
+  readonly parent: LinkedOrganization | null;
+  /** Everything below the open organization, level by level. */
+  readonly children: readonly Descendant[];
+  readonly pendingLinks: readonly PendingLink[];
+  readonly handoffs: readonly Handoff[];
+}
+
+const managerIdOf = (organization: unknown): string =>
+  textOf(fieldsOf(fieldsOf(organization).veskManager).id);
+
+/** The entries of a list that carry an id; whatever else stands there cannot be acted on. */
+const withIds = (list: unknown) =>
+  listOf(list).flatMap((entry) => {
+    const fields = fieldsOf(entry);
+    return isUuid(fields.id) ? [{ id: fields.id, fields }] : [];
+  });
+
+export function readSnapshot(answer: unknown): HierarchySnapshot {
+  const { organization, parent, children, pendingLinks, handoffs } = fieldsOf(answer);
+  if (!isUuid(fieldsOf(organization).id)) throw new Error('The node’s answer could not be read');
+  return {
+    managerId: managerIdOf(organization),
+    parent:
+      withIds([parent]).map(({ id, fields }) => ({ id, name: textOf(fields.name) }))[0] ?? null,
+    children: withIds(children).map(({ id, fields }) => ({
+      id,
+      name: textOf(fields.name),
+      depth: Number(fields.depth) || 1,
+      managerId: managerIdOf(fields),
+    })),
+    pendingLinks: withIds(pendingLinks).map(({ id, fields }) => ({
+      id,
+      parentOrganizationId: textOf(fields.parentOrganizationId),
+      childOrganizationId: textOf(fields.childOrganizationId),
+    })),
+    handoffs: withIds(handoffs).map(({ id, fields }) => ({
+      id,
+      kind: textOf(fields.kind),
+      title: textOf(fields.title),
+      summary: textOf(fields.summary),
+      state: textOf(fields.state),
+      toOrganizationId: textOf(fields.toOrganizationId),
+    })),
+  };
+}

@@ -1,0 +1,145 @@
+// The schedule: a month of events, and the list of one day.
+
+import { textOf } from '../common/text.js';
+import type { MaterializedRecord } from '../log/core.js';
+import { html, type Markup } from '../ui/markup.js';
+import { type CalendarDay, calendarDays, calendarMonth, dayOf } from './calendar-engine.js';
+
+const WEEKDAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+const LINES_PER_DAY = 3;
+
+/** The month on show, by any moment in it, and the day that was clicked. */
+const shown: { date: Date; day: string | null } = { date: new Date(), day: null };
+
+const chosenDay = (): string => shown.day ?? dayOf(shown.date);
+
+const spokenDates = new Intl.DateTimeFormat('en-CA', {
+  weekday: 'long',
+  month: 'long',
+  day: 'numeric',
+  timeZone: 'UTC',
+});
+
+/** A day as it is read aloud: the number alone could belong to any of three months. */
+const spokenDay = (date: string): string => spokenDates.format(new Date(date));
+
+const field = ({ values }: MaterializedRecord, name: string): string => textOf(values[name]);
+
+function cell({ day, date, inMonth }: CalendarDay, events: readonly MaterializedRecord[]): Markup {
+  const today = date === dayOf(new Date());
+  return html`<button
+    type="button"
+    class="${inMonth ? 'day' : 'day outside'}"
+    data-day="${date}"
+    aria-pressed="${String(date === chosenDay())}"
+    aria-current="${today ? 'date' : 'false'}"
+  >
+    <time class="day-number" datetime="${date}" aria-label="${spokenDay(date)}">${day}</time>
+    ${events
+      .slice(0, LINES_PER_DAY)
+      .map(
+        (event) =>
+          html`<span class="day-event">${`${field(event, 'time')} ${field(event, 'title')}`.trim()}</span>`,
+      )}
+    ${
+      events.length > LINES_PER_DAY &&
+      html`<span class="day-more">+${events.length - LINES_PER_DAY}<span> more</span></span>`
+    }
+  </button>`;
+}
+
+const dayRow = (event: MaterializedRecord): Markup => html`<li class="row">
+  <span>
+    <b>${field(event, 'title') || 'Untitled'}</b>
+    <small class="muted">${field(event, 'time') || 'All day'}</small>
+  </span>
+  <button type="button" data-edit="event" data-id="${event.id}">Edit</button>
+</li>`;
+
+function byDay(events: readonly MaterializedRecord[]): ReadonlyMap<string, MaterializedRecord[]> {
+  const days = new Map<string, MaterializedRecord[]>();
+  for (const event of events) {
+    const date = field(event, 'date');
+    const others = days.get(date);
+    if (others) others.push(event);
+    else if (date !== '') days.set(date, [event]);
+  }
+  return days;
+}
+
+export function calendarView(events: readonly MaterializedRecord[]): Markup {
+  const days = byDay(events);
+  const day = chosenDay();
+  const ofDay = days.get(day) ?? [];
+  return html`<div class="calendar stack">
+    <header class="spread">
+      <div class="section-heading">
+        <h2>Calendar</h2>
+        <p class="muted">Meetings, events and activities by date</p>
+      </div>
+      <div class="cluster">
+        <button type="button" class="round" data-calendar="previous" aria-label="Previous month">
+          ‹
+        </button>
+        <b class="month" aria-live="polite">${calendarMonth(shown.date)}</b>
+        <button type="button" class="round" data-calendar="next" aria-label="Next month">›</button>
+        <button type="button" data-calendar="today">Today</button>
+        <button type="button" class="primary" data-calendar="add">+ Event</button>
+      </div>
+    </header>
+    <div class="month-grid">
+      ${WEEKDAYS.map((weekday) => html`<span class="weekday">${weekday}</span>`)}
+      ${calendarDays(shown.date.getFullYear(), shown.date.getMonth()).map((each) =>
+        cell(each, days.get(each.date) ?? []),
+      )}
+    </div>
+    <section class="panel stack">
+      <header class="spread">
+        <h3>${day}</h3>
+        <button type="button" data-calendar="add-here">+ Add event on this date</button>
+      </header>
+      ${ofDay.length > 0 && html`<ul class="rows">${ofDay.map(dayRow)}</ul>`}
+    </section>
+  </div>`;
+}
+
+/** Lets the schedule's own controls work; called once. */
+export function attachCalendar({
+  setPage,
+  openItem,
+}: {
+  readonly setPage: (page: string) => void;
+  readonly openItem: (
+    type: 'event',
+    id?: string,
+    values?: Readonly<Record<string, unknown>>,
+  ) => void;
+}): void {
+  const showMonth = (date: Date) => {
+    shown.date = date;
+    shown.day = null;
+    setPage('schedule');
+  };
+  const firstOfMonth = (step: number) =>
+    new Date(shown.date.getFullYear(), shown.date.getMonth() + step, 1);
+
+  const actions: Readonly<Record<string, () => void>> = {
+    previous: () => showMonth(firstOfMonth(-1)),
+    next: () => showMonth(firstOfMonth(1)),
+    today: () => showMonth(new Date()),
+    add: () => openItem('event'),
+    'add-here': () => openItem('event', undefined, { date: chosenDay() }),
+  };
+
+  document.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element)) return;
+    const control = target.closest<HTMLElement>('[data-calendar], [data-day]');
+    if (!control) return;
+    const { calendar, day } = control.dataset;
+    if (calendar !== undefined) actions[calendar]?.();
+    else if (day !== undefined) {
+      shown.day = day;
+      setPage('schedule');
+    }
+  });
+}

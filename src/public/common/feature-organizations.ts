@@ -1,0 +1,36 @@
+// The organizations that have features of their own. Who they are is a setting of the installation
+// (organizations.json beside this module); in a fresh one all are unset and match nothing.
+
+import organizations from '../organizations.json' with { type: 'json' };
+import { fieldsOf } from './fields.js';
+import { textOf } from './text.js';
+
+/** An organization's id and its exact name; both empty when the installation has none. */
+export interface FeatureOrganization {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** Reads an entry of the file. People edit it, and one that they take out is an unset one. */
+export function readFeatureOrganization(entry: unknown): FeatureOrganization {
+  const { id, name } = fieldsOf(entry);
+  return Object.freeze({ id: textOf(id), name: textOf(name) });
+}
+
+const { maker, soapClient, scoutGroup } = fieldsOf(organizations);
+export const MAKER_ORGANIZATION = readFeatureOrganization(maker);
+export const SOAP_CLIENT_ORGANIZATION = readFeatureOrganization(soapClient);
+export const SCOUT_GROUP_ORGANIZATION = readFeatureOrganization(scoutGroup);
+
+/** Whether an organization is the configured one, by id and by exact name. */
+export function isFeatureOrganization(
+  configured: FeatureOrganization,
+  organization: { readonly id?: unknown; readonly name?: unknown } | null | undefined,
+): boolean {
+  return (
+    configured.id !== '' &&
+    configured.name !== '' &&
+    organization?.id === configured.id &&
+    organization.name === configured.name
+  );
+}

@@ -1,0 +1,80 @@
+// Which files the document store takes, and under which media type.
+
+import { textOf } from '../common/text.js';
+
+const JSON_BYTES = 12 * 1024 * 1024;
+const UNKNOWN_FILE = 'application/octet-stream';
+
+interface FileType {
+  readonly mime: string;
+  /** Other types under which browsers and systems declare such a file. */
+  readonly aliases: readonly string[];
+}
+
+const JPEG: FileType = { mime: 'image/jpeg', aliases: ['image/jpg', 'image/pjpeg'] };
+const FILE_TYPES: ReadonlyMap<string, FileType> = new Map([
+  ['pdf', { mime: 'application/pdf', aliases: [] }],
+  [
+    'docx',
+    {
+      mime: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      aliases: ['application/zip'],
+    },
+  ],
+  [
+    'xlsx',
+    {
+      mime: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+      aliases: ['application/zip'],
+    },
+  ],
+  [
+    'json',
+    { mime: 'application/json', aliases: ['text/plain', 'text/json', 'application/x-json'] },
+  ],
+  ['png', { mime: 'image/png', aliases: [] }],
+  ['jpg', JPEG],
+  ['jpeg', JPEG],
+  ['webp', { mime: 'image/webp', aliases: [] }],
+]);
+const CONTROLLED_TYPES = new Set([...FILE_TYPES.values()].map(({ mime }) => mime));
+
+/** The media type of a chosen file, when its extension and its declared type agree. */
+export function controlledDocumentMime(fileName: unknown, declaredType: unknown = ''): string {
+  const name = textOf(fileName).trim();
+  if (name === '' || name.includes('\0')) throw new Error('Document file name required');
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+  const type = FILE_TYPES.get(extension);
+  if (!type) throw new Error(`Unsupported document extension: ${extension}`);
+  const [declaredHead = ''] = textOf(declaredType).toLowerCase().split(';');
+  const declared = declaredHead.trim();
+  if (['', UNKNOWN_FILE, type.mime, ...type.aliases].includes(declared)) return type.mime;
+  if (CONTROLLED_TYPES.has(declared)) {
+    throw new Error('Document extension and file type disagree');
+  }
+  throw new Error(`Unsupported declared document type for .${extension}: ${declared}`);
+}
+
+function textOfFile(bytes: Uint8Array | ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw new Error('JSON document must contain valid UTF-8 text');
+  }
+}
+
+/** Refuses a JSON file that no program could read back; files of other types pass. */
+export function validateJSONDocument(
+  _fileName: unknown,
+  type: string,
+  bytes: Uint8Array | ArrayBuffer,
+): void {
+  if (type !== 'application/json') return;
+  if (bytes.byteLength > JSON_BYTES) throw new Error('JSON document exceeds 12 MB');
+  const text = textOfFile(bytes);
+  try {
+    JSON.parse(text);
+  } catch {
+    throw new Error('Selected .json file is not valid JSON');
+  }
+}

@@ -1,0 +1,36 @@
+// The templates that every organization starts with. What is made from one is an ordinary record of
+// the workspace; the templates themselves never change.
+
+import { deepFreeze } from '../common/frozen.js';
+import { toCsv } from './spreadsheet-engine/csv.js';
+import { CELLS, type RowRecord } from './wovent-templates/cells.js';
+import { type StarterTemplate, TEMPLATES } from './wovent-templates/templates.js';
+
+export type {
+  DocumentTemplate,
+  SheetTemplate,
+  StarterTemplate,
+} from './wovent-templates/templates.js';
+
+export const DOCUMENT_TEMPLATES: readonly StarterTemplate[] = deepFreeze(TEMPLATES);
+
+export const findTemplate = (id: string): StarterTemplate | null =>
+  DOCUMENT_TEMPLATES.find((template) => template.id === id) ?? null;
+
+/** One row for each record, in the order of the template's columns; none without a sheet. */
+export function templateRows(
+  template: StarterTemplate | null | undefined,
+  records: readonly RowRecord[],
+): string[][] {
+  if (template?.kind !== 'sheet') return [];
+  return records.map((record) => template.columns.map((column) => CELLS[column](record)));
+}
+
+/** A sheet template as CSV: its column titles, then a row for each record. */
+export function asCsv(
+  template: StarterTemplate | null | undefined,
+  records: readonly RowRecord[] = [],
+): string {
+  if (template?.kind !== 'sheet') throw new Error('Not a sheet template');
+  return toCsv([template.columns, ...templateRows(template, records)]);
+}

@@ -1,0 +1,122 @@
+// The scout forms page: its markup, and the search over its cards. The page's shell carries out
+// what the buttons ask for.
+
+import { SCOUT_GROUP_ORGANIZATION } from '../../common/feature-organizations.js';
+import { html, type Markup } from '../../ui/markup.js';
+import {
+  SCOUTS_FORM_CATEGORIES,
+  type ScoutsFormMode,
+  type ScoutsResource,
+} from './scouts-form-library.js';
+
+const ICONS: ReadonlyMap<string, string> = new Map([
+  ['Adventure & safety', '🧭'],
+  ['Emergency & incident', '⛑️'],
+  ['Membership & consent', '🔐'],
+  ['Volunteers & screening', '👥'],
+  ['Youth programs', '🌲'],
+  ['Group administration', '📋'],
+  ['Finance & fundraising', '💰'],
+  ['Recognition & outreach', '🏅'],
+  ['Property & equipment', '⛺'],
+]);
+
+const BADGES: Readonly<Record<ScoutsFormMode, string>> = {
+  draft: 'Editable preparation',
+  official: 'Official source',
+  restricted: 'Protected / official',
+  legacy: 'Historical reference',
+};
+
+/** What a card says in place of buttons when the form stays at its source. */
+const SOURCE_ONLY: Readonly<Record<Exclude<ScoutsFormMode, 'draft'>, string>> = {
+  official: 'Prescribed national form',
+  restricted: 'Official/protected system only',
+  legacy: 'Verify current accepted procedure',
+};
+
+const searchText = ({ title, category, description, role }: ScoutsResource): string =>
+  [title, category, description, role].join(' ').toLowerCase();
+
+const actions = ({ id, mode }: ScoutsResource): Markup =>
+  mode === 'draft'
+    ? html`<button type="button" class="primary" data-template="${id}">Create editable draft</button>
+        <button type="button" data-export="${id}">Copy blank draft</button>
+        <button type="button" data-print-template="${id}">Print blank</button>`
+    : html`<span class="muted">${SOURCE_ONLY[mode]}</span>`;
+
+const card = (resource: ScoutsResource): Markup => html`<article
+  class="card"
+  data-category="${resource.category}"
+  data-mode="${resource.mode}"
+  data-search="${searchText(resource)}"
+>
+  <div class="spread">
+    <span class="symbol" aria-hidden="true">${ICONS.get(resource.category) ?? '📄'}</span>
+    <span class="badge">${BADGES[resource.mode]}</span>
+  </div>
+  <h3>${resource.title}</h3>
+  <p>${resource.description}</p>
+  <p class="muted"><b>Category:</b> ${resource.category} · <b>AI owner:</b> ${resource.role}</p>
+  <footer>
+    ${actions(resource)}
+    <a href="${resource.sourceUrl}" target="_blank" rel="noopener noreferrer">Open official source ↗</a>
+  </footer>
+</article>`;
+
+export function renderScoutsTemplates(
+  resources: readonly ScoutsResource[],
+  group = SCOUT_GROUP_ORGANIZATION,
+): Markup {
+  const count = resources.length;
+  const drafts = resources.filter(({ mode }) => mode === 'draft').length;
+  return html`<div class="stack">
+    <header>
+      <h2>Scouts Canada forms &amp; templates</h2>
+      <p class="muted">${group.name} · ${count} indexed resources · ${drafts} editable Wovent preparation drafts</p>
+    </header>
+    <section class="panel caution">
+      <h3>Official forms remain official</h3>
+      <p>Editable drafts are original Wovent planning worksheets and are not prescribed Scouts Canada forms, approved waivers, official signatures or submissions. For consent, youth medical information, incidents, screening and banking, use the official protected system. Corra may manage non-sensitive draft metadata after human review.</p>
+    </section>
+    <section class="stack" aria-label="Find Scouts forms">
+      <div class="field-columns">
+        <label class="field">
+          Find a form or template
+          <input
+            type="search"
+            id="scoutsTemplateQuery"
+            placeholder="Search 105 resources, names, roles and safety topics"
+            autocomplete="off"
+          >
+        </label>
+        <label class="field">
+          Category
+          <select id="scoutsTemplateCategory">
+            <option value="">All Scouts categories</option>
+            ${SCOUTS_FORM_CATEGORIES.map((category) => html`<option value="${category}">${category}</option>`)}
+          </select>
+        </label>
+      </div>
+      <p class="muted" id="scoutsTemplateCount" role="status">Showing ${count} of ${count}</p>
+    </section>
+    <div class="grid" id="scoutsTemplateResults">${resources.map(card)}</div>
+  </div>`;
+}
+
+/** Shows the cards that match the search and the category, and answers how many they are. */
+export function filterScoutsCards(root: ParentNode): number {
+  const query = root.querySelector<HTMLInputElement>('#scoutsTemplateQuery')?.value ?? '';
+  const category = root.querySelector<HTMLSelectElement>('#scoutsTemplateCategory')?.value ?? '';
+  const wanted = query.trim().toLowerCase();
+  const cards = [...root.querySelectorAll<HTMLElement>('#scoutsTemplateResults > article')];
+  let shown = 0;
+  for (const element of cards) {
+    const { search = '', category: own = '' } = element.dataset;
+    element.hidden = !(search.includes(wanted) && (category === '' || own === category));
+    if (!element.hidden) shown += 1;
+  }
+  const line = root.querySelector('#scoutsTemplateCount');
+  if (line !== null) line.textContent = `Showing ${shown} of ${cards.length} resources`;
+  return shown;
+}

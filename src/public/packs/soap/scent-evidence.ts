@@ -1,0 +1,242 @@
+// Lists the documents that a scent plan still lacks before a qualified person can review it. It
+// never certifies or approves anything.
+
+import { fieldsOf } from '../../common/fields.js';
+import {
+  evaluateSoapScentRun,
+  SCENT_CONCEPT_TRIPLE,
+  type ScentMaterialTotal,
+  type ScentResearchResult,
+} from './scent-run.js';
+import {
+  OIL_GRAMS_PER_BATCH,
+  SCENT_GRAMS_PER_BATCH,
+  SCENT_TOLERANCE_GRAMS,
+} from './soap-formula/company-limits.js';
+import { numberOf, trimmed } from './soap-formula/reading.js';
+
+export const IFRA_REVIEW_VERSION = 'fernwick.ifra-evidence-readiness.20261119.v1';
+
+export interface ScentEvidence {
+  /** A run, evaluated or not; the sample when it is left out. */
+  readonly scentPlan?: unknown;
+  readonly materialRecords?: unknown;
+  readonly manufacturingRecords?: unknown;
+  readonly regulatoryRecords?: unknown;
+}
+
+export interface ScentMaterialStatus {
+  readonly material: string;
+  readonly grams: number;
+  readonly sourceIdentified: boolean;
+  readonly ifraVerified: boolean;
+  readonly allergenVerified: boolean;
+}
+
+export interface ScentEvidenceReadiness {
+  readonly schema: typeof IFRA_REVIEW_VERSION;
+  readonly company: 'Fernwick';
+  readonly companyType: 'Soap & Cosmetics Business';
+  readonly batchCount: number;
+  readonly oilGramsTotal: number;
+  readonly fragranceGrams: number;
+  readonly companyScentCapGrams: number;
+  readonly materialsReviewed: number;
+  readonly sourceAndIFRADocumentStatus: readonly ScentMaterialStatus[];
+  readonly missingEvidence: readonly string[];
+  readonly documentationReadyForHumanReview: boolean;
+  readonly IFRAComplianceCertified: false;
+  readonly manufacturingApproved: false;
+  readonly salesApproved: false;
+  readonly reviewerDecisionRequired: true;
+}
+
+type EvidenceRecord = Readonly<Record<string, unknown>>;
+
+const isProvided = (value: unknown): boolean => trimmed(value).length >= 3;
+
+const isDigest = (value: unknown): boolean =>
+  typeof value === 'string' && /^[0-9a-f]{64}$/i.test(value);
+
+const isPurchased = (record: EvidenceRecord): boolean =>
+  isProvided(record.supplierId) &&
+  isProvided(record.productId) &&
+  isProvided(record.purchasedLotId) &&
+  isDigest(record.purchaseReceiptSha256) &&
+  record.actualStockVerification === true;
+
+/** What proves a material's fragrance limits depends on what kind of material it is. */
+const LIMIT_EVIDENCE: ReadonlyMap<unknown, (record: EvidenceRecord) => boolean> = new Map([
+  [
+    'fragrance-mixture',
+    (record: EvidenceRecord) =>
+      isProvided(record.ifraIssuer) &&
+      isProvided(record.ifraDocumentPath) &&
+      isProvided(record.ifraAmendment) &&
+      isDigest(record.ifraDocumentSha256) &&
+      record.ifraDocumentVerifiedByHuman === true &&
+      record.usesCategory9 === true,
+  ],
+  [
+    'essential-oil-raw-material',
+    (record: EvidenceRecord) =>
+      isProvided(record.rawMaterialRestrictionSource) &&
+      isDigest(record.rawMaterialRestrictionSha256) &&
+      record.rawMaterialRestrictionVerifiedByHuman === true,
+  ],
+]);
+
+const hasAllergenDeclaration = (record: EvidenceRecord): boolean =>
+  Array.isArray(record.allergens) &&
+  isDigest(record.allergenDeclarationSha256) &&
+  record.allergenDeclarationVerifiedByHuman === true;
+
+/** What the run itself needs, each met by any one reviewed record of its kind. */
+const RUN_EVIDENCE = [
+  {
+    collection: 'manufacturing',
+    kind: 'actual-cured-finished-mass',
+    proves: ({ grams }: EvidenceRecord) => (numberOf(grams) ?? 0) > 0,
+    missing:
+      'No measured cured finished-product mass; fragrance and allergen finished-product concentrations cannot be certified',
+  },
+  {
+    collection: 'manufacturing',
+    kind: 'batch-qualification',
+    proves: ({ qualifiedReleaseEvidence }: EvidenceRecord) => qualifiedReleaseEvidence === true,
+    missing: 'No physical batch/QA/cure and authorized release evidence',
+  },
+  {
+    collection: 'regulatory',
+    kind: 'finished-canadian-label',
+    proves: ({ labelAllergensReviewed }: EvidenceRecord) => labelAllergensReviewed === true,
+    missing: 'No human-reviewed Canadian INCI / fragrance-allergen finished-product label',
+  },
+  {
+    collection: 'regulatory',
+    kind: 'cosmetic-notification-plan',
+    proves: ({ firstSaleDate }: EvidenceRecord) => isProvided(firstSaleDate),
+    missing: 'No actual first-sale date and accountable Canadian CNF compliance plan',
+  },
+] as const;
+
+const isMaterialTotal = (value: unknown): value is ScentMaterialTotal => {
+  const { material, totalGrams } = fieldsOf(value);
+  return typeof material === 'string' && typeof totalGrams === 'number';
+};
+
+/** The plan's figures. One that was evaluated before may have been stored and changed since. */
+function readPlan(scentPlan: unknown) {
+  const given = fieldsOf(scentPlan);
+  const plan: { readonly [Field in keyof ScentResearchResult]?: unknown } =
+    given.scentProfiles === undefined ? evaluateSoapScentRun(given) : given;
+  const { batchCount, oilGramsTotal, fragranceTotalGrams, fragranceCapGrams, totalComponents } =
+    plan;
+  if (
+    (batchCount !== 1 && batchCount !== 2 && batchCount !== 3) ||
+    oilGramsTotal !== OIL_GRAMS_PER_BATCH * batchCount ||
+    fragranceCapGrams !== SCENT_GRAMS_PER_BATCH * batchCount ||
+    typeof fragranceTotalGrams !== 'number' ||
+    !(fragranceTotalGrams <= fragranceCapGrams + SCENT_TOLERANCE_GRAMS) ||
+    !Array.isArray(totalComponents) ||
+    !totalComponents.every(isMaterialTotal)
+  ) {
+    throw new Error('Invalid single/double/triple batch or scent mass balance');
+  }
+  return { batchCount, oilGramsTotal, fragranceTotalGrams, fragranceCapGrams, totalComponents };
+}
+
+function readCollection(records: unknown): EvidenceRecord[] {
+  if (!Array.isArray(records)) throw new Error('Evidence collections must be arrays');
+  return records.map(fieldsOf);
+}
+
+const materialKey = (name: unknown): string => trimmed(name).toLowerCase();
+
+function reviewMaterial(
+  { material, totalGrams }: ScentMaterialTotal,
+  records: readonly EvidenceRecord[],
+): { readonly status: ScentMaterialStatus; readonly missing: readonly string[] } {
+  const [record, ...others] = records.filter(
+    (candidate) => materialKey(candidate.material) === materialKey(material),
+  );
+  const statusOf = (
+    sourceIdentified: boolean,
+    ifraVerified: boolean,
+    allergenVerified: boolean,
+  ) => ({ material, grams: totalGrams, sourceIdentified, ifraVerified, allergenVerified });
+  if (record === undefined || others.length > 0) {
+    return {
+      status: statusOf(false, false, false),
+      missing: [`${material}: actual supplier+SKU+lot match is missing or ambiguous`],
+    };
+  }
+
+  const purchased = isPurchased(record);
+  const hasLimitEvidence = LIMIT_EVIDENCE.get(record.materialType);
+  // Documents prove nothing about a material that nobody is known to have bought.
+  const ifraVerified = purchased && hasLimitEvidence?.(record) === true;
+  const allergenVerified = purchased && hasAllergenDeclaration(record);
+  const missing: string[] = [];
+  if (!purchased) {
+    missing.push(`${material}: no independently evidenced purchased inventory lot/receipt`);
+  }
+  if (hasLimitEvidence === undefined) {
+    missing.push(`${material}: classify supplier material as mixture vs raw essential oil`);
+  }
+  if (!ifraVerified) {
+    missing.push(
+      `${material}: missing correct vendor IFRA mixture certificate or raw-material restriction evidence`,
+    );
+  }
+  if (!allergenVerified) {
+    missing.push(`${material}: missing verified supplier constituent/allergen declaration`);
+  }
+  return { status: statusOf(purchased, ifraVerified, allergenVerified), missing };
+}
+
+export function auditSoapScentEvidence({
+  scentPlan = SCENT_CONCEPT_TRIPLE,
+  materialRecords = [],
+  manufacturingRecords = [],
+  regulatoryRecords = [],
+}: ScentEvidence = {}): ScentEvidenceReadiness {
+  const plan = readPlan(scentPlan);
+  const materials = readCollection(materialRecords);
+  const runRecords = {
+    manufacturing: readCollection(manufacturingRecords),
+    regulatory: readCollection(regulatoryRecords),
+  };
+  const reviews = plan.totalComponents.map((total) => reviewMaterial(total, materials));
+  const missingForRun = RUN_EVIDENCE.filter(
+    ({ collection, kind, proves }) =>
+      !runRecords[collection].some(
+        (record) =>
+          record.kind === kind &&
+          record.humanReviewed === true &&
+          isDigest(record.recordSha256) &&
+          proves(record),
+      ),
+  );
+  const missingEvidence = [
+    ...reviews.flatMap(({ missing }) => missing),
+    ...missingForRun.map(({ missing }) => missing),
+  ];
+  return {
+    schema: IFRA_REVIEW_VERSION,
+    company: 'Fernwick',
+    companyType: 'Soap & Cosmetics Business',
+    batchCount: plan.batchCount,
+    oilGramsTotal: plan.oilGramsTotal,
+    fragranceGrams: plan.fragranceTotalGrams,
+    companyScentCapGrams: plan.fragranceCapGrams,
+    materialsReviewed: reviews.length,
+    sourceAndIFRADocumentStatus: reviews.map(({ status }) => status),
+    missingEvidence,
+    documentationReadyForHumanReview: missingEvidence.length === 0,
+    IFRAComplianceCertified: false,
+    manufacturingApproved: false,
+    salesApproved: false,
+    reviewerDecisionRequired: true,
+  };
+}

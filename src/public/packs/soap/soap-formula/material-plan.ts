@@ -1,0 +1,144 @@
+// Which lots in stock would cover a need, those that expire first being used first. A proposal for
+// people: it reserves nothing and buys nothing.
+
+import { fieldsOf } from '../../../common/fields.js';
+import { compareTexts } from '../../../common/text.js';
+import { readNumber, round, trimmed } from './reading.js';
+
+export interface MaterialRequirement {
+  readonly materialId?: unknown;
+  readonly requiredGrams?: unknown;
+}
+
+export interface MaterialLot {
+  readonly materialId?: unknown;
+  readonly lotId?: unknown;
+  readonly availableGrams?: unknown;
+  /** YYYY-MM-DD */
+  readonly expiresAt?: unknown;
+}
+
+export interface MaterialNeeds {
+  readonly requirements?: readonly MaterialRequirement[];
+  readonly lots?: readonly MaterialLot[];
+  /** YYYY-MM-DD; a lot that expires on this day can still be used. */
+  readonly needByDate?: unknown;
+}
+
+export interface MrpRequirement {
+  readonly materialId: string;
+  readonly requiredGrams: number;
+  readonly proposedFEFO: readonly {
+    readonly lotId: string;
+    readonly proposedGrams: number;
+    readonly expiresAt: string;
+  }[];
+  readonly shortageGrams: number;
+  readonly inventoryTransactionsPosted: false;
+}
+
+export interface MrpEstimate {
+  readonly schema: 'fernwick.mrp-estimate.v1';
+  readonly status: 'planning-only';
+  readonly purchaseAuthorized: false;
+  readonly inventoryTransactionsPosted: false;
+  readonly needByDate: string;
+  readonly requirements: readonly MrpRequirement[];
+}
+
+interface Lot {
+  readonly lotId: string;
+  readonly availableGrams: number;
+  readonly expiresAt: string;
+}
+
+const DATE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/;
+
+const isList = (value: unknown, longest: number): value is readonly unknown[] =>
+  Array.isArray(value) && value.length <= longest;
+
+/** A material's lots, those that expire first at the front. */
+function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
+  const lots = given
+    .map(({ lotId, availableGrams, expiresAt }) => ({
+      lotId: trimmed(lotId),
+      availableGrams: readNumber(availableGrams, 'Lot stock grams', 0, 100_000_000),
+      expiresAt: typeof expiresAt === 'string' ? expiresAt : '',
+    }))
+    .sort((a, b) => compareTexts(a.expiresAt, b.expiresAt) || compareTexts(a.lotId, b.lotId));
+  if (lots.some(({ lotId, expiresAt }) => lotId === '' || !DATE.test(expiresAt))) {
+    throw new Error(
+      'Each material lot requires lot ID and valid YYYY-MM-DD expiry for FEFO planning',
+    );
+  }
+  if (new Set(lots.map(({ lotId }) => lotId)).size < lots.length) {
+    throw new Error(`Duplicate inventory lot ID for ${materialId}`);
+  }
+  return lots;
+}
+
+function allocate(requiredGrams: number, lots: readonly Lot[]) {
+  const proposals: MrpRequirement['proposedFEFO'][number][] = [];
+  let outstanding = requiredGrams;
+  for (const { lotId, availableGrams, expiresAt } of lots) {
+    // What subtracting leaves below the last shown decimal is no need for another lot.
+    if (round(outstanding) === 0) break;
+    const grams = Math.min(outstanding, availableGrams);
+    const proposedGrams = round(grams);
+    if (proposedGrams === 0) continue;
+    proposals.push({ lotId, proposedGrams, expiresAt });
+    outstanding -= grams;
+  }
+  return { proposals, shortageGrams: round(Math.max(0, outstanding)) };
+}
+
+export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNeeds): MrpEstimate {
+  if (!isList(requirements, 500) || !isList(lots, 10_000)) {
+    throw new Error('Requirements and lots must be bounded arrays');
+  }
+  if (typeof needByDate !== 'string' || !DATE.test(needByDate)) {
+    throw new Error(
+      'An exact YYYY-MM-DD need-by date is required; expired lots may not be reserved',
+    );
+  }
+  const stock = new Map<unknown, MaterialLot[]>();
+  for (const lot of lots) {
+    const fields: MaterialLot = fieldsOf(lot);
+    const sameMaterial = stock.get(fields.materialId);
+    if (sameMaterial) sameMaterial.push(fields);
+    else stock.set(fields.materialId, [fields]);
+  }
+  const planned = new Set<string>();
+  return {
+    schema: 'fernwick.mrp-estimate.v1',
+    status: 'planning-only',
+    purchaseAuthorized: false,
+    inventoryTransactionsPosted: false,
+    needByDate,
+    requirements: requirements.map((requirement) => {
+      const fields: MaterialRequirement = fieldsOf(requirement);
+      const materialId = trimmed(fields.materialId);
+      if (materialId === '' || materialId.length > 120) throw new Error('Material ID required');
+      if (planned.has(materialId)) {
+        throw new Error(`Duplicate material requirement: ${materialId}`);
+      }
+      planned.add(materialId);
+      const requiredGrams = readNumber(
+        fields.requiredGrams,
+        `${materialId} required grams`,
+        0.001,
+        100_000_000,
+      );
+      const ownLots = readLots(stock.get(materialId) ?? [], materialId);
+      const usable = ownLots.filter(({ expiresAt }) => expiresAt >= needByDate);
+      const { proposals, shortageGrams } = allocate(requiredGrams, usable);
+      return {
+        materialId,
+        requiredGrams: round(requiredGrams),
+        proposedFEFO: proposals,
+        shortageGrams,
+        inventoryTransactionsPosted: false,
+      };
+    }),
+  };
+}

@@ -1,0 +1,138 @@
+// Composes an organization's briefings from its records. Pages and node run the same engine, and a
+// report is spoken only while its records still give the same text, character for character: nothing
+// here may depend on the device.
+
+import { compareTexts, cutText, textOf } from '../common/text.js';
+import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
+import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
+import type { ScheduledMode } from './reporting-engine/schedule.js';
+import {
+  type ReportCounts,
+  type ReportSection,
+  type ReportSource,
+  reportSections,
+} from './reporting-engine/sections.js';
+import { clean } from './reporting-engine/text.js';
+import { type ReportTexts, reportTexts } from './reporting-engine/transcript.js';
+
+export { type Instant, localDay, localMinutes } from './reporting-engine/local-time.js';
+export {
+  type BriefingSlot,
+  dueModes,
+  type ReportSchedule,
+  type ScheduledMode,
+  validateSchedule,
+} from './reporting-engine/schedule.js';
+export type {
+  ReportCounts,
+  ReportItem,
+  ReportSection,
+  ReportSource,
+} from './reporting-engine/sections.js';
+
+export type ReportMode = ScheduledMode | 'on-demand';
+
+const ROLES = ['owner', 'admin', 'editor', 'viewer'] as const;
+
+type Role = (typeof ROLES)[number];
+
+const SPOKEN_MODES: Readonly<Record<ReportMode, string>> = {
+  morning: 'morning',
+  midday: 'midday',
+  evening: 'evening',
+  weekly: 'weekly',
+  'on-demand': 'requested',
+};
+
+const isMode = (value: string): value is ReportMode => Object.hasOwn(SPOKEN_MODES, value);
+
+export interface OrganizationReport extends ReportTexts {
+  readonly schema: 'wovent.org-report.v1';
+  readonly organizationId: string;
+  readonly organizationName: string;
+  readonly requestedBy: string;
+  readonly accessRole: Role;
+  readonly mode: ReportMode;
+  readonly day: string;
+  readonly periodStart: string;
+  readonly timeZone: string;
+  readonly createdAt: string;
+  readonly counts: ReportCounts;
+  readonly sections: readonly ReportSection[];
+  readonly sourceIds: readonly ReportSource[];
+  readonly voiceState: 'not-requested';
+  readonly approvalState: 'source-linked';
+  readonly limitation: string;
+}
+
+function daysBefore(day: string, days: number): string {
+  const date = new Date(day);
+  date.setUTCDate(date.getUTCDate() - days);
+  return date.toISOString().slice(0, 10);
+}
+
+/** Composes the briefing of one organization for one member at one instant. */
+export function composeReport(options: {
+  readonly workspace:
+    | { readonly id: string; readonly name: string; readonly ops: OperationLog }
+    | null
+    | undefined;
+  readonly role: string;
+  readonly userId: string;
+  readonly mode?: string;
+  readonly now?: Instant;
+  readonly timeZone?: string;
+}): OrganizationReport {
+  const { workspace, userId, mode = 'on-demand', timeZone = DEFAULT_TIME_ZONE } = options;
+  if (!workspace?.id || !Array.isArray(workspace.ops)) {
+    throw new Error('Authorized workspace is required');
+  }
+  const role = ROLES.find((known) => known === options.role);
+  if (!role || !userId) throw new Error('Authenticated organizational identity required');
+  if (!isMode(mode)) throw new Error('Invalid report program');
+
+  const { id: organizationId, name: organizationName, ops } = workspace;
+  const now = new Date(options.now ?? Date.now());
+  const day = localDay(now, timeZone);
+  const { sections, counts } = reportSections({
+    ops,
+    organizationId,
+    day,
+    seesExpenses: role === 'owner' || role === 'admin',
+  });
+  const name = cutText(clean(organizationName), 100);
+  const { transcript, voiceTranscript, speechOmitted } = reportTexts(
+    `This is VESK's ${SPOKEN_MODES[mode]} organizational briefing for ${name}, ${day}.`,
+    sections,
+    counts.pendingAIReceipts > 0,
+  );
+  return {
+    schema: 'wovent.org-report.v1',
+    organizationId,
+    organizationName,
+    requestedBy: userId,
+    accessRole: role,
+    mode,
+    day,
+    periodStart: mode === 'weekly' ? daysBefore(day, 6) : day,
+    timeZone,
+    createdAt: now.toISOString(),
+    counts,
+    sections,
+    sourceIds: sections.flatMap(({ items }) => items.map(({ source }) => source)),
+    transcript,
+    voiceTranscript,
+    speechOmitted,
+    voiceState: 'not-requested',
+    approvalState: 'source-linked',
+    limitation:
+      'Internal workspace snapshot, not independent fact verification or completed professional audit',
+  };
+}
+
+/** A member's own reports, the newest first. */
+export function reportsForUser(ops: OperationLog, userId: string): MaterializedRecord[] {
+  return itemsByType(ops, 'ai-report')
+    .filter(({ values }) => values.requestedBy === userId)
+    .sort((a, b) => compareTexts(textOf(b.values.createdAt), textOf(a.values.createdAt)));
+}

@@ -1,0 +1,90 @@
+// A member's schedule of briefings: its checks, and what is due.
+
+import { textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { DEFAULT_TIME_ZONE, type Instant, localDay, localMinutes } from './local-time.js';
+
+const SCHEDULED_MODES = ['morning', 'midday', 'evening', 'weekly'] as const;
+
+export type ScheduledMode = (typeof SCHEDULED_MODES)[number];
+
+/** A briefing's time of day as HH:MM; a weekly one also has its day, 0 for Sunday to 6. */
+export type BriefingSlot =
+  | { readonly mode: Exclude<ScheduledMode, 'weekly'>; readonly at: string }
+  | { readonly mode: 'weekly'; readonly at: string; readonly weekday: number };
+
+export interface ReportSchedule {
+  readonly enabled: boolean;
+  readonly timeZone: string;
+  readonly slots: readonly BriefingSlot[];
+  readonly updatedAt: string;
+}
+
+const TIME_OF_DAY = /^(?:[01]\d|2[0-3]):[0-5]\d$/;
+const MONDAY = 1;
+
+const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null;
+
+function knownTimeZone(timeZone: string): boolean {
+  try {
+    localDay(0, timeZone);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function briefingSlot(slot: unknown): BriefingSlot {
+  const { mode: name, at, weekday } = isObject(slot) ? slot : {};
+  const mode = SCHEDULED_MODES.find((known) => known === name);
+  if (!mode || typeof at !== 'string' || !TIME_OF_DAY.test(at)) {
+    throw new Error('Invalid briefing slot');
+  }
+  if (mode !== 'weekly') return { mode, at };
+  const day = Number(textOf(weekday) || MONDAY);
+  if (!Number.isInteger(day) || day < 0 || day > 6) throw new Error('Invalid weekly day');
+  return { mode, at, weekday: day };
+}
+
+/** Brings a schedule from a form, a request or a record into its normal form, or refuses it. */
+export function validateSchedule(input: unknown): ReportSchedule {
+  if (!isObject(input)) throw new Error('Reporting schedule required');
+  const timeZone = textOf(input.timeZone) || DEFAULT_TIME_ZONE;
+  if (!knownTimeZone(timeZone)) throw new Error('Invalid reporting timezone');
+  const slots = Array.isArray(input.slots) ? input.slots.map(briefingSlot) : [];
+  if (new Set(slots.map((slot) => slot.mode)).size < slots.length) {
+    throw new Error('Duplicate or excessive briefing slots');
+  }
+  return {
+    enabled: input.enabled === true,
+    timeZone,
+    slots,
+    updatedAt: new Date().toISOString(),
+  };
+}
+
+/**
+ * The briefings that a member should have by now and has not. One stays due from its time to the
+ * end of the local day, so a device that was off at that time catches up.
+ */
+export function dueModes(
+  schedule: Omit<ReportSchedule, 'updatedAt'> | null | undefined,
+  reports: readonly Pick<MaterializedRecord, 'values'>[],
+  now: Instant = Date.now(),
+  userId = '',
+): ScheduledMode[] {
+  if (schedule?.enabled !== true) return [];
+  const day = localDay(now, schedule.timeZone);
+  const minutes = localMinutes(now, schedule.timeZone);
+  const weekday = new Date(day).getUTCDay();
+  const exists = (mode: ScheduledMode): boolean =>
+    reports.some(
+      ({ values }) => values.requestedBy === userId && values.day === day && values.mode === mode,
+    );
+  return schedule.slots
+    .filter((slot) => slot.mode !== 'weekly' || slot.weekday === weekday)
+    .filter(({ at }) => minutes >= Number(at.slice(0, 2)) * 60 + Number(at.slice(3)))
+    .map(({ mode }) => mode)
+    .filter((mode) => !exists(mode));
+}

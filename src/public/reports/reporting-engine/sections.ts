@@ -1,0 +1,153 @@
+// What a report speaks of: the workspace's records, chosen, counted and put into words.
+
+import { compareTexts, cutText, textOf } from '../../common/text.js';
+import {
+  type EntityType,
+  itemsByType,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../log/core.js';
+import { clean } from './text.js';
+
+export interface ReportSource {
+  readonly type: EntityType;
+  readonly id: string;
+}
+
+export interface ReportItem {
+  readonly text: string;
+  readonly source: ReportSource;
+}
+
+export interface ReportSection {
+  readonly name: string;
+  readonly items: readonly ReportItem[];
+}
+
+export interface ReportCounts {
+  readonly upcomingEvents: number;
+  readonly openTasks: number;
+  readonly activeProjects: number;
+  readonly aiEmployees: number;
+  readonly aiAssignments: number;
+  readonly reviewedAIReceipts: number;
+  readonly pendingAIReceipts: number;
+}
+
+const ITEM_LENGTH = 350;
+const AFTER_EVERY_DATE = '9999';
+const CLOSED_ASSIGNMENTS: ReadonlySet<unknown> = new Set(['done', 'cancelled', 'rejected']);
+const DECIDED_REVIEWS: ReadonlySet<unknown> = new Set(['approved', 'rejected', 'owner-accepted']);
+
+/** A field's text, or what stands for it in a record that leaves it blank. */
+function field({ values }: MaterializedRecord, name: string, otherwise = ''): string {
+  const text = textOf(values[name]);
+  return clean(text) === '' ? otherwise : text;
+}
+
+const isOpen = ({ values }: MaterializedRecord): boolean => values.status !== 'done';
+
+const byDate = (a: MaterializedRecord, b: MaterializedRecord): number =>
+  compareTexts(field(a, 'date', AFTER_EVERY_DATE), field(b, 'date', AFTER_EVERY_DATE));
+
+function section(
+  name: string,
+  limit: number,
+  records: readonly MaterializedRecord[],
+  describe: (record: MaterializedRecord) => string,
+): ReportSection {
+  const items = records.slice(0, limit).map((record) => ({
+    text: cutText(clean(describe(record)), ITEM_LENGTH),
+    source: { type: record.type, id: record.id },
+  }));
+  return { name, items };
+}
+
+/** The sections that have something to say, and the counts over all records behind them. */
+export function reportSections(options: {
+  readonly ops: OperationLog;
+  readonly organizationId: string;
+  readonly day: string;
+  readonly seesExpenses: boolean;
+}): { readonly sections: readonly ReportSection[]; readonly counts: ReportCounts } {
+  const { ops, organizationId, day, seesExpenses } = options;
+  const live = (type: EntityType): MaterializedRecord[] => itemsByType(ops, type);
+
+  const events = live('event')
+    .filter(({ values }) => typeof values.date === 'string' && values.date >= day)
+    .sort(byDate);
+  const tasks = live('task').filter(isOpen).sort(byDate);
+  const projects = live('project').filter(isOpen);
+  const employees = live('ai-employee');
+  const assignments = live('ai-assignment');
+  const worklogs = live('ai-worklog').filter(
+    ({ values }) => values.organizationId === organizationId,
+  );
+  const reviewed = worklogs.filter(
+    ({ values }) => values.reviewState === 'approved' && values.status !== 'rejected',
+  );
+  const pending = worklogs.filter(({ values }) => !DECIDED_REVIEWS.has(values.reviewState));
+  const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
+
+  const names = new Map<unknown, string>(
+    employees.map((employee) => [employee.id, field(employee, 'name', 'AI employee')]),
+  );
+  const employeeOf = ({ values }: MaterializedRecord): string =>
+    names.get(values.employeeId) ?? 'AI employee';
+
+  const sections = [
+    section('Upcoming schedule', 8, events, (event) => {
+      const time = field(event, 'time');
+      const title = field(event, 'title', 'Untitled event');
+      return `${field(event, 'date')}${time && ` at ${time}`}: ${title}`;
+    }),
+    section('Tasks requiring attention', 8, tasks, (task) => {
+      const owner = field(task, 'owner');
+      const date = field(task, 'date');
+      const assigned = owner ? `assigned to ${owner}` : 'unassigned';
+      return `${field(task, 'title', 'Untitled task')}; ${assigned}${date && `; deadline ${date}`}`;
+    }),
+    section('Active projects', 6, projects, (project) => {
+      const title = field(project, 'title', 'Untitled project');
+      return `${title}; status ${field(project, 'status', 'open')}`;
+    }),
+    section(
+      'AI employee assignments',
+      8,
+      assignments.filter(({ values }) => !CLOSED_ASSIGNMENTS.has(values.state)),
+      (assignment) => {
+        const title = field(assignment, 'title', 'Untitled assignment');
+        const state = field(assignment, 'state', 'awaiting execution');
+        return `${employeeOf(assignment)}: ${title}; ${state}`;
+      },
+    ),
+    section('Reviewed AI work receipts', 6, reviewed, (worklog) => {
+      const date = field(worklog, 'completedAt', 'date unavailable');
+      return `${employeeOf(worklog)} has a reviewed work receipt dated ${date}; review the source receipt for conclusions`;
+    }),
+    section(
+      'AI results awaiting human review',
+      4,
+      pending,
+      (worklog) => `${employeeOf(worklog)} has an unapproved result awaiting review`,
+    ),
+    section('Financial records requiring review', 4, expenses, (expense) => {
+      const title = field(expense, 'title', 'Untitled expense');
+      const amount = field(expense, 'estimatedCost', 'not supplied');
+      return `${title}; recorded amount ${amount} (unverified entry)`;
+    }),
+  ];
+
+  return {
+    sections: sections.filter(({ items }) => items.length > 0),
+    counts: {
+      upcomingEvents: events.length,
+      openTasks: tasks.length,
+      activeProjects: projects.length,
+      aiEmployees: employees.length,
+      aiAssignments: assignments.length,
+      reviewedAIReceipts: reviewed.length,
+      pendingAIReceipts: pending.length,
+    },
+  };
+}

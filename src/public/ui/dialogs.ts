@@ -1,0 +1,79 @@
+// Dialogs that are made when they are first needed, and what forms in dialogs have in common.
+
+import { messageOf } from '../common/text.js';
+import { whileDisabled } from './buttons.js';
+import { html, type Markup } from './markup.js';
+import { elementOf, show } from './render.js';
+
+export interface PageDialog {
+  readonly element: HTMLDialogElement;
+  fill(title: string, content: Markup): void;
+  /** Opens the dialog unless it is open. */
+  open(): void;
+  close(): void;
+  /** An element of the dialog's content. */
+  part<Kind extends Element>(selector: string, kind: new () => Kind): Kind;
+}
+
+/** The last line of a dialog that nothing else concludes. */
+export const CLOSE_ACTION: Markup = html`<div class="actions">
+  <button type="button" data-dialog-action="close">Close</button>
+</div>`;
+
+/** Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. */
+export function createDialog(id: string): PageDialog {
+  const element = elementOf(
+    html`<dialog class="dialog" id="${id}" aria-labelledby="${id}Title"></dialog>`,
+  ) as HTMLDialogElement;
+  document.body.append(element);
+  element.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && target.closest('[data-dialog-action="close"]')) {
+      element.close();
+    }
+  });
+  return {
+    element,
+    fill: (title, content) =>
+      show(element, html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`),
+    open() {
+      if (!element.open) element.showModal();
+    },
+    close: () => element.close(),
+    part(selector, kind) {
+      const part = element.querySelector(selector);
+      if (part instanceof kind) return part;
+      throw new Error(`The dialog "${id}" lacks its ${selector}`);
+    },
+  };
+}
+
+/**
+ * Runs an action whenever a form is submitted, with its submit button disabled meanwhile. What goes
+ * wrong stands in the form's own line.
+ */
+export function onSubmit(
+  form: HTMLFormElement,
+  say: (message: string) => void,
+  action: () => Promise<void>,
+): void {
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const button = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
+    if (!button) return;
+    void whileDisabled(button, async () => {
+      say('');
+      try {
+        await action();
+      } catch (error) {
+        say(messageOf(error));
+      }
+    });
+  });
+}
+
+/** Makes a function that writes into a line of text. */
+export const lineWriter =
+  (line: Element) =>
+  (message: string): void => {
+    line.textContent = message;
+  };

@@ -1,0 +1,125 @@
+// What can be previewed for printing, and what each kind of document looks like as data. Nothing
+// here needs a page.
+
+import { cutText, textOf } from '../../common/text.js';
+
+/** A document to print. Labels and cells may come straight from a record and hold any value. */
+export interface PrintDocument {
+  readonly title: unknown;
+  /** The media type; plain text by default. */
+  readonly mime?: unknown;
+  readonly content?: unknown;
+  /** The document's own file. */
+  readonly bytes?: Uint8Array<ArrayBuffer> | ArrayBuffer | null | undefined;
+  /** Rows of cells; the first row holds the column headings. */
+  readonly table?: readonly (readonly unknown[])[] | null | undefined;
+  readonly organization?: unknown;
+  readonly revision?: unknown;
+  readonly classification?: unknown;
+  /** The name under which the file is downloaded; the title by default. */
+  readonly filename?: unknown;
+  readonly note?: unknown;
+}
+
+export type PrintMode = 'table' | 'pdf' | 'image' | 'office' | 'text';
+
+export interface NormalizedPrintDocument {
+  readonly title: string;
+  readonly mime: string;
+  readonly mode: PrintMode;
+  readonly content: string;
+  readonly bytes: Uint8Array<ArrayBuffer> | null;
+  readonly table: readonly (readonly unknown[])[] | null;
+  readonly organization: string;
+  readonly classification: string;
+  readonly revision: string;
+  readonly filename: string;
+  readonly note: string;
+}
+
+const LABEL_LENGTH = 170;
+const TABLE_ROWS = 120;
+const TABLE_COLUMNS = 26;
+const CELL_LENGTH = 1200;
+const FILE_BYTES = 12 * 1024 * 1024;
+const TEXT_LENGTH = 180_000;
+
+const MODES: ReadonlyMap<string, PrintMode> = new Map([
+  ['text/plain', 'text'],
+  ['text/markdown', 'text'],
+  ['application/json', 'text'],
+  ['application/pdf', 'pdf'],
+  ['image/png', 'image'],
+  ['image/jpeg', 'image'],
+  ['image/webp', 'image'],
+  ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'office'],
+  ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'office'],
+]);
+
+const labelOf = (value: unknown): string =>
+  // oxlint-disable-next-line no-control-regex
+  cutText(textOf(value).replace(/[\u0000-\u001f]+/g, ' '), LABEL_LENGTH).trim();
+
+const fitsOnPaper = (row: unknown): boolean =>
+  Array.isArray(row) &&
+  row.length <= TABLE_COLUMNS &&
+  row.every((cell) => textOf(cell).length <= CELL_LENGTH);
+
+function bytesOf(bytes: PrintDocument['bytes']): Uint8Array<ArrayBuffer> | null {
+  if (bytes instanceof ArrayBuffer) return new Uint8Array(bytes);
+  return bytes instanceof Uint8Array ? bytes : null;
+}
+
+function indentedJSON(text: string): string {
+  try {
+    return JSON.stringify(JSON.parse(text), null, 2);
+  } catch {
+    throw new Error('Invalid JSON document');
+  }
+}
+
+/** Checks a document and settles how it is shown, or says why it can't be previewed. */
+export function normalizePrintDocument(source: PrintDocument): NormalizedPrintDocument {
+  if (typeof source !== 'object' || source === null) throw new Error('Select a document to print');
+  const title = labelOf(source.title);
+  if (title === '') throw new Error('A document title is required');
+  const [type = ''] = (textOf(source.mime) || 'text/plain').toLowerCase().split(';');
+  const mime = type.trim();
+
+  const table = Array.isArray(source.table) ? source.table : null;
+  if (table && (table.length > TABLE_ROWS || !table.every(fitsOnPaper))) {
+    throw new Error('Spreadsheet print exceeds safe table limits');
+  }
+  const modeOfType = MODES.get(mime);
+  if (!modeOfType) {
+    throw new Error('Unsupported print preview format; download the original for printing');
+  }
+  const mode = table ? 'table' : modeOfType;
+
+  const bytes = bytesOf(source.bytes);
+  if (!bytes?.length && (mode === 'pdf' || mode === 'image' || mode === 'office')) {
+    throw new Error('Original document bytes are required');
+  }
+  if (bytes && bytes.length > FILE_BYTES) {
+    throw new Error('Print preview file exceeds 12 MB limit');
+  }
+  const text =
+    mode === 'text' && bytes
+      ? new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+      : textOf(source.content);
+  if (text.length > TEXT_LENGTH) throw new Error('Text is too large for a safe print preview');
+
+  return {
+    title,
+    mime,
+    mode,
+    content: mode === 'text' && mime === 'application/json' ? indentedJSON(text) : text,
+    bytes,
+    table,
+    organization: labelOf(source.organization),
+    classification: labelOf(source.classification),
+    revision: labelOf(source.revision),
+    filename: labelOf(source.filename) || title,
+    note: labelOf(source.note),
+  };
+}

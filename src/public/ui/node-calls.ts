@@ -1,0 +1,58 @@
+// Calls to the node and what goes wrong with them.
+
+import { fieldsOf } from '../common/fields.js';
+import { showWaiting } from './waiting.js';
+
+/** The HTTP status of a refusal, or 0 when the node did not answer. */
+export const statusOf = (error: unknown): number =>
+  error instanceof Error && 'status' in error && typeof error.status === 'number'
+    ? error.status
+    : 0;
+
+/** Sends a request; only an unreachable node makes it fail. */
+export async function send(path: string, init: RequestInit): Promise<Response> {
+  try {
+    return await showWaiting(fetch(path, { ...init, cache: 'no-store' }));
+  } catch {
+    throw new Error('Wovent’s node cannot be reached. Check the connection and try again.');
+  }
+}
+
+/** The JSON reply of a response; a refusal fails with the node's own text. */
+export async function readReply(response: Response, refusal: string): Promise<unknown> {
+  const reply: unknown = await response.json().catch(() => {
+    // A proxy that cannot reach the node answers with a page of its own.
+    throw new Error(refusal);
+  });
+  if (response.ok) return reply;
+  const { error } = fieldsOf(reply);
+  const message = typeof error === 'string' && error !== '' ? error : refusal;
+  throw Object.assign(new Error(message), { status: response.status });
+}
+
+export const bearer = (token: string): Readonly<Record<string, string>> =>
+  token === '' ? {} : { authorization: `Bearer ${token}` };
+
+/** One JSON call. */
+export async function callNode(
+  path: string,
+  {
+    method = 'GET',
+    token = '',
+    body,
+    refusal = 'Request failed',
+  }: {
+    readonly method?: string;
+    readonly token?: string;
+    readonly body?: unknown;
+    /** What a refusal without a text of its own says. */
+    readonly refusal?: string;
+  },
+): Promise<unknown> {
+  const response = await send(path, {
+    method,
+    headers: { 'content-type': 'application/json', ...bearer(token) },
+    ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+  });
+  return readReply(response, refusal);
+}

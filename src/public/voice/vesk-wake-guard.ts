@@ -1,0 +1,35 @@
+// Decides whether an utterance is meant for VESK, so that what people say to each other is let go.
+
+import { textOf } from '../common/text.js';
+import { WAKE_SPELLINGS } from './vesk-name.js';
+
+export type WakeVerdict =
+  | { readonly type: 'ignore' }
+  | { readonly type: 'wake'; readonly armedUntil: number }
+  | { readonly type: 'command'; readonly text: string; readonly explicitWake: boolean };
+
+const MAX_LENGTH = 1200;
+const FOLLOW_UP_MS = 12_000;
+
+const ADDRESSED = new RegExp(
+  `^(?:(?:hey|hi|hello|okay|ok)\\s+)?(?:${WAKE_SPELLINGS.join('|')})\\b[\\s,.:;!?]*(.*)$`,
+  'i',
+);
+const WAKE_ONLY = /^(?:wake(?: up)?|hello|hey|are you listening)?$/i;
+
+/** The caller keeps `armedUntil` of a wake, and sets it back to 0 when it acts on a command. */
+export function classifyVESKWake(
+  utterance: unknown,
+  options: { readonly armedUntil?: number; readonly now?: number } = {},
+): WakeVerdict {
+  const { armedUntil = 0, now = Date.now() } = options;
+  const text = textOf(utterance).trim().replaceAll(/\s+/g, ' ');
+  if (text === '' || text.length > MAX_LENGTH) return { type: 'ignore' };
+  const request = ADDRESSED.exec(text)?.[1];
+  if (request !== undefined) {
+    return WAKE_ONLY.test(request)
+      ? { type: 'wake', armedUntil: now + FOLLOW_UP_MS }
+      : { type: 'command', text: request, explicitWake: true };
+  }
+  return now < armedUntil ? { type: 'command', text, explicitWake: false } : { type: 'ignore' };
+}

@@ -1,0 +1,70 @@
+// A draft as the rules read it. Its fields come from records and editors and may hold anything.
+
+import { fieldsOf } from '../../common/fields.js';
+import { cutText, textOf } from '../../common/text.js';
+
+const SHARED_CLASSIFICATIONS = new Set(['general', 'general-shared-no-sensitive-data']);
+const MOST_CELLS = 400;
+
+/** Words of work that belongs to few people; the coach keeps out of it. */
+const PROTECTED_WORDS = new RegExp(
+  `\\b(?:${[
+    'password',
+    'api key',
+    'secret key',
+    'access token',
+    'social insurance number',
+    'passport number',
+    'patient',
+    'diagnosis',
+    'personal bank',
+    'bank account',
+    'private salary',
+    'payroll record',
+    'medical record',
+    'child.s record',
+    'youth personal',
+    'confidential',
+    'protected record',
+    'credit card',
+    'account number',
+  ]
+    .join('|')
+    .replaceAll(' ', '\\s+')})\\b`,
+  'i',
+);
+
+export interface Draft {
+  readonly isProtected: boolean;
+  readonly title: string;
+  readonly body: string;
+  readonly date: string;
+  readonly time: string;
+  readonly owner: string;
+  readonly reviewer: string;
+  readonly version: string;
+  /** The values of a sheet's first cells. */
+  readonly cells: readonly string[];
+}
+
+export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
+  const field = (name: string): string => textOf(source[name]).trim();
+  const title = cutText(field('title'), 200);
+  const body = cutText(field('body'), 2500);
+  const classification = field('classification').toLowerCase() || 'general';
+  const cells: readonly unknown[] = Array.isArray(source.cells) ? source.cells : [];
+  return {
+    isProtected:
+      !SHARED_CLASSIFICATIONS.has(classification) ||
+      source.protected === true ||
+      PROTECTED_WORDS.test(`${title} ${body}`),
+    title,
+    body,
+    date: field('date'),
+    time: field('time'),
+    owner: field('owner'),
+    reviewer: field('reviewer'),
+    version: field('version'),
+    cells: cells.slice(0, MOST_CELLS).map((cell) => textOf(fieldsOf(cell).value)),
+  };
+}

@@ -1,0 +1,322 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type {
+  AccountDatabase,
+  UserRecord,
+} from '../../node-runtime/accounts/auth-service/records.js';
+import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { type Answer, openAccounts, PASSWORD, refuses, requestOf } from '../support/accounts.js';
+
+const DAY = 24 * 60 * 60 * 1000;
+const SIGN_IN_REQUIRED = 'Registration or sign-in required';
+
+const readDatabase = (file: string) => JSON.parse(readFileSync(file, 'utf8')) as AccountDatabase;
+
+/** Changes the file as another program would. */
+function editUser(file: string, email: string, changes: Partial<UserRecord>) {
+  const database = readDatabase(file);
+  const users = database.users.map((user) =>
+    user.email === email ? Object.assign(user, changes) : user,
+  );
+  writeFileSync(file, JSON.stringify({ ...database, users }));
+}
+
+test('people register and sign in, and a session ends after seven days', async (t) => {
+  const { call, clock, file, auth } = openAccounts(t);
+  const me = (token?: string) => call('GET', '/api/auth/me', token);
+  const body = {
+    email: '  Ada@Example.ORG ',
+    password: PASSWORD,
+    displayName: '  Ada   Lovelace ',
+    preferredName: '<b>',
+  };
+  await refuses(me('x'.repeat(43)), 401, SIGN_IN_REQUIRED);
+  assert.equal(existsSync(file), false);
+
+  const twice = await Promise.allSettled([
+    call('POST', '/api/auth/register', undefined, body),
+    call('POST', '/api/auth/register', undefined, body),
+  ]);
+  assert.deepEqual(twice.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+  await refuses(call('POST', '/api/auth/register', undefined, body), 409, 'Account already exists');
+  if (process.platform !== 'win32') assert.equal(statSync(file).mode & 0o777, 0o600);
+
+  const signIn = (email: string, password: string) =>
+    call('POST', '/api/auth/login', undefined, { email, password });
+  const { token, user } = await signIn('ADA@example.org', PASSWORD);
+  assert.ok(typeof token === 'string');
+  assert.deepEqual(
+    { ...(user as Answer), id: '' },
+    {
+      id: '',
+      email: 'ada@example.org',
+      displayName: 'Ada Lovelace',
+      preferredName: 'Ada',
+      mustChangePassword: false,
+    },
+  );
+  assert.ok(!readFileSync(file, 'utf8').includes(token));
+  await refuses(signIn('ada@example.org', `${PASSWORD} `), 401, 'Invalid credentials');
+  await refuses(signIn('nobody@example.org', PASSWORD), 401, 'Invalid credentials');
+
+  assert.deepEqual(await me(token), { user, organizations: [] });
+  for (const authorization of [`bearer ${token}`, `Bearer ${token}x`, `Bearer ${token} `, token]) {
+    const request = { method: 'GET', headers: { authorization } };
+    await refuses(auth.handle(request, new URL('http://node/api/auth/me')), 401, SIGN_IN_REQUIRED);
+  }
+  clock.now += 7 * DAY - 1;
+  await me(token);
+  clock.now += 1;
+  await refuses(me(token), 401, SIGN_IN_REQUIRED);
+});
+
+test('registration refuses what is no address, name or password', async (t) => {
+  const { call, file } = openAccounts(t);
+  const valid = { email: 'ada@example.org', password: PASSWORD, displayName: 'Ada' };
+  const faults: readonly object[] = [
+    { email: 'ada@example' },
+    { email: 'ada@b@example.org' },
+    { email: 'ada lovelace@example.org' },
+    { email: `${'a'.repeat(243)}@example.org` },
+    { email: { toString: 'x' } },
+    { password: 'x'.repeat(11) },
+    { password: 'x'.repeat(257) },
+    { password: Array.from({ length: 12 }, () => 'x') },
+    { displayName: 'A' },
+    { displayName: 'Ada <b>' },
+    { displayName: 'x'.repeat(91) },
+  ];
+  for (const fault of faults) {
+    await refuses(
+      call('POST', '/api/auth/register', undefined, { ...valid, ...fault }),
+      400,
+      'Valid email, name and password of at least 12 characters required',
+    );
+  }
+  assert.equal(existsSync(file), false);
+});
+
+test('a new password signs out everybody else who used the old one', async (t) => {
+  const { call, register, file } = openAccounts(t);
+  const ada = await register('Ada');
+  const credentials = { email: ada.email, password: PASSWORD };
+  const other = await call('POST', '/api/auth/login', undefined, credentials);
+  const change = (currentPassword: string, newPassword: string) =>
+    call('POST', '/api/auth/password', ada.token, { currentPassword, newPassword });
+
+  const short = 'Use a new password of 12–256 characters';
+  await refuses(change(PASSWORD, 'short'), 400, short);
+  await refuses(change('wrong', `${PASSWORD} 2`), 403, 'Current password incorrect');
+
+  // Somebody with a temporary password can do nothing before they have changed it.
+  editUser(file, ada.email, { mustChangePassword: true });
+  const { user } = await call('GET', '/api/auth/me', ada.token);
+  assert.equal((user as Answer).mustChangePassword, true);
+  await refuses(
+    call('POST', '/api/orgs', ada.token, { name: 'Choir' }),
+    403,
+    'Change temporary password before continuing',
+  );
+
+  // The old password was checked, but it is no longer the right one when the session would be made.
+  const signingIn = call('POST', '/api/auth/login', undefined, credentials);
+  const { salt, passwordHash } = readDatabase(file).users[0] as UserRecord;
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  editUser(file, ada.email, { passwordHash: '00'.repeat(64) });
+  await refuses(signingIn, 401, 'Invalid credentials');
+  editUser(file, ada.email, { salt, passwordHash });
+
+  await change(PASSWORD, `${PASSWORD} 2`);
+  await call('POST', '/api/orgs', ada.token, { name: 'Choir' });
+  await refuses(call('GET', '/api/auth/me', String(other.token)), 401, SIGN_IN_REQUIRED);
+  await call('POST', '/api/auth/logout', ada.token);
+  await refuses(call('GET', '/api/auth/me', ada.token), 401, SIGN_IN_REQUIRED);
+});
+
+test('a recovery code sets a new password once and ends every session', async (t) => {
+  const { call, register, root, clock } = openAccounts(t);
+  const ada = await register('Ada');
+  const recoveryCode = 'c'.repeat(43);
+  const emailSha256 = sha256Hex(ada.email);
+  const path = join(root, 'auth-recovery', `${emailSha256}.json`);
+  const recover = (newPassword: string, code = recoveryCode) =>
+    call('POST', '/api/auth/recover', undefined, {
+      email: 'ADA@example.org',
+      recoveryCode: code,
+      newPassword,
+    });
+  const challenge = {
+    schema: 'wovent.email-recovery.v1',
+    emailSha256,
+    userId: ada.id,
+    expiresAt: clock.now,
+    codeHash: sha256Hex(recoveryCode),
+  };
+  const invalid = 'Recovery code invalid or expired. Request a new verified email code.';
+  await refuses(recover(`${PASSWORD} 2`), 403, invalid);
+  mkdirSync(join(root, 'auth-recovery'));
+  for (const fault of [{ expiresAt: clock.now - 1 }, { userId: 'x' }, { codeHash: undefined }]) {
+    writeFileSync(path, JSON.stringify({ ...challenge, ...fault }));
+    await refuses(recover(`${PASSWORD} 2`), 403, invalid);
+  }
+  writeFileSync(path, JSON.stringify(challenge));
+  await refuses(recover(`${PASSWORD} 2`, 'd'.repeat(43)), 403, invalid);
+  await refuses(
+    recover(PASSWORD),
+    400,
+    'Choose a new password different from your previous password',
+  );
+  const twice = await Promise.allSettled([recover(`${PASSWORD} 2`), recover(`${PASSWORD} 3`)]);
+  assert.deepEqual(twice.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+  assert.equal(existsSync(path), false);
+  await refuses(call('GET', '/api/auth/me', ada.token), 401, SIGN_IN_REQUIRED);
+});
+
+test('a damaged account file is an error and stays as it is', async (t) => {
+  const { auth, call, register, file } = openAccounts(t);
+  const ada = await register('Ada');
+  const whole = readFileSync(file, 'utf8');
+  for (const damaged of ['', whole.slice(0, -1), '{"users":[]}', 'null']) {
+    writeFileSync(file, damaged);
+    const body = { email: 'bo@example.org', password: PASSWORD, displayName: 'Bo' };
+    for (const attempt of [
+      () => call('POST', '/api/auth/register', undefined, body),
+      () => auth.authorizeAIManager(requestOf(ada.token), ada.id),
+    ]) {
+      await assert.rejects(attempt(), (error: Error) => !('status' in error));
+    }
+    assert.equal(readFileSync(file, 'utf8'), damaged);
+  }
+  writeFileSync(file, whole);
+  await call('GET', '/api/auth/me', ada.token);
+});
+
+test('invitations bring people into an organization once', async (t) => {
+  const { call, register, createOrganization, clock } = openAccounts(t);
+  const [ada, bo, cy] = [await register('Ada'), await register('Bo'), await register('Cy')];
+  const { id, secret } = await createOrganization(ada.token, 'Choir');
+  const redeem = (token: string, code: unknown) =>
+    call('POST', '/api/invitations/redeem', token, { code });
+  const invite = (body: object) =>
+    call('POST', `/api/orgs/${id}/invitations/email`, ada.token, body);
+  const spent = 'Invitation invalid, expired or already used';
+
+  const addressed = await invite({ email: ' BO@example.org', role: 'viewer' });
+  assert.match(String(addressed.code), /^WVN-[\w-]{43}$/);
+  await refuses(
+    redeem(cy.token, addressed.code),
+    403,
+    'This invitation belongs to a different verified email account',
+  );
+  const joined = await redeem(bo.token, addressed.code);
+  const { organization } = joined as { readonly organization: Answer };
+  assert.deepEqual([organization.role, organization.secret], ['viewer', secret]);
+  await refuses(redeem(bo.token, addressed.code), 400, spent);
+
+  // Whoever is a member already keeps their role, and the code is spent all the same.
+  const { code } = await call('POST', `/api/orgs/${id}/invitations`, ada.token);
+  const again = await redeem(bo.token, code);
+  assert.equal((again.organization as Answer).role, 'viewer');
+  await refuses(redeem(cy.token, code), 400, spent);
+
+  await refuses(invite({ email: ada.email }), 409, 'You already belong to this organization');
+  await refuses(
+    invite({ email: 'dee@example.org', role: 'owner' }),
+    400,
+    'Valid recipient email and organization role required',
+  );
+  for (let count = 0; count < 35; count += 1) await invite({ email: `guest${count}@example.org` });
+  await refuses(
+    invite({ email: 'dee@example.org' }),
+    429,
+    'Pending invitation limit reached; expire/revoke unused codes first',
+  );
+  const last = await call('POST', `/api/orgs/${id}/invitations`, ada.token);
+  clock.now += DAY;
+  await refuses(redeem(cy.token, last.code), 400, spent);
+  await invite({ email: 'dee@example.org' });
+});
+
+test('only the owner changes members, and a refused change leaves no trace', async (t) => {
+  const { call, register, createOrganization, admit, file } = openAccounts(t);
+  const [ada, bo] = [await register('Ada'), await register('Bo')];
+  const { id } = await createOrganization(ada.token, 'Choir');
+  await admit(ada.token, id, bo.token, 'admin');
+  const member = (userId: string) => `/api/orgs/${id}/members/${userId}`;
+  const patch = (userId: string, body: object, token = ada.token) =>
+    call('PATCH', member(userId), token, body);
+
+  const before = readFileSync(file, 'utf8');
+  const cases: readonly (readonly [() => Promise<unknown>, number, string])[] = [
+    [() => patch(bo.id, { role: 'viewer' }, bo.token), 403, 'Organization access denied'],
+    [() => patch(bo.id, {}), 400, 'Specify a membership update'],
+    [() => patch(bo.id, { role: null }), 400, 'Invalid role'],
+    [() => patch(bo.id, { role: 'owner' }), 400, 'Invalid role'],
+    [
+      () => patch(bo.id, { role: 'viewer', positionTitle: '<b>' }),
+      400,
+      'Invalid organization designation',
+    ],
+    [() => patch(ada.id, { role: 'editor' }), 403, "Organization owner's access cannot be changed"],
+    [() => patch(id, { role: 'editor' }), 403, 'Unknown organization membership'],
+    [() => call('DELETE', member(ada.id), ada.token), 403, 'Cannot remove organization owner'],
+    [() => call('GET', '/api/orgs/nowhere', ada.token), 404, 'Unknown account endpoint'],
+    [() => call('GET', '/api/orgs/nowhere'), 401, SIGN_IN_REQUIRED],
+  ];
+  for (const [attempt, status, message] of cases) await refuses(attempt(), status, message);
+  await assert.rejects(call('DELETE', member(bo.id), ada.token), { status: 409 });
+  assert.equal(readFileSync(file, 'utf8'), before);
+
+  await patch(ada.id, { positionTitle: ' Choir  lead ' });
+  await patch(bo.id, { role: 'viewer' });
+  const { members } = await call('GET', `/api/orgs/${id}/members`, bo.token);
+  assert.deepEqual(members, [
+    {
+      id: ada.id,
+      role: 'owner',
+      displayName: 'Ada Example',
+      preferredName: 'Ada',
+      positionTitle: 'Choir lead',
+    },
+    {
+      id: bo.id,
+      role: 'viewer',
+      displayName: 'Bo Example',
+      preferredName: 'Bo',
+      positionTitle: '',
+    },
+  ]);
+});
+
+test('a long organization name is cut at a whole character', async (t) => {
+  const { call, register } = openAccounts(t);
+  const ada = await register('Ada');
+  const create = (name: string) => call('POST', '/api/orgs', ada.token, { name });
+  const { organization } = await create(` ${'x'.repeat(99)}\u{1f3b6}\u{1f3b6}`);
+  assert.equal((organization as Answer).name, 'x'.repeat(99));
+  const other = await create('x'.repeat(150));
+  assert.equal((other.organization as Answer).name, 'x'.repeat(100));
+  await refuses(create('ab'), 400, 'Invalid organization setup');
+});
+
+test('older organization records get an epoch and a manager id', async (t) => {
+  const { call, register, createOrganization, file } = openAccounts(t);
+  const ada = await register('Ada');
+  await createOrganization(ada.token, 'Choir');
+  const database = JSON.parse(readFileSync(file, 'utf8'));
+  const id = '11111111-2222-4333-8444-555555555555';
+  const { keyEpoch, veskManagerInstanceId, ...old } = database.orgs[0];
+  assert.equal(keyEpoch, 1);
+  assert.ok(veskManagerInstanceId);
+  writeFileSync(file, JSON.stringify({ ...database, orgs: [{ ...old, id }] }));
+  const { organizations } = await call('GET', '/api/auth/me', ada.token);
+  const [shown] = organizations as readonly Answer[];
+  const h = sha256Hex(`wovent-vesk-manager-instance-v1:${id}`);
+  assert.equal(shown?.keyEpoch, 1);
+  assert.equal(
+    shown?.veskManagerInstanceId,
+    `${h.slice(0, 8)}-${h.slice(8, 12)}-5${h.slice(13, 16)}-a${h.slice(17, 20)}-${h.slice(20, 32)}`,
+  );
+});

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { asCsv, findTemplate, templateRows } from '../../public/documents/wovent-templates.js';
+
+const shopping = findTemplate('shopping');
+const HEADER =
+  '"Item","Quantity","Unit","Estimated Unit Price (CAD)","Estimated Total (CAD)","Buyer","Status"\r\n';
+
+test('a sheet is filled from records, with what a shopper would assume where they are silent', () => {
+  const rows = templateRows(shopping, [
+    { values: { title: 'Rope', quantity: '3', unit: 'coil', estimatedCost: '2.5', owner: 'Ana' } },
+    { values: { title: 'Tape', quantity: '', estimatedCost: 4, status: 'open' } },
+    { values: { title: 'Tarp', estimatedCost: 'about 20' } },
+    {},
+  ]);
+  assert.deepEqual(rows, [
+    ['Rope', '3', 'coil', '2.5', '7.50', 'Ana', ''],
+    ['Tape', '1', 'each', '4', '4.00', '', 'open'],
+    ['Tarp', '1', 'each', 'about 20', '', '', ''],
+    ['', '1', 'each', '0', '0.00', '', ''],
+  ]);
+  assert.deepEqual(templateRows(findTemplate('minutes'), [{}]), []);
+  assert.deepEqual(templateRows(null, [{}]), []);
+});
+
+test('CSV keeps quotes, commas and line breaks inside their cell', () => {
+  assert.equal(asCsv(shopping), HEADER);
+  assert.equal(
+    asCsv(shopping, [{ values: { title: '2" pipe,\nsteel', quantity: 0 } }]),
+    `${HEADER}"2"" pipe,\nsteel","0","each","0","0.00","",""\r\n`,
+  );
+  assert.throws(() => asCsv(findTemplate('minutes')), { message: 'Not a sheet template' });
+});
+
+test('a starter template is found by its own id, with the blanks that its lists need', () => {
+  assert.equal(findTemplate('constructor'), null);
+  // Editors strip blanks at the end of a line.
+  const minutes = findTemplate('minutes');
+  assert.ok(minutes?.kind === 'document' && minutes.body.includes('\n1. \n2. \n\n## Discussion'));
+});

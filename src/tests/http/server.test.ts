@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { request as httpRequest } from 'node:http';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { after, before, test } from 'node:test';
+import { readBody } from '../../node-runtime/common/http.js';
+import { portsOf } from '../../node-runtime/common/listeners.js';
+import { type RunningNode, startNode } from '../../server.js';
+import { runProgram } from '../support/program.js';
+
+let root: string;
+let node: RunningNode;
+const environment: Record<string, string> = { PORT: '0' };
+const address = (path: string): string => `http://127.0.0.1:${node.port}${path}`;
+
+before(async () => {
+  root = await mkdtemp(join(tmpdir(), 'wovent-server-'));
+  environment.COLLAB_DATA_DIR = root;
+  node = await startNode(environment);
+});
+after(async () => {
+  await node.close();
+  await rm(root, { recursive: true });
+});
+
+/** Sends bytes as they are and reads what comes back before the connection ends. */
+async function raw(text: string): Promise<string> {
+  const socket = connect(node.port, '127.0.0.1');
+  let answer = '';
+  socket.setEncoding('utf8');
+  socket.on('data', (part: string) => {
+    answer += part;
+  });
+  socket.on('error', () => undefined);
+  socket.write(text);
+  await once(socket, 'close');
+  return answer;
+}
+
+async function register(email: string): Promise<string> {
+  const response = await fetch(address('/api/auth/register'), {
+    method: 'POST',
+    body: JSON.stringify({ email, password: 'a long password', displayName: 'Ada Byron' }),
+  });
+  assert.equal(response.status, 200);
+  return ((await response.json()) as { token: string }).token;
+}
+
+test('pages are served under a strict policy and nothing else of the disk is', async () => {
+  const page = await fetch(address('/'));
+  assert.equal(page.status, 200);
+  assert.equal(page.headers.get('content-type'), 'text/html; charset=utf-8');
+  assert.equal(
+    page.headers.get('content-security-policy'),
+    "default-src 'self'; base-uri 'none'; object-src 'none'; frame-ancestors 'none'; " +
+      "connect-src 'self'; img-src 'self' data: blob:; media-src 'self' blob:; " +
+      "style-src 'self'; script-src 'self'; frame-src 'self' blob:",
+  );
+  assert.equal((await fetch(address('/app.css'))).headers.get('cache-control'), 'no-store');
+  assert.equal((await fetch(address('/sw.js'))).headers.get('cache-control'), 'no-cache');
+  for (const [path, status, error] of [
+    ['/..%2fserver.js', 403, 'Invalid path'],
+    ['/a%20b', 403, 'Invalid path'],
+    ['/missing.html', 404, 'Not found'],
+    ['/app', 500, 'Not found'],
+  ] as const) {
+    const response = await fetch(address(path));
+    assert.deepEqual([response.status, await response.json()], [status, { error }], path);
+  }
+});
+
+test('hostile requests get their refusal and the node goes on', async () => {
+  for (const [target, status] of [
+    ['//', 403],
+    ['/%zz', 500],
+    [':99999999', 400],
+    ['/api/%00', 404],
+    ['/api/workspaces/%2e%2e', 404],
+  ] as const) {
+    const answer = await raw(`GET ${target} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`);
+    assert.match(answer, new RegExp(`^HTTP/1.1 ${status} `), target);
+  }
+  await raw('GET / HTTP/9.9\r\n\r\n');
+  await raw(
+    'GET /api/unknown HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n',
+  );
+  const put = await fetch(address('/index.html'), { method: 'PUT' });
+  assert.deepEqual([put.status, await put.json()], [405, { error: 'Method not allowed' }]);
+
+  // Whoever sends too much still gets to read why it was refused.
+  const upload = httpRequest(address('/api/auth/login'), { method: 'POST' });
+  upload.end(Buffer.alloc(4_000_000, 'x'));
+  const [answer] = (await once(upload, 'response')) as [import('node:http').IncomingMessage];
+  assert.equal(answer.statusCode, 413);
+  answer.resume();
+
+  const health = await fetch(address('/api/health'), { method: 'POST' });
+  const { ok, protocol } = (await health.json()) as Record<string, unknown>;
+  assert.deepEqual([ok, protocol], [true, 'workspace-encrypted-relay-v1']);
+});
+
+test('a sender that goes away in the middle of a body is no error of the node', async () => {
+  const request = new PassThrough();
+  const body = readBody(request);
+  request.write('{"messages":');
+  request.destroy(new Error('aborted'));
+  await assert.rejects(body, { status: 400 });
+});
+
+test('members learn the configured meeting servers, and only usable ones', async () => {
+  const token = await register('ice@example.org');
+  const headers = { authorization: `Bearer ${token}` };
+  const created = await fetch(address('/api/orgs'), {
+    method: 'POST',
+    headers,
+    body: JSON.stringify({ name: 'Ice rink' }),
+  });
+  const { organization } = (await created.json()) as { organization: { id: string } };
+  const ask = async () => {
+    const response = await fetch(address(`/api/orgs/${organization.id}/meetings/ice`), { headers });
+    return (await response.json()) as Record<string, unknown>;
+  };
+  const turn = { urls: ['turn:turn.example.org'], username: 'u', credential: 'c' };
+  for (const [configured, iceServers, remote] of [
+    [undefined, [], false],
+    ['not JSON', [], false],
+    [JSON.stringify([turn, { urls: 'http://example.org' }]), [turn], true],
+    [
+      JSON.stringify([{ urls: Array(6).fill('stun:a') }, { urls: 'stun:a' }]),
+      [{ urls: 'stun:a' }],
+      false,
+    ],
+    [JSON.stringify(Array.from({ length: 7 }, () => turn)), [], false],
+  ] as const) {
+    if (configured === undefined) delete environment.WOVENT_RTC_ICE_SERVERS_JSON;
+    else environment.WOVENT_RTC_ICE_SERVERS_JSON = configured;
+    const answer = await ask();
+    assert.deepEqual(
+      [answer.iceServers, answer.remoteConnectivityConfigured],
+      [iceServers, remote],
+    );
+  }
+});
+
+test('a damaged account file stops requests and is never written over', async () => {
+  const file = join(root, 'wovent-accounts.json');
+  const sound = await readFile(file);
+  await writeFile(file, sound.subarray(0, -10));
+  const response = await fetch(address('/api/auth/register'), {
+    method: 'POST',
+    body: JSON.stringify({
+      email: 'b@example.org',
+      password: 'a long password',
+      displayName: 'Bo Li',
+    }),
+  });
+  assert.deepEqual([response.status, await response.json()], [500, { error: 'Server error' }]);
+  assert.deepEqual(await readFile(file), sound.subarray(0, -10));
+  await writeFile(file, sound);
+});
+
+test('a node never serves anybody while a key rotation is unfinished', async () => {
+  const message = 'TELK_ORG_REKEY: incomplete key rotation requires authenticated offline recovery';
+  const COLLAB_DATA_DIR = await mkdtemp(join(tmpdir(), 'wovent-rotation-'));
+  const folder = join(COLLAB_DATA_DIR, 'wovent-owner-node', 'org-key-rotations');
+  const journal = join(folder, 'a1b2c3d4-2222-4333-8444-555555555555.json');
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  await once(probe, 'close');
+
+  // This one begins when the node has already looked for one.
+  const late = {
+    COLLAB_DATA_DIR,
+    get PORT() {
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(journal, '{}');
+      return String(port);
+    },
+  };
+  await assert.rejects(startNode(late), { status: 503, message });
+
+  const settings = { COLLAB_DATA_DIR, PORT: String(port) };
+  assert.deepEqual(await runProgram('server', settings), {
+    status: 1,
+    output: '',
+    errors: `${message}\n`,
+  });
+
+  await rm(journal);
+  await (await startNode(settings)).close();
+  // Where the owner's tools look for a running node before they change its data.
+  assert((await portsOf(COLLAB_DATA_DIR)).includes(port));
+  await rm(COLLAB_DATA_DIR, { recursive: true });
+});

@@ -1,0 +1,374 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import { dayOf } from '../../../public/app/calendar-engine.js';
+import { PAGES } from '../../../public/app/pages.js';
+import { type RunningNode, startNode } from '../../../server.js';
+import { launchBrowser } from '../support/browser.js';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+let browser: Browser;
+let root: string;
+let node: RunningNode;
+
+before(async () => {
+  browser = await launchBrowser();
+  root = await mkdtemp(join(tmpdir(), 'wovent-page-'));
+  node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
+});
+after(async () => {
+  await browser.close();
+  await node.close();
+  await rm(root, { recursive: true });
+});
+
+async function post(path: string, body: object, token = ''): Promise<Fields> {
+  const response = await fetch(`http://127.0.0.1:${node.port}${path}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  });
+  const answer = (await response.json()) as Fields;
+  assert.ok(response.ok, String(answer.error));
+  return answer;
+}
+
+interface Member {
+  readonly token: string;
+  readonly organization: Fields;
+}
+
+/** Somebody with an organization of their own. */
+async function foundOrganization(name: string): Promise<Member> {
+  const { token } = await post('/api/auth/register', {
+    email: `${randomUUID()}@example.org`,
+    password: 'correct horse battery',
+    displayName: 'Robin Ferrer',
+  });
+  const { organization } = await post('/api/orgs', { name, kind: 'nonprofit' }, String(token));
+  return { token: String(token), organization: organization as Fields };
+}
+
+/** A record's type and fields, and its id where that matters. */
+type SeedRecord = readonly [type: string, patch: Fields, id?: string];
+
+const asOperation = ([entityType, patch, id]: SeedRecord, index: number) => ({
+  opId: randomUUID(),
+  actor: randomUUID(),
+  clock: index + 1,
+  entityType,
+  entityId: id ?? `record-${index}`,
+  patch,
+});
+
+interface Device {
+  readonly page: Page;
+  /** What went wrong there. */
+  readonly faults: readonly string[];
+  goTo(key: string): Promise<void>;
+}
+
+/** A member's device with the page open, and records that it already has. */
+async function openDevice(
+  { token, organization }: Member,
+  records: readonly SeedRecord[] = [],
+  scoutGroup: Fields = { id: '', name: '' },
+): Promise<Device> {
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  const faults: string[] = [];
+  page.on('pageerror', (error) => faults.push(error.message));
+  page.on('console', (message) => {
+    if (message.type() === 'error' && message.text().includes('Content Security')) {
+      faults.push(message.text());
+    }
+  });
+  const workspace = { ...organization, ops: records.map(asOperation), sent: [], cursor: 0 };
+  const store = JSON.stringify({ workspaces: [workspace], active: organization.id });
+  await page.addInitScript(
+    ([session, stored]) => {
+      sessionStorage.setItem('wovent-session-v1', String(session));
+      localStorage.setItem('wovent-registered-workspaces-v1', String(stored));
+    },
+    [token, store],
+  );
+  const nobody = { id: '', name: '' };
+  const json = { maker: nobody, soapClient: nobody, scoutGroup };
+  await page.route('**/organizations.json', (route) => route.fulfill({ json }));
+  await page.goto(`http://127.0.0.1:${node.port}`);
+  await page.getByText('Signed in: Robin Ferrer').waitFor();
+  return {
+    page,
+    faults,
+    async goTo(key) {
+      await page.locator(`#hudDrawer [data-page="${key}"]`).dispatchEvent('click');
+    },
+  };
+}
+
+test('the editor saves only what the member changed', async () => {
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Editors'), [
+    ['task', { title: 'Paint the fence', status: 'blocked', date: 'next week' }],
+  ]);
+  await goTo('tasks');
+  const dialog = page.getByRole('dialog');
+  const title = dialog.getByLabel('Title');
+  const save = dialog.getByRole('button', { name: 'Save changes' });
+  const card = page.getByRole('article');
+  const lastPatch = async (): Promise<Fields> => {
+    if (!(await card.locator('details').evaluate((details) => details.hasAttribute('open')))) {
+      await card.locator('summary').click();
+    }
+    return JSON.parse(await card.locator('.history pre').first().innerText()) as Fields;
+  };
+
+  // Neither the status nor the date of this task is one that the controls can show.
+  await card.getByRole('button', { name: 'Open' }).click();
+  await save.click();
+  await card.getByText('Change history (1)').waitFor();
+  await card.getByRole('button', { name: 'Open' }).click();
+  await title.fill(' <img src=x onerror=alert(1)> ');
+  await save.click();
+  await card.getByRole('heading', { name: '<img src=x onerror=alert(1)>' }).waitFor();
+  const focused = await page.evaluate(() => document.activeElement?.textContent);
+  assert.equal(focused, 'Open', 'the keyboard goes on from the card that was edited');
+  const { title: saved, veskContextUpdatedAt, veskContextUserId, ...others } = await lastPatch();
+  assert.equal(saved, '<img src=x onerror=alert(1)>');
+  assert.ok(Date.parse(String(veskContextUpdatedAt)) > 0 && veskContextUserId);
+  assert.deepEqual(others, {});
+
+  await card.getByRole('button', { name: 'Open' }).click();
+  await dialog.getByLabel('Details').fill('Her account password is');
+  await save.click();
+  // A screen reader hears only what is inside the dialog.
+  await dialog.getByRole('status').getByText('Sensitive details belong in 🔒').waitFor();
+  assert.ok(await title.isVisible());
+
+  page.once('dialog', (question) => void question.dismiss());
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  assert.ok(await title.isVisible());
+  page.once('dialog', (question) => void question.accept());
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('Nothing here yet. Add the first shared item.').waitFor();
+
+  await goTo('shopping');
+  await page.getByRole('button', { name: '+ Add shopping item' }).click();
+  await title.fill('Cups');
+  await dialog.getByLabel('Quantity').fill('3');
+  await dialog.getByLabel('Unit / category').fill('');
+  await dialog.getByLabel('Estimated cost').fill('2.50');
+  await save.click();
+  await card.getByText('3 each · CAD 7.50').waitFor();
+  const { quantity, unit, estimatedCost, date, status } = await lastPatch();
+  assert.deepEqual([quantity, unit, estimatedCost, date, status], ['3', 'each', '2.5', '', 'open']);
+  assert.deepEqual(faults, []);
+});
+
+test('changes of other devices arrive without disturbing anybody', async () => {
+  const member = await foundOrganization('Two devices');
+  const here = await openDevice(member, [['note', { title: 'First note' }]]);
+  await here.goTo('notes');
+  const { page } = here;
+  const isMarked = () => page.evaluate(() => 'marked' in (document.querySelector('.card') ?? {}));
+  await page.evaluate(() => {
+    const card = document.querySelector('.card');
+    const field = document.createElement('input');
+    field.id = 'someField';
+    document.querySelector('#view')?.append(field);
+    field.focus();
+    if (card) Object.assign(card, { marked: true });
+  });
+
+  const there = await openDevice(member);
+  await there.goTo('notes');
+  await there.page.getByRole('heading', { name: 'First note' }).waitFor();
+  await there.page.getByRole('button', { name: '+ Add note' }).click();
+  await there.page.getByRole('dialog').getByLabel('Title').fill('Second note');
+  await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
+  await there.goTo('schedule');
+  await there.page.getByRole('button', { name: '+ Event' }).click();
+  await there.page.getByRole('dialog').getByLabel('Title').fill('First event');
+  await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
+
+  // The step that brought the event has ended, and the note came before it.
+  await page.waitForFunction(() => {
+    const { __woventEventList: events } = globalThis as unknown as {
+      readonly __woventEventList: () => readonly unknown[];
+    };
+    const state = document.querySelector('#connectivityPill')?.textContent;
+    return events().length > 0 && state === 'Relay connected';
+  });
+  const arrived = page.getByRole('heading', { name: 'Second note' });
+  assert.equal(await arrived.count(), 0, 'it waits while a field has the focus');
+  await page.locator('#someField').blur();
+  await arrived.waitFor();
+  await page
+    .locator('.card')
+    .first()
+    .evaluate((card) => card.remove());
+  assert.ok(await isMarked(), 'a card that nobody changed stays the same element');
+  assert.deepEqual([...here.faults, ...there.faults], []);
+});
+
+test('odd records break no page, and absent modules say so', async () => {
+  const odd: unknown[] = [
+    { toString: 1, valueOf: 1 },
+    [null, { a: ['<b>'] }],
+    12,
+    true,
+    null,
+    '"\'>',
+  ];
+  const types = ['event', 'task', 'project', 'note', 'equipment', 'member', 'shopping', 'expense'];
+  const fields = ['title', 'body', 'date', 'time', 'owner', 'status', 'severity', 'teamNames'];
+  const records: SeedRecord[] = types.flatMap((type) =>
+    odd.map((value) => {
+      const names = [...fields, 'quantity', 'unit', 'estimatedCost', 'kind'];
+      return [type, Object.fromEntries(names.map((name) => [name, value]))] as const;
+    }),
+  );
+  records.push(['shopping', { title: 'Bread' }, 'heading']);
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Odd'), records);
+  const absent: string[] = [];
+  for (const [key, { title }] of PAGES) {
+    // No button leads to the reports.
+    if (key === 'reporting') continue;
+    await goTo(key);
+    await page.getByRole('heading', { level: 1, name: title, exact: true }).waitFor();
+    if (await page.getByText(`“${title}” isn’t part of this version of Wovent.`).count()) {
+      absent.push(key);
+    } else assert.ok(await page.locator('#view').innerText(), key);
+  }
+  assert.ok(absent.includes('spreadsheets'));
+  await goTo('shopping');
+  await page.getByRole('button', { name: '+ Add shopping item' }).waitFor();
+  await goTo('tasks');
+  assert.equal(await page.getByRole('article').count(), odd.length);
+  for (const button of await page.getByRole('button', { name: 'Open', exact: true }).all()) {
+    await button.click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  }
+  assert.deepEqual(faults, []);
+});
+
+test('a long section grows as the member reaches its end', async () => {
+  const records = Array.from(
+    { length: 450 },
+    (_, index) => ['task', { title: `T${index}` }] as const,
+  );
+  const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
+  await goTo('tasks');
+  await page.getByText('450 shared task item(s)').waitFor();
+  const cards = page.locator('.card');
+  for (let count = await cards.count(); count < 450; count = await cards.count()) {
+    await cards.last().scrollIntoViewIfNeeded();
+    await cards.nth(count).waitFor();
+  }
+  await page.getByRole('heading', { name: 'T0', exact: true }).waitFor();
+});
+
+test('the layout’s panels give way to each other, and the keyboard stays where it was', async () => {
+  const { page, faults } = await openDevice(await foundOrganization('Layout'));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const tools = page.getByRole('region', { name: 'Workspace tools' });
+  const sections = page.getByRole('navigation', { name: 'Sections' });
+  const focused = () =>
+    page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
+
+  await button('Expand workspace tools').click();
+  await tools.getByLabel('ACTIVE WORKSPACE').click();
+  assert.ok(await tools.isVisible(), 'a click inside leaves it open');
+  await button('More').click();
+  assert.ok(await tools.isHidden());
+  assert.equal(await button('More').getAttribute('aria-expanded'), 'true');
+  await page.keyboard.press('Tab');
+  assert.match(String(await focused()), /Overview$/, 'the opened sections come next');
+  await page.keyboard.press('Escape');
+  assert.ok(await sections.isHidden());
+  assert.match(String(await focused()), /More$/);
+
+  await page.keyboard.press('Enter');
+  await sections.getByRole('button', { name: 'Decisions' }).press('Enter');
+  await page.getByRole('heading', { level: 1, name: 'Decisions' }).waitFor();
+  assert.ok(await sections.isHidden());
+  assert.equal(await focused(), 'view');
+
+  await button('Hide HUD').click();
+  assert.ok(await button('More').isHidden());
+  await button('Show Wovent HUD').click();
+  await button('Wovent home').click();
+  await page.getByRole('heading', { level: 1, name: 'Overview' }).waitFor();
+  assert.deepEqual(faults, []);
+});
+
+test('the schedule shows each day’s events and adds to the chosen one', async () => {
+  const month = dayOf(new Date()).slice(0, 7);
+  const event = (title: string, time = '') =>
+    ['event', { title, date: `${month}-15`, time }] as const;
+  const events = [
+    event('One', '09:30'),
+    event('Two'),
+    event('Three'),
+    event('Four'),
+    ['event', { title: 'Some day' }] as const,
+  ];
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Events'), events);
+  await goTo('schedule');
+  const day = page.locator(`[data-day="${month}-15"]`);
+  assert.deepEqual((await day.innerText()).split(/\n+/), ['15', 'Four', 'Three', 'Two', '+1 more']);
+  await day.click();
+  const ofDay = page.getByRole('listitem');
+  assert.equal(await ofDay.count(), 4);
+  await ofDay.filter({ hasText: 'One' }).getByText('09:30').waitFor();
+  await ofDay.filter({ hasText: 'Two' }).getByText('All day').waitFor();
+
+  await page.getByRole('button', { name: '+ Add event on this date' }).click();
+  const dialog = page.getByRole('dialog');
+  assert.equal(await dialog.getByLabel('Date / deadline').inputValue(), `${month}-15`);
+  await dialog.getByLabel('Title').fill('Five');
+  await page.keyboard.press('Enter');
+  await day.getByText('+2 more').waitFor();
+
+  // Another month starts with its first day.
+  await page.getByRole('button', { name: 'Next month' }).click();
+  await page.getByRole('heading', { level: 3, name: /-01$/ }).waitFor();
+  assert.equal(await page.getByText('Some day').count(), 0);
+  assert.deepEqual(faults, []);
+});
+
+test('templates become records, sheets and drafts', async () => {
+  const member = await foundOrganization('Scouts');
+  const purchases = ['Cups', 'Juice'].map((title) => ['shopping', { title }] as const);
+  const { page, faults, goTo } = await openDevice(member, purchases, member.organization);
+  const toast = page.locator('#statusLine');
+  const cardOf = (name: string) => page.getByRole('article', { name, exact: true });
+
+  await goTo('templates');
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    cardOf('Joint shopping list').getByRole('button', { name: 'Export' }).click(),
+  ]);
+  assert.match(download.suggestedFilename(), /^Wovent-shopping-\d{4}-\d\d-\d\d\.csv$/);
+  const rows = (await readFile(await download.path(), 'utf8')).trimEnd().split('\r\n');
+  assert.equal(rows.length, 3);
+  await cardOf('Joint shopping list').getByRole('button', { name: 'New sheet' }).click();
+  await toast.getByText('“Spreadsheets” isn’t part of this version of Wovent.').waitFor();
+  await cardOf('Meeting minutes').getByRole('button', { name: 'Print blank' }).click();
+  await page.getByRole('dialog').getByText('Blank reusable template').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+
+  await cardOf('Meeting minutes').getByRole('button', { name: 'Use template' }).click();
+  await page.getByRole('heading', { level: 1, name: 'Notes & documents' }).waitFor();
+  await cardOf('Meeting minutes').waitFor();
+
+  await goTo('templates');
+  await page.getByRole('button', { name: 'Create editable draft' }).first().click();
+  const title = page.getByRole('dialog').getByLabel('Title');
+  assert.match(await title.inputValue(), /^DRAFT · /);
+  assert.deepEqual(faults, []);
+});

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { test } from 'node:test';
+import { newOperation, type WorkspaceOperation } from '../../../public/log/core.js';
+import { composeReport, localMinutes } from '../../../public/reports/reporting-engine.js';
+import { launchBrowser } from '../support/browser.js';
+
+const ORIGIN = 'http://wovent.test';
+
+test('a page composes the same characters as the node, whatever its language and zone', async () => {
+  const ops: WorkspaceOperation[] = [];
+  const dates = ['2026-03-02', '2026-3-2', 'Äpril', 'april', 'zweiter', 'ångström', '', null, 7];
+  for (const [index, date] of dates.entries()) {
+    for (const entityType of ['event', 'task'] as const) {
+      const patch = { title: `Item ${index}`, date };
+      ops.push(
+        newOperation({ actor: 'device', log: ops, entityType, entityId: `${index}`, patch }),
+      );
+    }
+  }
+  const options = {
+    workspace: { id: 'organization', name: 'Choir', ops },
+    role: 'owner',
+    userId: 'member',
+    // Midnight in Vancouver, where hour and day are easiest to get wrong.
+    now: '2026-03-02T08:00:00.000Z',
+  };
+
+  const browser = await launchBrowser();
+  try {
+    const context = await browser.newContext({ locale: 'sv-SE', timezoneId: 'Asia/Tokyo' });
+    const page = await context.newPage();
+    await page.route(`${ORIGIN}/**`, async (route) => {
+      const { pathname } = new URL(route.request().url());
+      if (pathname === '/') return route.fulfill({ contentType: 'text/html', body: '' });
+      const body = await readFile(new URL(`../../../public${pathname}`, import.meta.url));
+      return route.fulfill({ contentType: 'text/javascript', body });
+    });
+    await page.goto(ORIGIN);
+    const composed = await page.evaluate(async (options) => {
+      const address = '/reports/reporting-engine.js';
+      const engine = (await import(
+        address
+      )) as typeof import('../../../public/reports/reporting-engine.js');
+      return [engine.composeReport(options), engine.localMinutes(options.now)];
+    }, options);
+    assert.deepEqual(composed, [composeReport(options), localMinutes(options.now)]);
+  } finally {
+    await browser.close();
+  }
+});

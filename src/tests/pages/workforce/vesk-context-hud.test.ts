@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { startTestNode } from '../../support/node.js';
+import { launchBrowser } from '../support/browser.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await launchBrowser();
+after(() => browser.close());
+
+async function openNotes(address: string, token: string) {
+  const { page, faults } = await openWorkspacePage(browser, address, { token });
+  await page.getByText('Signed in:').waitFor();
+  await page.getByTitle('Expand collaboration tools').click();
+  await page.locator('#hudDrawer [data-page="notes"]').click();
+  const editor = page.locator('#itemDialog');
+  const advice = (place: typeof editor) =>
+    place.getByRole('region', { name: 'VESK contextual assistance' });
+  return {
+    page,
+    faults,
+    editor,
+    inEditor: advice(editor),
+    onPage: advice(page.locator('#view')),
+    toast: page.locator('#statusLine'),
+    addNote: () => page.getByRole('button', { name: '+ Add note' }).click(),
+  };
+}
+
+test('advice follows the draft, ends with the editor, and comes back once the work is saved', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner } = await node.foundOrganization();
+  const { page, faults, editor, inEditor, onPage, toast, addNote } = await openNotes(
+    node.address,
+    owner,
+  );
+  const title = editor.getByLabel('Title');
+
+  await addNote();
+  await inEditor.getByText('Give this work a descriptive title.').waitFor();
+  const before = await title.boundingBox();
+  await title.fill('Regatta');
+  await inEditor.getByText('Give this work a descriptive title.').waitFor({ state: 'detached' });
+  assert.deepEqual(await title.boundingBox(), before, 'the fields stay where they are');
+  await editor.getByLabel('Details').fill('The diagnosis');
+  await inEditor.waitFor({ state: 'detached' });
+  await editor.getByRole('button', { name: 'Cancel' }).click();
+  assert.equal(await onPage.count(), 0);
+
+  await addNote();
+  await title.fill('Regatta');
+  await editor.getByRole('button', { name: 'Save changes' }).click();
+  await onPage.getByText('VESK noticed document work in Rowing club').waitFor();
+  const requests: unknown[] = [];
+  const answers = [
+    { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },
+    { status: 202, json: { manager: { organizationId: 'another' } } },
+    { status: 202, json: { manager: { organizationId: id, message: 'Two reviewers are at it' } } },
+  ];
+  await page.route('**/telk/manager', (route) => {
+    requests.push(route.request().postDataJSON());
+    return route.fulfill(answers[requests.length - 1] ?? {});
+  });
+  const ask = onPage.getByRole('button', { name: 'Request specialist review' });
+  for (const outcome of [
+    'VESK review not assigned: VESK_MANAGER: Stopped by the owner',
+    'VESK review not assigned: Organization context mismatch',
+    'Two reviewers are at it',
+  ]) {
+    await ask.click();
+    await toast.getByText(outcome, { exact: true }).waitFor();
+  }
+  await onPage.waitFor({ state: 'detached' });
+  assert.equal(requests.length, 3);
+  assert.deepEqual(requests[2], {
+    action: 'work',
+    objective:
+      'Review document "Regatta" for the signed-in organization. Assess missing purpose, source evidence, reviewer. Prepare internal recommendations only; do not modify or publish without review.',
+  });
+  assert.deepEqual(faults, []);
+});
+
+test('a dismissed suggestion stays away, and an editor cannot ask for a review', async (t) => {
+  const node = await startTestNode(t);
+  const { editor: token } = await node.foundOrganization();
+  const { page, editor, inEditor, onPage, addNote } = await openNotes(node.address, token);
+  // On a phone the advice is folded, and stays as its reader leaves it while they write.
+  await page.setViewportSize({ width: 390, height: 844 });
+  const limits = inEditor.getByText('Manager approval required for delegation');
+  await addNote();
+  await inEditor.getByText('4 suggestions').click();
+  await limits.waitFor();
+  assert.deepEqual(await inEditor.getByRole('button').allInnerTexts(), ['Dismiss']);
+  await inEditor.getByRole('button').click();
+  await inEditor.waitFor({ state: 'detached' });
+  await editor.getByRole('button', { name: 'Cancel' }).click();
+  await addNote();
+  assert.equal(await inEditor.count(), 0);
+  await editor.getByLabel('Title').fill('Regatta');
+  await inEditor.getByText('3 suggestions').waitFor();
+  assert.ok(await limits.isHidden());
+  await inEditor.getByText('3 suggestions').click();
+  await editor.getByLabel('Details').fill('Reviewed by the crew');
+  await inEditor.getByText('2 suggestions').waitFor();
+  assert.ok(await limits.isVisible());
+  await editor.getByRole('button', { name: 'Save changes' }).click();
+  await onPage.waitFor();
+});
