@@ -4,12 +4,13 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join, resolve } from 'node:path';
 import { createAccountRoutes } from './node-runtime/accounts/account-routes.js';
 import { createAuthService } from './node-runtime/accounts/auth-service.js';
 import { createOrgLogoStore } from './node-runtime/accounts/logo-store.js';
 import { hasErrorCode } from './node-runtime/common/files.js';
+import { createOwnerLocalRule } from './node-runtime/common/http.js';
+import { INSTALLATION_ROOT } from './node-runtime/common/installation.js';
 import { notePort } from './node-runtime/common/listeners.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { createQueueLock } from './node-runtime/common/queue-lock.js';
@@ -18,6 +19,8 @@ import { type Environment, readSetting } from './node-runtime/common/settings.js
 import { createDocumentStore } from './node-runtime/documents/document-store.js';
 import { healthRoute } from './node-runtime/http/health.js';
 import { createRequestHandler } from './node-runtime/http/http-router.js';
+import type { Route } from './node-runtime/http/route.js';
+import { createRouteTable } from './node-runtime/http/route-table.js';
 import { createStaticFiles } from './node-runtime/http/static-files.js';
 import { createMeetingIceRoute } from './node-runtime/messenger/meeting-ice.js';
 import {
@@ -37,14 +40,15 @@ export interface RunningNode {
 
 /** Starts the whole node; completes when it listens. */
 export async function startNode(environment: Environment = process.env): Promise<RunningNode> {
-  const programFolder = dirname(fileURLToPath(import.meta.url));
   const dataRoot = resolve(
-    readSetting('COLLAB_DATA_DIR', environment) || join(programFolder, 'data'),
+    readSetting('COLLAB_DATA_DIR', environment) || join(INSTALLATION_ROOT, 'data'),
   );
   // An organization that is only half under its new key must never be served.
   await assertNoPendingOrgKeyRotations(dataRoot);
   const port = readSetting('PORT', environment);
   const host = readSetting('HOST', environment);
+
+  const { localOwnerRequest } = createOwnerLocalRule(host, environment);
 
   const withLock = createQueueLock();
   const rooms = createWorkspaceRooms(dataRoot);
@@ -60,9 +64,12 @@ export async function startNode(environment: Environment = process.env): Promise
   const realtime = attachRealtime(server, { ...accounts, roomState: rooms.roomState, environment });
   const transfer = attachNodeTransfer(server, accounts);
 
+  const routes: readonly Route[] = [];
+
   server.on(
     'request',
     createRequestHandler({
+      table: createRouteTable(routes, { ...accounts, localOwnerRequest }),
       families: [
         healthRoute,
         createMeetingIceRoute({ authorize: accounts.authorizePrivateVault, environment }),
@@ -71,7 +78,7 @@ export async function startNode(environment: Environment = process.env): Promise
         createAccountRoutes(accounts.handle),
         createWorkspaceRelay({ ...accounts, rooms, withLock, notify: realtime.notify }),
       ],
-      serveStatic: createStaticFiles(join(programFolder, 'public')),
+      serveStatic: createStaticFiles(join(INSTALLATION_ROOT, 'public')),
     }),
   );
 

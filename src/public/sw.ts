@@ -159,6 +159,7 @@ const PAGE_FILES = [
   './packs/scouts/scouts-templates-ui.js',
   './documents/spreadsheet-engine/csv.js',
   './documents/template-library.js',
+  './common/shapes.js',
   './common/text.js',
   './workforce/vesk-context-coach.js',
   './workforce/vesk-context-coach/activities.js',

@@ -68,8 +68,12 @@ export const readBody = async (
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
 
 /** Reads a body as JSON. What it holds is unknown until the route has checked it. */
-export async function bodyJson(request: IncomingMessage, limit?: number): Promise<unknown> {
-  const text = (await readBody(request, limit)).toString('utf8');
+export async function bodyJson(
+  request: IncomingMessage,
+  limit?: number,
+  tooLong?: string,
+): Promise<unknown> {
+  const text = (await readBody(request, limit, tooLong)).toString('utf8');
   try {
     return JSON.parse(text);
   } catch {
@@ -101,10 +105,21 @@ export function jsonText(
   response.end();
 }
 
+/** For answers that hold one member's own data. */
+export const PRIVATE_HEADERS = {
+  'cache-control': 'private, no-store',
+  'x-content-type-options': 'nosniff',
+} as const;
+
 /** Answers with JSON that nobody may keep. */
-export function json(response: Answering, status: number, value: unknown): void {
+export function json(
+  response: Answering,
+  status: number,
+  value: unknown,
+  headers: Readonly<Record<string, string>> = {},
+): void {
   const text = JSON.stringify(value);
-  response.writeHead(status, jsonHeaders(Buffer.byteLength(text)));
+  response.writeHead(status, { ...jsonHeaders(Buffer.byteLength(text)), ...headers });
   response.end(text);
 }
 

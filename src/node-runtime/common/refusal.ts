@@ -1,3 +1,5 @@
+import { read, type Shape } from '../../public/common/shapes.js';
+
 /** A service's refusal: the HTTP status and the message that the caller may see. */
 export interface Refusal extends Error {
   readonly status: number;
@@ -12,3 +14,11 @@ export function refusal(status: number, message: string, code?: string): Refusal
 
 export const isRefusal = (error: unknown): error is Refusal =>
   error instanceof Error && 'status' in error && typeof error.status === 'number';
+
+/** A value from outside with its type, or a refusal with the caller's status and message. */
+export const demand = <Value>(
+  shape: Shape<Value>,
+  value: unknown,
+  status: number,
+  message: string,
+): Value => read(shape, value, () => refusal(status, message));

@@ -1,8 +1,10 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { json, type RouteFamily } from '../common/http.js';
 import { isRefusal, refusal } from '../common/refusal.js';
+import type { RouteTable } from './route-table.js';
 
 export interface RouterOptions {
+  readonly table?: RouteTable;
   /** Asked in this order; the first that answers owns the request. */
   readonly families: readonly RouteFamily[];
   readonly serveStatic: (response: ServerResponse, url: URL) => Promise<void>;
@@ -24,6 +26,7 @@ const logToConsole = (error: unknown): void =>
 
 /** The node's one request handler: the API's route families, and the pages for everything else. */
 export function createRequestHandler({
+  table,
   families,
   serveStatic,
   logError = logToConsole,
@@ -35,6 +38,8 @@ export function createRequestHandler({
       await serveStatic(response, url);
       return;
     }
+    const found = table?.find(request, url);
+    if (table && found) return table.answer(found, request, response, url);
     for (const family of families) if (await family(request, response, url)) return;
     throw refusal(404, 'Unknown endpoint');
   }

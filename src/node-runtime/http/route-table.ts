@@ -1,0 +1,123 @@
+// Finds the row that owns a request, applies its guards and lets it answer.
+
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { fieldsOf } from '../../public/common/fields.js';
+import type { AuthService } from '../accounts/auth-service.js';
+import { bodyJson, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
+import { refusal } from '../common/refusal.js';
+import { type Asking, type Route, STATUS, type StatusAnswer } from './route.js';
+
+/** Whom the guards ask. */
+export interface Gatekeepers
+  extends Pick<AuthService, 'authorizeAIManager' | 'authorizePrivateVault'> {
+  readonly localOwnerRequest: (request: IncomingMessage) => boolean;
+}
+
+export interface FoundRoute {
+  readonly route: Route;
+  readonly ids: Readonly<Record<string, string>>;
+}
+
+const ID_FORMS: Readonly<Record<string, string>> = {
+  id: '[0-9a-f-]{36}',
+  uuid: '[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}',
+  text: '[^/]+',
+  rest: '.*',
+};
+
+function patternOf(path: string): RegExp {
+  const source = path.replace(/\{(\w+)(?::(\w+))?\}/g, (_, name: string, form: string = 'id') => {
+    if (!ID_FORMS[form]) throw new Error(`Unknown kind of id in ${path}`);
+    return `(?<${name}>${ID_FORMS[form]})`;
+  });
+  return new RegExp(`^${source}$`);
+}
+
+const takesMethod = ({ methods }: Route, { method }: IncomingMessage): boolean =>
+  methods === 'any' || methods.some((allowed) => allowed === method);
+
+function requireMethod(route: Route, request: IncomingMessage): void {
+  if (route.otherMethods !== 'pass' && !takesMethod(route, request)) {
+    throw refusal(405, route.otherMethods.refuse);
+  }
+}
+
+const hasStatus = (result: unknown): result is StatusAnswer =>
+  typeof result === 'object' && result !== null && STATUS in result;
+
+export function createRouteTable(routes: readonly Route[], gatekeepers: Gatekeepers) {
+  const rows = routes.map((route) => ({ route, pattern: patternOf(route.path) }));
+
+  /** The first row that matches owns the request. */
+  function find(request: IncomingMessage, url: URL): FoundRoute | null {
+    for (const { route, pattern } of rows) {
+      const match = pattern.exec(url.pathname);
+      if (match && (route.otherMethods !== 'pass' || takesMethod(route, request))) {
+        return { route, ids: { ...match.groups } };
+      }
+    }
+    return null;
+  }
+
+  /** Applies the guards in their order; completes with the principal that one of them found. */
+  async function admit(route: Route, asking: Asking): Promise<unknown> {
+    const { request } = asking;
+    const { organizationId = '' } = asking.ids;
+    let principal: unknown;
+    for (const guard of route.guards) {
+      switch (guard.kind) {
+        case 'method':
+          requireMethod(route, request);
+          break;
+        case 'origin':
+          if (!isOwnOrigin(request)) throw refusal(403, guard.text);
+          break;
+        case 'owner-local':
+          if (!gatekeepers.localOwnerRequest(request)) throw refusal(403, guard.text);
+          break;
+        case 'member':
+          principal = await gatekeepers.authorizeAIManager(request, organizationId);
+          break;
+        case 'vault-member':
+          principal = await gatekeepers.authorizePrivateVault(request, organizationId);
+          break;
+        case 'role': {
+          const { organizationRole } = fieldsOf(principal);
+          if (!guard.roles.some((role) => role === organizationRole))
+            throw refusal(403, guard.text);
+          break;
+        }
+        case 'check':
+          await guard.check(asking);
+          break;
+        case 'principal':
+          principal = await guard.find(asking);
+          break;
+      }
+    }
+    requireMethod(route, request);
+    return principal;
+  }
+
+  async function answer(
+    { route, ids }: FoundRoute,
+    request: IncomingMessage,
+    response: ServerResponse,
+    url: URL,
+  ): Promise<void> {
+    const principal = await admit(route, { request, url, ids });
+    const body =
+      route.body && request.method !== 'GET'
+        ? await bodyJson(request, route.body.limit, route.body.tooLong)
+        : undefined;
+    const result = await route.serve({ request, response, url, ids, principal, body });
+    if (response.headersSent) return;
+    const headers = route.private ? PRIVATE_HEADERS : {};
+    if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
+    else json(response, 200, result, headers);
+  }
+
+  return { find, answer };
+}
+
+export type RouteTable = ReturnType<typeof createRouteTable>;
