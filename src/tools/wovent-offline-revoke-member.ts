@@ -9,9 +9,11 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { readAccountFile } from '../node-runtime/accounts/auth-service/database.js';
+import { holdDataFolder } from '../node-runtime/common/data-folder.js';
 import { hasListener, portsOf } from '../node-runtime/common/listeners.js';
 import { isMainModule } from '../node-runtime/common/main-module.js';
 import {
+  clearLeftovers,
   recoverOfflineOrgKeyRotation,
   rotateOfflineOrganizationKey,
 } from '../node-runtime/telk-runtime/org-key-rotation.js';
@@ -56,6 +58,17 @@ async function workAsOwnerOf(root: string): Promise<void> {
   process.setuid?.(uid);
 }
 
+/** Works while no node can start on the folder, and leaves no stray copy of a key there. */
+async function holding<Result>(root: string, work: () => Promise<Result>): Promise<Result> {
+  const release = await holdDataFolder(root);
+  try {
+    await clearLeftovers(root);
+    return await work();
+  } finally {
+    await release();
+  }
+}
+
 /** Carries out one command line; completes with what there is to print. */
 export async function runOfflineTool(
   args: readonly string[],
@@ -91,7 +104,9 @@ export async function runOfflineTool(
       if (confirmed !== `RESTORE:${organizationId}`) {
         throw new Error('Exact owner-confirmed recovery authorization required');
       }
-      return recoverOfflineOrgKeyRotation({ root, organizationId, offlineExclusive: true });
+      return holding(root, () =>
+        recoverOfflineOrgKeyRotation({ root, organizationId, offlineExclusive: true }),
+      );
     case 'revoke':
       if (!isTypedUuid(member) || confirmed !== `REVOKE:${organizationId}:${member}`) {
         throw new Error('Exact owner-approved member revocation confirmation required');
@@ -99,14 +114,16 @@ export async function runOfflineTool(
       if (!members.some(({ userId, role }) => userId === member && role !== 'owner')) {
         throw new Error('Member is not a revocable non-owner of this organization');
       }
-      return rotateOfflineOrganizationKey({
-        root,
-        organizationId,
-        removeUserId: member,
-        offlineExclusive: true,
-        ownerConfirmed: true,
-        beforeReplacing: () => assertNoListener(root, port, isTaken),
-      });
+      return holding(root, () =>
+        rotateOfflineOrganizationKey({
+          root,
+          organizationId,
+          removeUserId: member,
+          offlineExclusive: true,
+          ownerConfirmed: true,
+          beforeReplacing: () => assertNoListener(root, port, isTaken),
+        }),
+      );
     default:
       throw new Error('Explicit action=revoke or recover required');
   }

@@ -3,23 +3,23 @@
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { fieldsOf } from '../../public/common/fields.js';
-import { isUuid } from '../../public/common/identifiers.js';
+import { hasJpegSignature, hasPngSignature } from '../../public/common/file-signatures.js';
 import { sha256Hex } from '../common/digests.js';
 import { readJsonFile, removeFile, replaceFile } from '../common/files.js';
-import { type Answering, type RouteFamily, readBody } from '../common/http.js';
+import { type Answering, readBody } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
-import type { VaultPrincipal } from './auth-service/principals.js';
+import { guard, type Route, route } from '../http/route.js';
 import { MANAGERS } from './auth-service/sessions.js';
 import type { AuthService } from './auth-service.js';
 
 export const MAX_LOGO = 2_000_000;
 const FOLDER = 'organization-logos-v1';
-const PATH = /^\/api\/orgs\/([^/]+)\/logo$/;
+const MANAGERS_ONLY = 'Only an organization owner or administrator can manage its logo';
 
 /** The accepted media types, each with whether bytes are what the type says. */
 const FORMATS: ReadonlyMap<unknown, (bytes: Buffer) => boolean> = new Map([
-  ['image/png', (bytes) => bytes.length > 8 && bytes.toString('hex', 0, 8) === '89504e470d0a1a0a'],
-  ['image/jpeg', (bytes) => bytes.length > 4 && bytes.toString('hex', 0, 3) === 'ffd8ff'],
+  ['image/png', (bytes) => bytes.length > 8 && hasPngSignature(bytes)],
+  ['image/jpeg', (bytes) => bytes.length > 4 && hasJpegSignature(bytes)],
   [
     'image/webp',
     (bytes) =>
@@ -89,13 +89,6 @@ async function sendLogo(response: Answering, path: string, organizationId: strin
   response.end(image);
 }
 
-function requireManager(member: VaultPrincipal): VaultPrincipal {
-  if (!MANAGERS.includes(member.organizationRole)) {
-    throw refusal(403, 'Only an organization owner or administrator can manage its logo');
-  }
-  return member;
-}
-
 export function createOrgLogoStore({
   root,
   principal,
@@ -104,51 +97,59 @@ export function createOrgLogoStore({
   readonly root: string;
   readonly principal: AuthService['authorizePrivateVault'];
   readonly now?: () => number;
-}): { readonly handle: RouteFamily } {
-  async function serve(
-    request: IncomingMessage,
-    response: Answering,
-    organizationId: string,
-  ): Promise<void> {
-    const member = await principal(request, organizationId);
-    const path = join(root, FOLDER, `${organizationId}.json`);
-    const { method } = request;
-    if (method === 'GET') {
-      await sendLogo(response, path, organizationId);
-      return;
-    }
-    if (method !== 'POST' && method !== 'DELETE') {
-      answer(response, 405, { error: 'Unsupported organization logo operation' });
-      return;
-    }
-    requireManager(member);
-    if (method === 'DELETE') {
-      await removeFile(path);
-      answer(response, 200, { ok: true });
-      return;
-    }
-    const { mime, image } = await uploadedLogo(request);
-    // A long upload may outlast the right to make it.
-    const { userId } = requireManager(await principal(request, organizationId));
-    const record: OrganizationLogoRecord = {
-      schema: 'wovent.organization-logo.v1',
-      orgId: organizationId,
-      mime,
-      sha256: sha256Hex(image),
-      imageBase64: image.toString('base64'),
-      updatedAt: new Date(now()).toISOString(),
-      updatedBy: userId,
-    };
-    await replaceFile(path, JSON.stringify(record));
-    answer(response, 200, { ok: true, mime, sha256: record.sha256 });
-  }
+}) {
+  const pathOf = (organizationId: string): string => join(root, FOLDER, `${organizationId}.json`);
 
   return {
-    async handle(request, response, url) {
-      const organizationId = PATH.exec(url.pathname)?.[1];
-      if (!isUuid(organizationId)) return false;
-      await serve(request, response, organizationId);
-      return true;
+    send: (response: Answering, organizationId: string) =>
+      sendLogo(response, pathOf(organizationId), organizationId),
+
+    async remove(organizationId: string) {
+      await removeFile(pathOf(organizationId));
+      return { ok: true };
+    },
+
+    async upload(request: IncomingMessage, organizationId: string) {
+      const { mime, image } = await uploadedLogo(request);
+      // A long upload may outlast the right to make it.
+      const { userId, organizationRole } = await principal(request, organizationId);
+      if (!MANAGERS.includes(organizationRole)) throw refusal(403, MANAGERS_ONLY);
+      const record: OrganizationLogoRecord = {
+        schema: 'wovent.organization-logo.v1',
+        orgId: organizationId,
+        mime,
+        sha256: sha256Hex(image),
+        imageBase64: image.toString('base64'),
+        updatedAt: new Date(now()).toISOString(),
+        updatedBy: userId,
+      };
+      await replaceFile(pathOf(organizationId), JSON.stringify(record));
+      return { ok: true, mime, sha256: record.sha256 };
     },
   };
 }
+
+export const createLogoRoutes = (
+  logos: ReturnType<typeof createOrgLogoStore>,
+): readonly Route[] => [
+  route({
+    path: '/api/orgs/{organizationId:uuid}/logo',
+    methods: ['GET'],
+    otherMethods: 'pass',
+    guards: [guard.vaultMember],
+    serve: ({ response, ids }) => logos.send(response, ids.organizationId),
+  }),
+  route({
+    path: '/api/orgs/{organizationId:uuid}/logo',
+    methods: ['POST', 'DELETE'],
+    otherMethods: { refuse: 'Unsupported organization logo operation' },
+    guards: [guard.vaultMember, guard.method, guard.administrator(MANAGERS_ONLY)],
+    async serve({ request, response, ids: { organizationId } }) {
+      const result =
+        request.method === 'POST'
+          ? await logos.upload(request, organizationId)
+          : await logos.remove(organizationId);
+      answer(response, 200, result);
+    },
+  }),
+];

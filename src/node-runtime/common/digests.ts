@@ -1,18 +1,13 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { setImmediate } from 'node:timers/promises';
-
-const STEP_BYTES = 1024 * 1024;
+import { createReadStream } from 'node:fs';
 
 export const sha256Hex = (data: string | Uint8Array): string =>
   createHash('sha256').update(data).digest('hex');
 
-/** The same of large data, in steps between which the node answers others. */
-export async function sha256HexInSteps(data: Uint8Array): Promise<string> {
+/** The digest of a file of any size, which is never in memory whole. */
+export async function sha256OfFile(path: string): Promise<string> {
   const hash = createHash('sha256');
-  for (let from = 0; from < data.length; from += STEP_BYTES) {
-    hash.update(data.subarray(from, from + STEP_BYTES));
-    await setImmediate();
-  }
+  for await (const part of createReadStream(path)) hash.update(part as Buffer);
   return hash.digest('hex');
 }
 

@@ -12,7 +12,7 @@ export type { OperationEnvelope };
 
 const CIPHER = 'aes-256-gcm';
 const IV_BYTES = 12;
-const TAG_BYTES = 16;
+export const TAG_BYTES = 16;
 /** One encrypted byte and the tag. */
 export const FEWEST_SEALED_BYTES = 1 + TAG_BYTES;
 export const ORGANIZATION_KEY_BYTES = 32;

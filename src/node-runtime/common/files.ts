@@ -72,6 +72,9 @@ async function renameOver(from: string, to: string): Promise<void> {
 /** What a file is to hold, also in parts. */
 type Content = string | Uint8Array | readonly Uint8Array[];
 
+/** Makes a folder with its parents, unless it is there. */
+export const makeFolder = (path: string): Promise<unknown> => mkdir(path, { recursive: true });
+
 /** Creates a file whole; fails with EEXIST when it is there already. */
 export async function createFile(path: string, data: Content): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
@@ -111,14 +114,21 @@ export async function namesIn(folder: string): Promise<readonly string[]> {
   }
 }
 
+const TEMPORARY_NAME = /(?:^|\.)[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.(?:rekey-)?tmp$/;
+
+/** Whether a name is that of a file which `replaceFile` had not put in its place yet. */
+export const isTemporaryName = (name: string): boolean => TEMPORARY_NAME.test(name);
+
 /**
  * Replaces a file whole: readers and crashes meet either the old content or the new. Completes with
- * the identity of the new file. A kill in the middle leaves the temporary file behind.
+ * the identity of the new file. A kill in the middle leaves the temporary file until the next start.
+ * `commit` is handed the rename once all is on disk, and may put a lock or a last check around it.
  */
 export async function replaceFile(
   path: string,
   data: Content,
   temporary = `${path.replace(/\.json$/, '')}.${randomUUID()}.tmp`,
+  commit = (putInPlace: () => Promise<string | null>) => putInPlace(),
 ): Promise<string | null> {
   await createFile(temporary, data);
   try {
@@ -126,9 +136,11 @@ export async function replaceFile(
     // folder is opened first, so that a node without free handles fails before the file is replaced.
     const folder = process.platform === 'win32' ? null : await open(dirname(path), 'r');
     try {
-      await renameOver(temporary, path);
-      // Asked at once: a moment later the file may be another program's.
-      const identity = await fileIdentity(path);
+      const identity = await commit(async () => {
+        await renameOver(temporary, path);
+        // Asked at once: a moment later the file may be another program's.
+        return fileIdentity(path);
+      });
       await folder?.sync();
       return identity;
     } finally {
@@ -143,6 +155,29 @@ export async function replaceFile(
 /** Gives a whole file a second name in one step; fails with EEXIST when that name is taken. */
 export const nameFile = (path: string, name: string): Promise<void> => link(path, name);
 
+/**
+ * Creates a file so that nobody meets it half written, not even after a kill: it is written aside
+ * and then given its name. Fails with EEXIST when that name is taken.
+ */
+export async function publishFile(
+  path: string,
+  data: Content,
+  temporary = `${path}.${randomUUID()}.tmp`,
+): Promise<void> {
+  await createFile(temporary, data);
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    await nameFile(temporary, path);
+    await flushFolder(dirname(path));
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+/** Creates an empty file that means something only while its maker lives, so it is not flushed. */
+export const createMarker = (path: string): Promise<void> =>
+  writeFile(path, '', { flag: 'wx', mode: OWNER_ONLY });
+
 /** Removes a file; one that is missing already counts as removed. */
 export const removeFile = (path: string): Promise<void> => rm(path, { force: true });
 
@@ -155,7 +190,7 @@ export interface RememberedFile<Value> {
   /** The current value; null when there is no file. Callers share it and must not change it. */
   read(): Promise<Value | null>;
   /** Replaces the file with a text and remembers the value that the text stands for. */
-  replace(text: string, value: Value): Promise<void>;
+  replace(text: Content, value: Value): Promise<void>;
 }
 
 /**
@@ -196,7 +231,7 @@ export function rememberFile<Value>(
     return loading.value;
   }
 
-  async function write(text: string, value: Value): Promise<void> {
+  async function write(text: Content, value: Value): Promise<void> {
     const identity = await replaceFile(path, text);
     remembered = identity === null ? null : { identity, value };
   }

@@ -20,16 +20,6 @@ export const FORWARDING_HEADERS = [
 ] as const;
 
 /**
- * One family of routes. It answers the request and completes with true, or completes with false
- * when the path is not its own; its refusals go to the router.
- */
-export type RouteFamily = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  url: URL,
-) => Promise<boolean>;
-
-/**
  * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
  * its time. Refuses with 413 as soon as the body is longer than the limit.
  */
@@ -124,7 +114,7 @@ export function json(
 }
 
 /** Whether a request comes from a page of this node, or from no page at all. */
-export function isOwnOrigin(request: IncomingMessage): boolean {
+export function isOwnOrigin(request: Pick<IncomingMessage, 'headers'>): boolean {
   const { origin, host } = request.headers;
   if (!origin) return true;
   try {

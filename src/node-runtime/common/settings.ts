@@ -1,7 +1,7 @@
-// Every environment variable that the node reads. The README's table is written from this one.
+// Every environment variable that the node reads. The table in docs/settings.md is written from this one.
 
 interface Setting<Value> {
-  /** What the value looks like, as the README says it. */
+  /** What the value looks like, as the documentation says it. */
   readonly form: string;
   readonly fallback: string;
   readonly meaning: string;
@@ -68,6 +68,66 @@ const SETTINGS = {
     'Where AI employees think: with a model service, or with the model on this machine',
   ),
   TELK_MODEL_OWNER_APPROVED: toggle('The owner approves of that model service'),
+  TELK_MODEL_ENDPOINT: text(
+    'address ending in `/chat/completions`',
+    '',
+    'Where that service answers: over HTTPS, or over HTTP on this machine',
+  ),
+  TELK_MODEL_NAME: text('2 to 119 characters', '', 'The model that the service is asked for'),
+  TELK_MODEL_API_KEY: text('secret', '', "The service's key; needed with HTTPS"),
+  TELK_ORIGINAL_COGNITION_ENABLED: toggle(
+    'Steps of a planned mission first get a hypothesis from the advisory worker',
+  ),
+  TELK_COGNITION_PYTHON: text('path', '', 'The interpreter of an advisory worker of your own'),
+  TELK_COGNITION_WORKER: text('path', '', 'The script of an advisory worker of your own'),
+  WOVENT_PUBLIC_EXPERT_SOURCE_ENABLED: toggle(
+    'AI employees also get duties of their occupation from a public corpus',
+  ),
+  WOVENT_PUBLIC_EXPERT_SOURCE_DIR: text(
+    'folder',
+    '',
+    'Where that corpus lies; `Wovent_TELK_Expert_Training_20261120` in the data folder by default',
+  ),
+  WOVENT_ONET_INFORMATION_URL: text(
+    'address',
+    'https://www.onetcenter.org/database.html',
+    'The page on the occupational database that every role charter links to',
+  ),
+  FERNWICK_INVENTORY_COUNTS: text(
+    'up to 140 characters',
+    '',
+    "For the soap client's controlled answer: its inventory's date, and its entries by supplier and kind",
+  ),
+  FERNWICK_DOCUMENT_COUNTS: text(
+    'up to 140 characters',
+    '',
+    'Likewise: supplier pages matched, files validated by SHA-256, and checks awaiting review',
+  ),
+  FERNWICK_FORMULATION_COUNTS: text(
+    'up to 140 characters',
+    '',
+    "Likewise: each formulation's components, and how many have candidate documents",
+  ),
+  FERNWICK_SCENT_LAB_COUNTS: text(
+    'up to 140 characters',
+    '',
+    "Likewise: the earlier scent lab's masters and components",
+  ),
+  WOVENT_ENGINES_DIR: text(
+    'folder',
+    '',
+    'Where `npm run setup` installs models and what runs them; `engines` beside the README by default',
+  ),
+  WOVENT_VESK_ADAPTER: text(
+    'path of a script',
+    '',
+    "Another adapter than Wovent's own for the model on this machine",
+  ),
+  WOVENT_VESK_PYTHON: text(
+    'path of a program',
+    '',
+    "What runs an adapter that is not JavaScript; the system's Python by default",
+  ),
   WOVENT_LEGACY_TEST_ONLY: toggle(
     'For tests alone: rooms of organizations that are not registered can be read with their proof',
   ),
@@ -86,7 +146,7 @@ export function readSetting<Name extends SettingName>(
   return setting.read(environment[name] || setting.fallback) as SettingValue<Name>;
 }
 
-/** The README's table of settings. */
+/** The table of docs/settings.md. */
 export const settingsTable = (): string =>
   [
     '| variable | form | default | meaning |',

@@ -4,17 +4,24 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Readable } from 'node:stream';
+import {
+  type ControlledDocumentEntry,
+  KEY_CHANGED,
+  lifecycleOf,
+} from '../../public/documents/document-entry.js';
 import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import type { AuthService } from '../accounts/auth-service.js';
-import { sameSecret, sha256HexInSteps } from '../common/digests.js';
-import { FEWEST_SEALED_BYTES } from '../common/envelopes.js';
-import { readBytesFile, removeFile, replaceFile } from '../common/files.js';
+import { sameSecret } from '../common/digests.js';
+import { FEWEST_SEALED_BYTES, roomProof } from '../common/envelopes.js';
+import { fileIdentity, removeFile } from '../common/files.js';
 import { type Answering, json, readBodyParts } from '../common/http.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { type Refusal, refusal } from '../common/refusal.js';
-import { type ControlledDocumentEntry, nextVersion } from './document-store/entry.js';
+import { guard, type Route, route } from '../http/route.js';
+import { sendDocument } from './document-store/download.js';
+import { nextVersion } from './document-store/entry.js';
 import { openDocumentFiles } from './document-store/files.js';
-import { lifecycleOf, readReview, review } from './document-store/review.js';
+import { readReview, review } from './document-store/review.js';
 import { readUploadOrder } from './document-store/upload.js';
 
 const PATH = /^\/api\/organizations\/([0-9a-f-]{36})\/documents(?:\/([0-9a-f-]{36}))?$/;
@@ -29,7 +36,9 @@ export interface DocumentRequest extends Readable {
 }
 
 export interface DocumentStore {
-  /** Answers a document request; completes with false when the path is not the store's. */
+  /** For members' pages. */
+  readonly routes: readonly Route[];
+  /** The same for services of this node; completes with false when the path is not the store's. */
   handle(request: DocumentRequest, response: Answering, url: URL): Promise<boolean>;
 }
 
@@ -48,11 +57,28 @@ export function createDocumentStore(
   root: string,
   authorize: AuthService['authorizeDocumentService'],
   principal: AuthService['authorizePrivateVault'],
+  currentKey: AuthService['currentWorkspaceEncryptionSecret'],
   { now = Date.now }: { readonly now?: () => number } = {},
 ): DocumentStore {
   const files = openDocumentFiles(root);
   const withLock = createQueueLock();
   const timestamp = (): string => new Date(now()).toISOString();
+
+  /**
+   * A page that was open while a member was removed still has the old key. No later rotation could
+   * open a file that it uploads, and soon no member could.
+   */
+  async function requireCurrentKey(
+    request: DocumentRequest,
+    organizationId: string,
+    actorUserId: string | undefined,
+  ): Promise<void> {
+    const proof = request.headers['x-workspace-proof'];
+    if (proof === undefined) return;
+    const userId = actorUserId ?? (await principal(request, organizationId)).userId;
+    const key = await currentKey(organizationId, userId);
+    if (!sameSecret(proof, roomProof(key))) throw refusal(409, KEY_CHANGED);
+  }
 
   async function upload(
     request: DocumentRequest,
@@ -69,7 +95,8 @@ export function createDocumentStore(
     const uploadedAt = timestamp();
     return withLock(organizationId, async () => {
       // A long upload may outlast the right to make it.
-      await authorize(request, organizationId, true);
+      const service = await authorize(request, organizationId, true);
+      await requireCurrentKey(request, organizationId, service?.actorUserId);
       const entries = await files.readIndex(organizationId);
       const document: ControlledDocumentEntry = {
         id,
@@ -84,35 +111,14 @@ export function createDocumentStore(
         reviewHistory: [{ state: 'draft', at: uploadedAt }],
         sourceFormat: 'organization-shared-key-encrypted',
       };
-      const path = files.ciphertextPath(organizationId, id);
-      // Under its own name only once it is whole. Stopping in the middle must not leave a document that
-      // the index does not know: it would keep the organization's key from being changed.
-      await replaceFile(path, parts);
-      try {
-        await files.writeIndex(organizationId, [...entries, document]);
-      } catch (error) {
-        await removeFile(path);
-        throw error;
-      }
+      await files.addDocument(organizationId, id, parts, [...entries, document]);
       return document;
     });
   }
 
   async function download(response: Answering, organizationId: string, documentId: string) {
-    const { name, sha256 } = withId(await files.readIndex(organizationId), documentId);
-    const body = await readBytesFile(files.ciphertextPath(organizationId, documentId));
-    if (!body) throw new Error(`The file of document ${documentId} is missing`);
-    if (!sameSecret(await sha256HexInSteps(body), sha256)) {
-      throw refusal(500, 'Encrypted document integrity check failed');
-    }
-    response.writeHead(200, {
-      'content-type': 'application/octet-stream',
-      'content-length': body.length,
-      'x-content-type-options': 'nosniff',
-      'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
-      'cache-control': 'no-store',
-    });
-    response.end(body);
+    const document = withId(await files.readIndex(organizationId), documentId);
+    await sendDocument(response, document, files.ciphertextPath(organizationId, documentId));
   }
 
   /** The id of the owner or admin who asks. */
@@ -135,6 +141,10 @@ export function createDocumentStore(
       const reviewedBy = await reviewer(request, organizationId);
       const entries = await files.readIndex(organizationId);
       const document = withId(entries, documentId);
+      // A kill in the middle of a deletion leaves such a draft. Archived, it could never be deleted.
+      if ((await fileIdentity(files.ciphertextPath(organizationId, documentId))) === null) {
+        throw refusal(409, 'Document file is missing');
+      }
       const changed = review(entries, document, { state, at: timestamp(), reviewedBy });
       await files.writeIndex(organizationId, changed);
       return withId(changed, documentId);
@@ -199,11 +209,32 @@ export function createDocumentStore(
     }
   }
 
+  const admit = (request: DocumentRequest, organizationId: string) =>
+    authorize(request, organizationId, WRITING.has(request.method));
+  const guards = [guard.check(({ request, ids }) => admit(request, ids.organizationId ?? ''))];
+
   return {
+    routes: [
+      route({
+        path: '/api/organizations/{organizationId}/documents',
+        methods: ['GET', 'POST'],
+        otherMethods: { refuse: 'Method not allowed' },
+        guards,
+        serve: ({ request, response, ids }) => serveLibrary(request, response, ids.organizationId),
+      }),
+      route({
+        path: '/api/organizations/{organizationId}/documents/{documentId}',
+        methods: ['GET', 'PATCH', 'DELETE'],
+        otherMethods: { refuse: 'Method not allowed' },
+        guards,
+        serve: ({ request, response, ids }) =>
+          serveDocument(request, response, ids.organizationId, ids.documentId),
+      }),
+    ],
     async handle(request, response, url) {
       const [, organizationId, documentId] = PATH.exec(url.pathname) ?? [];
       if (organizationId === undefined) return false;
-      await authorize(request, organizationId, WRITING.has(request.method));
+      await admit(request, organizationId);
       if (documentId === undefined) await serveLibrary(request, response, organizationId);
       else await serveDocument(request, response, organizationId, documentId);
       return true;

@@ -1,4 +1,4 @@
-import { json, type RouteFamily } from '../common/http.js';
+import { route } from './route.js';
 
 /** What the desktop shell looks for before it uses a node that is already running. */
 const HEALTH = {
@@ -14,8 +14,10 @@ const HEALTH = {
   },
 };
 
-export const healthRoute: RouteFamily = async (_request, response, url) => {
-  if (url.pathname !== '/api/health') return false;
-  json(response, 200, HEALTH);
-  return true;
-};
+export const healthRoute = route({
+  path: '/api/health',
+  methods: 'any',
+  otherMethods: 'pass',
+  guards: [],
+  serve: () => HEALTH,
+});

@@ -1,14 +1,18 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
-import { json, type RouteFamily } from '../common/http.js';
+import { json } from '../common/http.js';
 import { isRefusal, refusal } from '../common/refusal.js';
-import type { RouteTable } from './route-table.js';
+import type { FoundRoute, RouteTable } from './route-table.js';
 
 export interface RouterOptions {
+  /** The API; without it, only pages are served. */
   readonly table?: RouteTable;
-  /** Asked in this order; the first that answers owns the request. */
-  readonly families: readonly RouteFamily[];
   readonly serveStatic: (response: ServerResponse, url: URL) => Promise<void>;
-  readonly logError?: (error: unknown) => void;
+  readonly logError?: (line: string, error?: unknown) => void;
+}
+
+export interface RequestHandler extends RequestListener {
+  /** Completes when the requests that are being served now have ended. */
+  settled(): Promise<unknown>;
 }
 
 function requestUrl(request: IncomingMessage): URL {
@@ -20,39 +24,51 @@ function requestUrl(request: IncomingMessage): URL {
   }
 }
 
-/** A refusal is somebody else's mistake and needs a line; anything else needs its whole story. */
-const logToConsole = (error: unknown): void =>
-  console.error(isRefusal(error) ? `Refused: ${error.status} ${error.message}` : error);
+/** A request for the log. Its own path, query and headers stay out: any of them may hold a secret. */
+function describe(request: IncomingMessage, found: FoundRoute | null): string {
+  const organizationId = found?.ids.organizationId;
+  const where = found?.route.path ?? '(no route)';
+  return `${request.method} ${where}${organizationId ? ` organization=${organizationId}` : ''}`;
+}
 
-/** The node's one request handler: the API's route families, and the pages for everything else. */
+/** The node's one request handler: the route table for the API, and the pages for everything else. */
 export function createRequestHandler({
   table,
-  families,
   serveStatic,
-  logError = logToConsole,
-}: RouterOptions): RequestListener {
-  async function route(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = requestUrl(request);
-    if (!url.pathname.startsWith('/api/')) {
-      if (request.method !== 'GET') throw refusal(405, 'Method not allowed');
-      await serveStatic(response, url);
-      return;
-    }
-    const found = table?.find(request, url);
-    if (table && found) return table.answer(found, request, response, url);
-    for (const family of families) if (await family(request, response, url)) return;
-    throw refusal(404, 'Unknown endpoint');
+  logError = (...parts) => console.error(...parts),
+}: RouterOptions): RequestHandler {
+  const running = new Set<Promise<void>>();
+
+  function fail(response: ServerResponse, call: string, error: unknown): void {
+    const known = isRefusal(error);
+    // A refusal is somebody else's mistake and needs a line; anything else needs its stack.
+    if (known) logError(`Refused: ${call} ${error.status} ${error.message.replace(/\s+/g, ' ')}`);
+    else logError(`Failed: ${call} 500`, error);
+    if (response.headersSent) response.destroy();
+    else if (known) json(response, error.status, { error: error.message });
+    else json(response, 500, { error: 'Server error' });
   }
 
-  return (request, response) => {
-    route(request, response).catch((error: unknown) => {
-      logError(error);
-      if (response.headersSent) {
-        response.destroy();
-        return;
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    let found: FoundRoute | null = null;
+    try {
+      const url = requestUrl(request);
+      if (url.pathname.startsWith('/api/')) {
+        found = table?.find(request, url) ?? null;
+        if (!table || !found) throw refusal(404, 'Unknown endpoint');
+        await table.answer(found, request, response, url);
+      } else {
+        if (request.method !== 'GET') throw refusal(405, 'Method not allowed');
+        await serveStatic(response, url);
       }
-      const known = isRefusal(error);
-      json(response, known ? error.status : 500, { error: known ? error.message : 'Server error' });
-    });
+    } catch (error) {
+      fail(response, describe(request, found), error);
+    }
+  }
+
+  const listener: RequestListener = (request, response) => {
+    const serving = serve(request, response).finally(() => running.delete(serving));
+    running.add(serving);
   };
+  return Object.assign(listener, { settled: () => Promise.all(running) });
 }

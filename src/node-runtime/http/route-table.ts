@@ -5,7 +5,7 @@ import { fieldsOf } from '../../public/common/fields.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { bodyJson, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
-import { type Asking, type Route, STATUS, type StatusAnswer } from './route.js';
+import { type Asking, type Method, type Route, STATUS, type StatusAnswer } from './route.js';
 
 /** Whom the guards ask. */
 export interface Gatekeepers
@@ -26,14 +26,16 @@ const ID_FORMS: Readonly<Record<string, string>> = {
 };
 
 function patternOf(path: string): RegExp {
-  const source = path.replace(/\{(\w+)(?::(\w+))?\}/g, (_, name: string, form: string = 'id') => {
-    if (!ID_FORMS[form]) throw new Error(`Unknown kind of id in ${path}`);
-    return `(?<${name}>${ID_FORMS[form]})`;
-  });
+  const source = path
+    .replaceAll('.', '\\.')
+    .replace(/\{(\w+)(?::(\w+))?\}/g, (_, name: string, form: string = 'id') => {
+      if (!ID_FORMS[form]) throw new Error(`Unknown kind of id in ${path}`);
+      return `(?<${name}>${ID_FORMS[form]})`;
+    });
   return new RegExp(`^${source}$`);
 }
 
-const takesMethod = ({ methods }: Route, { method }: IncomingMessage): boolean =>
+const takesMethod = ({ methods }: Route, { method }: Pick<IncomingMessage, 'method'>): boolean =>
   methods === 'any' || methods.some((allowed) => allowed === method);
 
 function requireMethod(route: Route, request: IncomingMessage): void {
@@ -42,6 +44,9 @@ function requireMethod(route: Route, request: IncomingMessage): void {
   }
 }
 
+const carriesBody = (methods: readonly Method[] | undefined, { method }: IncomingMessage) =>
+  methods ? methods.some((one) => one === method) : method !== 'GET';
+
 const hasStatus = (result: unknown): result is StatusAnswer =>
   typeof result === 'object' && result !== null && STATUS in result;
 
@@ -49,7 +54,7 @@ export function createRouteTable(routes: readonly Route[], gatekeepers: Gatekeep
   const rows = routes.map((route) => ({ route, pattern: patternOf(route.path) }));
 
   /** The first row that matches owns the request. */
-  function find(request: IncomingMessage, url: URL): FoundRoute | null {
+  function find(request: Pick<IncomingMessage, 'method'>, url: URL): FoundRoute | null {
     for (const { route, pattern } of rows) {
       const match = pattern.exec(url.pathname);
       if (match && (route.otherMethods !== 'pass' || takesMethod(route, request))) {
@@ -107,7 +112,7 @@ export function createRouteTable(routes: readonly Route[], gatekeepers: Gatekeep
   ): Promise<void> {
     const principal = await admit(route, { request, url, ids });
     const body =
-      route.body && request.method !== 'GET'
+      route.body && carriesBody(route.body.methods, request)
         ? await bodyJson(request, route.body.limit, route.body.tooLong)
         : undefined;
     const result = await route.serve({ request, response, url, ids, principal, body });

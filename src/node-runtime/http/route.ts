@@ -85,8 +85,14 @@ interface Row<Path extends string, Guards extends readonly Guard[], Served> {
   /** Another method goes on to the next row, or gets 405 with this text. */
   readonly otherMethods: 'pass' | { readonly refuse: string };
   readonly guards: Guards;
-  /** The most bytes of a JSON body, and the text of the 413 where it is not the usual one. */
-  readonly body?: { readonly limit: number; readonly tooLong?: string };
+  /** A JSON body, which is read after the guards. */
+  readonly body?: {
+    readonly limit: number;
+    /** The text of the 413 where it is not the usual one. */
+    readonly tooLong?: string;
+    /** The methods that have a body; by default all but GET. */
+    readonly methods?: readonly Method[];
+  };
   /** Marks JSON answers as private and not to be sniffed. */
   readonly private?: boolean;
   /**

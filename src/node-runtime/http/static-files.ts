@@ -12,6 +12,7 @@ const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.svg', 'image/svg+xml'],
   ['.webp', 'image/webp'],
   ['.png', 'image/png'],
+  ['.woff2', 'font/woff2'],
   ['.json', 'application/json'],
   ['.webmanifest', 'application/manifest+json'],
 ]);

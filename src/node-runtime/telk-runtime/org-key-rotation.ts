@@ -27,6 +27,7 @@ import { compact } from './org-key-rotation/sealing.js';
 import { rekeyDocuments, rekeyRoom } from './org-key-rotation/workspace.js';
 
 export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
+export { clearLeftovers } from './org-key-rotation/leftovers.js';
 export {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,

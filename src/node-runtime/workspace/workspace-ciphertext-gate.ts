@@ -1,8 +1,7 @@
 // What a member's device uploads is stored for good and read by everybody, so the relay opens every
 // new envelope first. One fault refuses the whole batch.
 
-import { canBeWritten } from '../../public/common/fields.js';
-import { validOperation } from '../../public/log/core.js';
+import { isAdmissibleOperation } from '../../public/log/admission.js';
 import {
   isEnvelope,
   type OperationEnvelope,
@@ -13,15 +12,6 @@ import { type Refusal, refusal } from '../common/refusal.js';
 
 export const TELK_WORKSPACE_CIPHERTEXT_SCHEMA = 'krt.telk.workspace-ciphertext-validation.v1';
 export const MOST_BATCH_ENVELOPES = 50;
-const OPERATION_FIELDS: ReadonlySet<string> = new Set([
-  'opId',
-  'actor',
-  'clock',
-  'entityType',
-  'entityId',
-  'patch',
-  'deleted',
-]);
 
 export interface WorkspaceBatchValidation {
   readonly schema: typeof TELK_WORKSPACE_CIPHERTEXT_SCHEMA;
@@ -74,12 +64,8 @@ export async function verifyEncryptedWorkspaceBatch(batch: {
     seen.add(id);
     if (existingIds.has(id)) continue;
     const operation = parsed(openedText(organizationSecret, envelope));
-    if (
-      !validOperation(operation) ||
-      operation.opId !== id ||
-      !Object.keys(operation).every((field) => OPERATION_FIELDS.has(field)) ||
-      !canBeWritten(operation.patch)
-    ) {
+    const place = existingIds.size + accepted.length + 1;
+    if (!isAdmissibleOperation(operation, place) || operation.opId !== id) {
       throw denied(400, 'authenticated CRDT operation mismatch');
     }
     accepted.push(envelope);

@@ -1,21 +1,22 @@
 // The relay: members' devices leave their encrypted changes here and fetch those of the others.
 
 import type { IncomingMessage } from 'node:http';
-import { fieldsOf } from '../../public/common/fields.js';
-import { isKeyText, isUuid } from '../../public/common/identifiers.js';
+import { isKeyText } from '../../public/common/identifiers.js';
+import { is } from '../../public/common/shapes.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
 import { isEnvelope, roomProof } from '../common/envelopes.js';
-import { bodyJson, json, jsonText, type RouteFamily } from '../common/http.js';
+import { jsonText } from '../common/http.js';
 import type { WithLock } from '../common/queue-lock.js';
-import { type Refusal, refusal } from '../common/refusal.js';
+import { demand, type Refusal, refusal } from '../common/refusal.js';
+import { guard, type Route, route } from '../http/route.js';
 import {
   MOST_BATCH_ENVELOPES,
   verifyEncryptedWorkspaceBatch,
 } from './workspace-ciphertext-gate.js';
-import { MOST_ROOM_ENVELOPES, type WorkspaceRooms } from './workspace-rooms.js';
+import { MOST_ROOM_ENVELOPES, RELAY_ORIGIN, type WorkspaceRooms } from './workspace-rooms.js';
 
-const PATH = /^\/api\/workspaces\/([^/]+)$/;
+const MOST_PUSH_BYTES = 262_144;
 const PAGE_ENVELOPES = 150;
 
 export interface WorkspaceRelayOptions
@@ -29,19 +30,16 @@ export interface WorkspaceRelayOptions
 
 const wrongProof = (): Refusal => refusal(403, 'Workspace access denied');
 
-async function pushedEnvelopes(request: IncomingMessage): Promise<readonly unknown[]> {
-  const { messages } = fieldsOf(await bodyJson(request));
-  if (
-    !Array.isArray(messages) ||
-    messages.length > MOST_BATCH_ENVELOPES ||
-    !messages.every((envelope) => isEnvelope(envelope, { id: 0, data: 1 }))
-  ) {
-    throw refusal(400, 'Invalid encrypted envelopes');
-  }
-  return messages;
-}
+const Push = is.object({
+  messages: is.list((value) => isEnvelope(value, { id: 0, data: 1 }), {
+    max: MOST_BATCH_ENVELOPES,
+  }),
+});
 
-export function createWorkspaceRelay(options: WorkspaceRelayOptions): RouteFamily {
+const proofOf = ({ headers }: IncomingMessage): string =>
+  demand(isKeyText, headers['x-workspace-proof'], 401, 'Workspace proof required');
+
+export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
   const { rooms, withLock, notify, now = Date.now } = options;
 
   /** One page of envelopes as the parts of a JSON text, cut from the room's own. */
@@ -82,7 +80,7 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): RouteFamil
       existingIds: room?.ids ?? new Set(),
       organizationSecret,
     });
-    const total = (room?.total ?? 0) + accepted.length;
+    let total = (room?.total ?? 0) + accepted.length;
     if (total > MOST_ROOM_ENVELOPES) throw refusal(413, 'Workspace prototype capacity exceeded');
     const verifiedReceivedAt = new Date(now()).toISOString();
     const stored = accepted.map(({ id, iv, data }) => ({
@@ -90,35 +88,37 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): RouteFamil
       iv,
       data,
       verifiedWriterUserId: userId,
-      writerIdentityOrigin: 'authenticated-relay-v1',
+      writerIdentityOrigin: RELAY_ORIGIN,
       verifiedReceivedAt,
     }));
     if (!room) await rooms.writeRoom(organizationId, { proof, messages: stored });
-    else if (stored.length > 0) await rooms.appendToRoom(organizationId, stored);
+    else if (stored.length > 0) total = await rooms.appendToRoom(organizationId, stored);
     if (stored.length > 0) notify(organizationId, total);
     return { accepted: stored.length, total };
   }
 
-  return async (request, response, url) => {
-    const organizationId = PATH.exec(url.pathname)?.[1];
-    if (!isUuid(organizationId)) return false;
-    const writing = request.method === 'POST';
-    const principal = await options.authorizeWorkspace(request, organizationId, writing);
-    const proof = request.headers['x-workspace-proof'];
-    if (!isKeyText(proof)) throw refusal(401, 'Workspace proof required');
-    if (request.method === 'GET') {
-      const cursor = Number(url.searchParams.get('cursor'));
-      jsonText(response, 200, ...(await pull(organizationId, proof, cursor)));
-      return true;
-    }
-    if (!writing) throw refusal(405, 'Method not allowed');
-    const messages = await pushedEnvelopes(request);
-    if (!principal) throw refusal(403, 'Current organization key unavailable');
-    json(
-      response,
-      200,
-      await withLock(organizationId, () => push(organizationId, proof, principal.userId, messages)),
-    );
-    return true;
-  };
+  return route({
+    path: '/api/workspaces/{organizationId:uuid}',
+    methods: ['GET', 'POST'],
+    otherMethods: { refuse: 'Method not allowed' },
+    guards: [
+      guard.principal(({ request, ids: { organizationId = '' } }) =>
+        options.authorizeWorkspace(request, organizationId, request.method === 'POST'),
+      ),
+      guard.check(({ request }) => proofOf(request)),
+    ],
+    body: { limit: MOST_PUSH_BYTES },
+    async serve({ request, response, url, ids: { organizationId }, principal, body }) {
+      const proof = proofOf(request);
+      if (request.method === 'GET') {
+        const cursor = Number(url.searchParams.get('cursor'));
+        return jsonText(response, 200, ...(await pull(organizationId, proof, cursor)));
+      }
+      const { messages } = demand(Push, body, 400, 'Invalid encrypted envelopes');
+      if (!principal) throw refusal(403, 'Current organization key unavailable');
+      return withLock(organizationId, () =>
+        push(organizationId, proof, principal.userId, messages),
+      );
+    },
+  });
 }

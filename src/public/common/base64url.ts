@@ -5,11 +5,20 @@ const FOREIGN = 255;
 const digits = new Uint8Array(128).fill(FOREIGN);
 for (let digit = 0; digit < ALPHABET.length; digit += 1) digits[ALPHABET.charCodeAt(digit)] = digit;
 
-export function toBase64url(bytes: Uint8Array): string {
+/** Padded standard base64, in which whole files travel. */
+export function toBase64(bytes: Uint8Array): string {
   let binary = '';
   for (const byte of bytes) binary += String.fromCharCode(byte);
-  return btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
+  return btoa(binary);
 }
+
+const asBase64url = (base64: string): string =>
+  base64.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
+
+export const toBase64url = (bytes: Uint8Array): string => asBase64url(toBase64(bytes));
+
+export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
+  fromBase64url(asBase64url(text));
 
 /** The bytes of a text; throws when it has a character that base64url has not. */
 export function fromBase64url(text: string): Uint8Array<ArrayBuffer> {

@@ -57,7 +57,8 @@ export const is = {
     (value): value is string =>
       typeof value === 'string' &&
       within(value.length, rule) &&
-      (rule.pattern?.test(value) ?? true),
+      // `test` would go on from its last match if the pattern is global.
+      (!rule.pattern || value.search(rule.pattern) >= 0),
 
   integer:
     (bounds: Bounds = {}): Shape<number> =>

@@ -22,6 +22,15 @@ export function textOf(value: unknown): string {
   }
 }
 
+/** The value of a JSON text; undefined when it is none. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 /** What a thrown value says. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : textOf(error);

@@ -7,6 +7,7 @@ import {
   everythingOf,
   liveRecordsOf,
   type MaterializedRecord,
+  oneHistoryOf,
   oneRecordOf,
   operationsOf,
   takeIn,
@@ -83,5 +84,5 @@ export function historyOf(
   log: MaybeLog,
 ): (type: EntityType, id: string) => readonly WorkspaceOperation[] {
   const view = viewOf(log ?? []);
-  return (type, id) => view.shelves.get(type)?.byId.get(id)?.history ?? [];
+  return (type, id) => oneHistoryOf(view, type, id);
 }

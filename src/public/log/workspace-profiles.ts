@@ -16,7 +16,7 @@ export interface AdditionalSection {
   readonly title: string;
   readonly description: string;
   readonly singular: string;
-  readonly icon: string;
+  readonly icon: 'shopping' | 'expense' | 'approval' | 'form' | 'file' | 'decision';
 }
 
 /** A sample of a record: its type, and the fields it would have. */
@@ -43,7 +43,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Shopping & purchases',
     description: 'Joint lists, quantities, budgets and purchase status',
     singular: 'shopping item',
-    icon: '🛒',
+    icon: 'shopping',
   },
   {
     page: 'budgets',
@@ -51,7 +51,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Expenses & budgets',
     description: 'Shared estimates and expense records; no payment processing',
     singular: 'expense',
-    icon: '$',
+    icon: 'expense',
   },
   {
     page: 'approvals',
@@ -59,7 +59,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Requests & approvals',
     description: 'Review requests and track decisions (no enforced approval authority)',
     singular: 'approval request',
-    icon: '✓',
+    icon: 'approval',
   },
   {
     page: 'forms',
@@ -67,7 +67,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Forms & checklists',
     description: 'Draft requirements, checklists and responses',
     singular: 'form or checklist',
-    icon: '▤',
+    icon: 'form',
   },
   {
     page: 'files',
@@ -75,7 +75,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Files & references',
     description: 'Reference links and file descriptions; attachments not yet supported',
     singular: 'file reference',
-    icon: '▣',
+    icon: 'file',
   },
   {
     page: 'decisions',
@@ -83,7 +83,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     title: 'Decisions',
     description: 'Meeting outcomes and shared decision history',
     singular: 'decision',
-    icon: '◇',
+    icon: 'decision',
   },
 ]);
 

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { createOwnerLocalRule } from '../../node-runtime/common/http.js';
 import { readSetting } from '../../node-runtime/common/settings.js';
-import { withSettingsTable } from '../../tools/settings-table.js';
+import { SETTINGS_PAGE, withSettingsTable } from '../../tools/settings-table.js';
 
 test('an empty variable is an unset one, and switches need exactly 1', () => {
   assert.equal(readSetting('PORT', {}), 4173);
@@ -35,9 +35,8 @@ test('only a request made on the node’s own machine counts as the owner’s', 
   );
 });
 
-test('the README shows the settings as they are', (context) => {
-  const readme = new URL('../../../README.md', import.meta.url);
-  if (!existsSync(readme)) return context.skip('installed without its README');
-  const text = readFileSync(readme, 'utf8');
+test('the documentation shows the settings as they are', (context) => {
+  if (!existsSync(SETTINGS_PAGE)) return context.skip('installed without its documentation');
+  const text = readFileSync(SETTINGS_PAGE, 'utf8');
   assert.equal(text, withSettingsTable(text), 'run: node dist/tools/write-settings-table.js');
 });

@@ -4,12 +4,19 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { Environment } from '../../node-runtime/common/settings.js';
 import { startNode } from '../../server.js';
 import { type Answer, PASSWORD } from './accounts.js';
 
-export async function startTestNode(t: TestContext) {
+export async function startTestNode(t: TestContext, settings: Environment = {}) {
   const root = await mkdtemp(join(tmpdir(), 'wovent-node-'));
-  let node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
+  // Whatever model the user has set up stays out of the tests.
+  const environment = {
+    WOVENT_ENGINES_DIR: join(root, 'engines'),
+    ...settings,
+    COLLAB_DATA_DIR: root,
+  };
+  let node = await startNode({ ...environment, PORT: '0' });
   t.after(async () => {
     await node.close();
     await rm(root, { recursive: true });
@@ -21,7 +28,7 @@ export async function startTestNode(t: TestContext) {
     const PORT = String(node.port);
     await node.close();
     await meanwhile();
-    node = await startNode({ PORT, COLLAB_DATA_DIR: root });
+    node = await startNode({ ...environment, PORT });
   }
 
   /** One request with a member's token; the answer's body stays unread. */
@@ -76,7 +83,7 @@ export async function startTestNode(t: TestContext) {
     };
   }
 
-  return { root, address, ask, call, restart, foundOrganization };
+  return { root, address, routes: node.routes, ask, call, restart, foundOrganization };
 }
 
 /** The status and the message of a refusal. */

@@ -11,11 +11,12 @@ export const programFile = (name: string): string =>
 export const runProgram = (
   name: string,
   env: Readonly<Record<string, string>>,
+  args: readonly string[] = [],
 ): Promise<{ readonly status: number | null; readonly output: string; readonly errors: string }> =>
   new Promise((resolve) => {
     const program = execFile(
       process.execPath,
-      [programFile(name)],
+      [programFile(name), ...args],
       { env, timeout: 30_000 },
       (_error, output, errors) => resolve({ status: program.exitCode, output, errors }),
     );

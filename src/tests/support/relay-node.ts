@@ -23,6 +23,7 @@ import {
   type WorkspaceRooms,
 } from '../../node-runtime/workspace/workspace-rooms.js';
 import type { OperationEnvelope } from '../../public/log/crypto.js';
+import { tableOf } from './route-table.js';
 
 export const ORGANIZATION = 'a1b2c3d4-2222-4333-8444-555555555555';
 
@@ -92,7 +93,7 @@ export async function startRelayNode(
   server.on(
     'request',
     createRequestHandler({
-      families: [relay],
+      table: tableOf([relay]),
       serveStatic: createStaticFiles(fileURLToPath(new URL('../../public', import.meta.url))),
       logError: () => undefined,
     }),

@@ -5,7 +5,6 @@ import { sha256Hex } from '../../common/digests.js';
 import { organizationKey } from '../../common/envelopes.js';
 import { refusal } from '../../common/refusal.js';
 import { type Environment, readSetting } from '../../common/settings.js';
-import type { AuthService } from '../auth-service.js';
 import { relation } from '../organization-hierarchy/tree.js';
 import {
   type AccountStore,
@@ -13,7 +12,12 @@ import {
   organizationById,
   userById,
 } from './database.js';
-import type { CallerRequest, ManagerPrincipal, WorkspacePrincipal } from './principals.js';
+import type {
+  Authorization,
+  CallerRequest,
+  ManagerPrincipal,
+  WorkspacePrincipal,
+} from './principals.js';
 import type { DocumentServiceSession, Role, UserRecord } from './records.js';
 import {
   authenticate,
@@ -63,7 +67,7 @@ export function createAuthorization(
   accounts: AccountStore,
   { now, randomToken }: Sources,
   environment: Environment,
-): Omit<AuthService, 'handle'> {
+): Authorization {
   /** The signed-in member behind a request. */
   async function callingMember(
     request: CallerRequest,

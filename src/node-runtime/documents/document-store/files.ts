@@ -1,16 +1,39 @@
 // An organization's folder: the index and one ciphertext file for each of its entries.
+//
+// An upload writes two files, and a kill between them leaves a ciphertext that the index doesn't list.
+// So does a lost index, whose documents must be kept. A marker `<id>.uploading` tells the two apart:
+// it is there from before the ciphertext is written until just before the upload is acknowledged.
 
 import { join } from 'node:path';
-import { type RememberedFile, rememberFile } from '../../common/files.js';
-import { type ControlledDocumentEntry, parseIndex } from './entry.js';
+import { isUuid } from '../../../public/common/identifiers.js';
+import type { ControlledDocumentEntry } from '../../../public/documents/document-entry.js';
+import {
+  createFile,
+  flushFolder,
+  namesIn,
+  type RememberedFile,
+  rememberFile,
+  removeFile,
+  replaceFile,
+} from '../../common/files.js';
+import { parseIndex } from './entry.js';
 
 const REMEMBERED_INDEXES = 100;
+const FOLDER = 'documents';
+const MARKER = '.uploading';
 
 type IndexFile = RememberedFile<readonly ControlledDocumentEntry[]>;
 
 export interface DocumentFiles {
   readIndex(organizationId: string): Promise<readonly ControlledDocumentEntry[]>;
   writeIndex(organizationId: string, entries: readonly ControlledDocumentEntry[]): Promise<void>;
+  /** Stores a new ciphertext and the index that lists it, or neither. */
+  addDocument(
+    organizationId: string,
+    documentId: string,
+    ciphertext: readonly Uint8Array[],
+    entries: readonly ControlledDocumentEntry[],
+  ): Promise<void>;
   ciphertextPath(organizationId: string, documentId: string): string;
 }
 
@@ -18,7 +41,7 @@ export function openDocumentFiles(root: string): DocumentFiles {
   /** The parsed indexes, the last used one last. */
   const indexes = new Map<string, IndexFile>();
   const pathOf = (organizationId: string, name: string): string =>
-    join(root, 'documents', organizationId, name);
+    join(root, FOLDER, organizationId, name);
 
   function indexOf(organizationId: string): IndexFile {
     const index =
@@ -30,10 +53,45 @@ export function openDocumentFiles(root: string): DocumentFiles {
     return index;
   }
 
-  return {
+  const files: DocumentFiles = {
     readIndex: async (organizationId) => (await indexOf(organizationId).read()) ?? [],
     writeIndex: (organizationId, entries) =>
       indexOf(organizationId).replace(JSON.stringify(entries), entries),
     ciphertextPath: (organizationId, documentId) => pathOf(organizationId, `${documentId}.wvn`),
+    async addDocument(organizationId, documentId, ciphertext, entries) {
+      const path = files.ciphertextPath(organizationId, documentId);
+      const marker = pathOf(organizationId, `${documentId}${MARKER}`);
+      await createFile(marker, '');
+      try {
+        await replaceFile(path, ciphertext);
+        await files.writeIndex(organizationId, entries);
+      } catch (error) {
+        await removeFile(path);
+        await removeFile(marker);
+        throw error;
+      }
+      await removeFile(marker);
+      // Else a power cut could bring back the marker of a document that was acknowledged.
+      await flushFolder(pathOf(organizationId, ''));
+    },
   };
+  return files;
+}
+
+/** Clears up after the uploads that a kill cut short. Only for the holder of the data folder. */
+export async function removeUnfinishedUploads(root: string): Promise<void> {
+  const files = openDocumentFiles(root);
+  for (const organizationId of (await namesIn(join(root, FOLDER))).filter(isUuid)) {
+    const folder = join(root, FOLDER, organizationId);
+    for (const marker of (await namesIn(folder)).filter((name) => name.endsWith(MARKER))) {
+      const entries = await files.readIndex(organizationId).catch(() => null);
+      // A damaged index may list the document; that shows once it has been repaired.
+      if (!entries) break;
+      const documentId = marker.slice(0, -MARKER.length);
+      if (!entries.some(({ id }) => id === documentId)) {
+        await removeFile(files.ciphertextPath(organizationId, documentId));
+      }
+      await removeFile(join(folder, marker));
+    }
+  }
 }

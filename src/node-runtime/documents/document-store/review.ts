@@ -1,17 +1,16 @@
 // The road of a revision from draft to archive.
 
 import type { Readable } from 'node:stream';
-import { fieldsOf } from '../../../public/common/fields.js';
-import { readBody } from '../../common/http.js';
-import { refusal } from '../../common/refusal.js';
+import { is } from '../../../public/common/shapes.js';
 import {
   type ControlledDocumentEntry,
-  isOneOf,
-  LIFECYCLES,
-  type Lifecycle,
+  Lifecycle,
+  lifecycleOf,
   logicalKeyOf,
   type Review,
-} from './entry.js';
+} from '../../../public/documents/document-entry.js';
+import { readBody } from '../../common/http.js';
+import { demand, refusal } from '../../common/refusal.js';
 
 const MOST_BODY_BYTES = 1024;
 const KEPT_REVIEWS = 30;
@@ -24,9 +23,6 @@ const TRANSITIONS: Readonly<Record<Lifecycle, readonly Lifecycle[]>> = {
   archived: [],
 };
 
-export const lifecycleOf = ({ lifecycle }: ControlledDocumentEntry): Lifecycle =>
-  lifecycle ?? 'draft';
-
 /** Reads the state that a reviewer asks for. */
 export async function readReview(request: Readable): Promise<Lifecycle> {
   const text = (await readBody(request, MOST_BODY_BYTES, 'Review update too large')).toString();
@@ -36,11 +32,8 @@ export async function readReview(request: Readable): Promise<Lifecycle> {
   } catch {
     throw refusal(400, 'Invalid review update');
   }
-  const { lifecycle, ...others } = fieldsOf(body);
-  if (!isOneOf(LIFECYCLES, lifecycle) || Object.keys(others).length > 0) {
-    throw refusal(400, 'Unsupported document state');
-  }
-  return lifecycle;
+  return demand(is.exact({ lifecycle: Lifecycle }), body, 400, 'Unsupported document state')
+    .lifecycle;
 }
 
 const reviewed = (entry: ControlledDocumentEntry, review: Review): ControlledDocumentEntry => ({
@@ -53,7 +46,7 @@ const reviewed = (entry: ControlledDocumentEntry, review: Review): ControlledDoc
 export function review(
   entries: readonly ControlledDocumentEntry[],
   document: ControlledDocumentEntry,
-  { state, at, reviewedBy }: Required<Omit<Review, 'reason'>>,
+  { state, at, reviewedBy }: Pick<Review, 'state' | 'at'> & { readonly reviewedBy: string },
 ): readonly ControlledDocumentEntry[] {
   const current = lifecycleOf(document);
   if (state !== current) {

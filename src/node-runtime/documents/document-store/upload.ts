@@ -3,15 +3,14 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { cutText } from '../../../public/common/text.js';
-import { refusal } from '../../common/refusal.js';
-import { requireSharedSafeClassification } from '../record-policy.js';
 import {
   type ControlledDocumentEntry,
-  FILE_TYPES,
-  isOneOf,
-  RECORD_TYPES,
+  FileType,
+  RecordType,
   uploadKey,
-} from './entry.js';
+} from '../../../public/documents/document-entry.js';
+import { refusal } from '../../common/refusal.js';
+import { requireSharedSafeClassification } from '../record-policy.js';
 
 const LONGEST_NAME = 140;
 const LONGEST_LINK = 60;
@@ -44,14 +43,14 @@ export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
   }
   const mime = header('x-wovent-file-type').toLowerCase();
   const iv = header('x-wovent-file-iv');
-  if (!isOneOf(FILE_TYPES, mime) || !isIvText(iv)) {
+  if (!FileType(mime) || !isIvText(iv)) {
     throw refusal(400, 'Invalid encrypted document metadata');
   }
   const classification = requireSharedSafeClassification(header('x-wovent-data-classification'));
   const name = documentName(decodeURIComponent(header('x-wovent-filename')));
   const recordType = header('x-wovent-record-type') || 'upload';
   const recordId = header('x-wovent-record-id');
-  if (!isOneOf(RECORD_TYPES, recordType) || !RECORD_ID.test(recordId)) {
+  if (!RecordType(recordType) || !RECORD_ID.test(recordId)) {
     throw refusal(400, 'Invalid saved-work record reference');
   }
   return {

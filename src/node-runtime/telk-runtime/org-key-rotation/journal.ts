@@ -6,7 +6,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { fieldsOf, listOf } from '../../../public/common/fields.js';
+import { type Infer, is } from '../../../public/common/shapes.js';
 import { messageOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import {
@@ -49,6 +49,20 @@ interface RotationJournal {
   readonly state: 'recovery-required-on-crash';
 }
 
+/** What undoing a rotation reads of its journal. */
+const PutAside = is.object({
+  stage: is.text(),
+  changes: is.list(
+    is.object({
+      relativePath: is.text(),
+      backup: is.text(),
+      existed: is.boolean,
+      originalSha256: is.text(),
+    }),
+  ),
+});
+type PutAside = Infer<typeof PutAside>;
+
 /** Where a file of the data root lies; a path that leads out of it is refused. */
 function targetOf(root: string, relativePath: string): string {
   const path = resolve(root, relativePath);
@@ -78,10 +92,7 @@ const holds = async (path: string, digest: string): Promise<boolean> =>
   sha256Hex((await readBytesFile(path)) ?? '') === digest;
 
 /** Brings every prior content back, the last replaced one first. */
-async function applyRollback(
-  root: string,
-  { stage, changes }: Pick<RotationJournal, 'stage' | 'changes'>,
-): Promise<void> {
+async function applyRollback(root: string, { stage, changes }: PutAside): Promise<void> {
   await removeLeftovers(changes.map(({ relativePath }) => targetOf(root, relativePath)));
   for (const { relativePath, backup, existed, originalSha256 } of [...changes].reverse()) {
     const target = targetOf(root, relativePath);
@@ -233,38 +244,20 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
   });
 }
 
-const isChange = (value: unknown): value is RotationChange => {
-  const { relativePath, backup, existed, originalSha256 } = fieldsOf(value);
-  return (
-    typeof existed === 'boolean' &&
-    [relativePath, backup, originalSha256].every((field) => typeof field === 'string')
-  );
-};
-
 /** What an interrupted rotation had put aside; null when there is no journal. */
-async function readJournal(
-  root: string,
-  organizationId: string,
-): Promise<Pick<RotationJournal, 'stage' | 'changes'> | null> {
+async function readJournal(root: string, organizationId: string): Promise<PutAside | null> {
   const journal = await readJsonFile(journalOf(root, organizationId));
   if (journal === null) return null;
-  const { schema, organizationId: owner, changes, stage } = fieldsOf(journal);
-  if (
-    schema !== TELK_ORG_REKEY_SCHEMA ||
-    owner !== organizationId ||
-    !Array.isArray(changes) ||
-    !listOf(changes).every(isChange) ||
-    typeof stage !== 'string' ||
-    // It is removed in the end, so it can't be a folder of anything else.
-    !basename(stage).startsWith('stage-')
-  ) {
+  const isOwn = is.object({
+    schema: is.oneOf(TELK_ORG_REKEY_SCHEMA),
+    organizationId: is.oneOf(organizationId),
+  });
+  // The stage is removed in the end, so it can't be a folder of anything else.
+  if (!isOwn(journal) || !PutAside(journal) || !basename(journal.stage).startsWith('stage-')) {
     throw refused('rotation journal integrity invalid', 503);
   }
   // The data root may have moved since, and what was put aside with it.
-  return {
-    stage: join(rotationsOf(root), basename(stage)),
-    changes: changes as readonly RotationChange[],
-  };
+  return { stage: join(rotationsOf(root), basename(journal.stage)), changes: journal.changes };
 }
 
 /** Brings back the state before an interrupted rotation; completes with false when there is none. */

@@ -4,6 +4,9 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import type { OperationEnvelope } from '../../common/envelopes.js';
 
+/** Marks the writer of an envelope as one whom the node itself has authenticated. */
+export const RELAY_ORIGIN = 'authenticated-relay-v1';
+
 /** An envelope as a room keeps it; what a member's device sent also names who sent it and when. */
 export interface StoredEnvelope extends OperationEnvelope {
   readonly verifiedWriterUserId?: string;

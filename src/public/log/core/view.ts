@@ -172,3 +172,12 @@ export function oneRecordOf(view: View, type: EntityType, id: string): Materiali
   const entity = view.shelves.get(type)?.byId.get(id);
   return entity ? copyOf(entity) : null;
 }
+
+/** A new list of one record's operations, in order. */
+export function oneHistoryOf(view: View, type: EntityType, id: string): WorkspaceOperation[] {
+  const entity = view.shelves.get(type)?.byId.get(id);
+  if (!entity) return [];
+  // Only replaying puts a history in order.
+  recordOf(entity);
+  return entity.history.slice();
+}

@@ -1,0 +1,162 @@
+// How the node runs other programs: without a shell or a window, with a listed environment, and so
+// that a stop also ends whatever they started themselves.
+
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { hasErrorCode } from './files.js';
+import type { Environment } from './settings.js';
+
+export interface ChildCommand {
+  readonly command: string;
+  readonly args: readonly string[];
+  /** All that the child sees; nothing is inherited. */
+  readonly env: Environment;
+  readonly cwd?: string;
+}
+
+export interface ChildLimits {
+  /** Written to standard input, which is then closed. */
+  readonly input?: string;
+  /** The most characters of standard output. */
+  readonly mostOutput: number;
+  /** The most characters of standard error, which is counted and never kept. */
+  readonly mostErrors: number;
+  readonly timeoutMs: number;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export interface ChildOutcome {
+  readonly ending: 'exited' | 'not-started' | 'timed-out' | 'flooded' | 'aborted';
+  /** Null unless the child ended by itself. */
+  readonly exitCode: number | null;
+  readonly output: string;
+}
+
+/** What a program needs to start at all, above all on Windows. No secret of the node is among them. */
+export const SYSTEM_VARIABLES = [
+  'PATH',
+  'SYSTEMROOT',
+  'WINDIR',
+  'TEMP',
+  'TMP',
+  'LOCALAPPDATA',
+  'APPDATA',
+  'USERPROFILE',
+] as const;
+
+/** The variables with these upper-case names, in whatever case the environment spells them. */
+export const listedEnvironment = (
+  names: readonly string[],
+  environment: Environment = process.env,
+): Environment =>
+  Object.fromEntries(
+    Object.entries(environment).filter(([name]) => names.includes(name.toUpperCase())),
+  );
+
+/** Whether a process exists, also one of another user. */
+export function isProcessAlive(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return hasErrorCode(error, 'EPERM');
+  }
+}
+
+const HAS_PROCESS_GROUPS = process.platform !== 'win32';
+const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+const running = new Set<ChildProcessWithoutNullStreams>();
+
+/** Ends a child of `startChild` and its own children at once. */
+export function stopChild(child: ChildProcessWithoutNullStreams): void {
+  if (child.pid === undefined || !running.has(child)) return;
+  if (!HAS_PROCESS_GROUPS) {
+    const args = ['/pid', String(child.pid), '/t', '/f'];
+    spawn('taskkill', args, { stdio: 'ignore', windowsHide: true }).on('error', () => child.kill());
+    return;
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // The whole group has ended already.
+  }
+}
+
+function stopAll(): void {
+  for (const child of running) stopChild(child);
+}
+
+/** A child in a group of its own does not get the terminal's Ctrl-C, so this process hands it on. */
+function stopAllAndEnd(signal: NodeJS.Signals): void {
+  stopAll();
+  process.off(signal, stopAllAndEnd);
+  if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
+}
+
+function watchOwnEnd(how: 'on' | 'off'): void {
+  process[how]('exit', stopAll);
+  for (const signal of ENDING_SIGNALS) process[how](signal, stopAllAndEnd);
+}
+
+/** Starts a child with three pipes, for callers that talk to it while it runs. */
+export function startChild({ command, args, env, cwd }: ChildCommand) {
+  const child = spawn(command, args, { env, cwd, windowsHide: true, detached: HAS_PROCESS_GROUPS });
+  // A child that ends without reading its input (EPIPE) would otherwise end this process too.
+  child.stdin?.on('error', () => undefined);
+  if (child.pid === undefined) return child;
+  if (running.size === 0) watchOwnEnd('on');
+  running.add(child);
+  child.once('exit', () => {
+    // What it left behind would hold the pipes open.
+    if (HAS_PROCESS_GROUPS) stopChild(child);
+    running.delete(child);
+    if (running.size === 0) watchOwnEnd('off');
+  });
+  return child;
+}
+
+/** Runs a child to its end. Never fails: what became of the child is in the outcome. */
+export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcome> {
+  const { input = '', mostOutput, mostErrors, timeoutMs, signal } = order;
+  return new Promise((resolve) => {
+    const neverRan = (ending: ChildOutcome['ending']): void =>
+      resolve({ ending, exitCode: null, output: '' });
+    if (signal?.aborted) return neverRan('aborted');
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = startChild(order);
+    } catch {
+      return neverRan('not-started');
+    }
+    child.on('error', () => undefined);
+    if (child.pid === undefined) return neverRan('not-started');
+
+    let ending: ChildOutcome['ending'] = 'exited';
+    let output = '';
+    let errorLength = 0;
+    const stop = (reason: ChildOutcome['ending']): void => {
+      if (ending !== 'exited') return;
+      ending = reason;
+      stopChild(child);
+      // A descendant that left the group may still hold the other ends.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
+    const abort = (): void => stop('aborted');
+    const timer = setTimeout(stop, timeoutMs, 'timed-out');
+    signal?.addEventListener('abort', abort);
+
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+      if (output.length > mostOutput) stop('flooded');
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      errorLength += text.length;
+      if (errorLength > mostErrors) stop('flooded');
+    });
+    child.on('close', (exitCode) => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', abort);
+      resolve({ ending, exitCode: ending === 'exited' ? exitCode : null, output });
+    });
+    child.stdin.end(input);
+  });
+}

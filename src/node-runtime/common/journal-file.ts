@@ -1,0 +1,126 @@
+// A service's journal: one JSON object of lists in one file. Readers share a frozen value. A change
+// gets lists of its own around the same frozen entries, so it costs what it changes and not what the
+// journal holds:
+//
+//   await journal.change(({ jobs }) => {
+//     jobs.push(next);
+//     return amend(jobs, previous, { status: 'done' });
+//   });
+
+import { deepFreeze } from '../../public/common/frozen.js';
+import type { Shape } from '../../public/common/shapes.js';
+import { rememberFile } from './files.js';
+import { createQueueLock } from './queue-lock.js';
+
+/** A private copy: its fields and lists can be changed, the entries in them only replaced. */
+export type JournalDraft<Value> = {
+  -readonly [Name in keyof Value]: Value[Name] extends readonly (infer Entry)[]
+    ? Entry[]
+    : Value[Name];
+};
+
+export interface JournalFile<Value> {
+  /** The journal as of the last completed change, without waiting for the lock. */
+  read(): Promise<Value>;
+  /**
+   * Runs one change after every earlier one and completes with its answer once the journal is on
+   * disk. Nothing is written when the change throws or leaves its draft as it was.
+   */
+  change<Answer>(change: (draft: JournalDraft<Value>) => Answer | Promise<Answer>): Promise<Answer>;
+}
+
+export interface JournalOptions<Value> {
+  readonly path: string;
+  readonly shape: Shape<Value>;
+  /** What a missing file stands for. */
+  readonly empty: Value;
+  /** The error for a file of another shape, or for one that does not parse. */
+  readonly damaged: (parseError?: unknown) => Error;
+}
+
+/** Replaces an entry of a draft's list by one with these fields, and returns the new entry. */
+export function amend<Entry extends object>(
+  list: Entry[],
+  entry: Entry,
+  fields: NoInfer<Partial<Entry>>,
+): Entry {
+  const place = list.lastIndexOf(entry);
+  if (place === -1) throw new Error('The entry is not in this list');
+  const differs = Object.entries(fields).some(
+    ([name, value]) => Reflect.get(entry, name) !== value,
+  );
+  if (!differs) return entry;
+  const amended = { ...entry, ...fields };
+  list[place] = amended;
+  return amended;
+}
+
+/** Entries never change, so each is frozen and written out once. */
+const entryTexts = new WeakMap<object, string>();
+
+function entryText(entry: unknown): string {
+  if (typeof entry !== 'object' || entry === null) return JSON.stringify(entry);
+  let text = entryTexts.get(entry);
+  if (text === undefined) {
+    text = JSON.stringify(deepFreeze(entry));
+    entryTexts.set(entry, text);
+  }
+  return text;
+}
+
+function journalText(journal: object): string {
+  const fields = Object.entries(journal)
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => {
+      const text = Array.isArray(value) ? `[${value.map(entryText).join(',')}]` : entryText(value);
+      return `${JSON.stringify(name)}:${text}`;
+    });
+  return `{${fields.join(',')}}`;
+}
+
+const isSame = (before: unknown, after: unknown): boolean =>
+  Array.isArray(before) && Array.isArray(after)
+    ? before.length === after.length && before.every((entry, place) => entry === after[place])
+    : before === after;
+
+export function openJournalFile<Value extends object>({
+  path,
+  shape,
+  empty,
+  damaged,
+}: JournalOptions<Value>): JournalFile<Value> {
+  const withLock = createQueueLock();
+  const file = rememberFile(path, (text) => {
+    let value: unknown;
+    try {
+      value = JSON.parse(text);
+    } catch (error) {
+      throw damaged(error);
+    }
+    if (!shape(value)) throw damaged();
+    return deepFreeze(value);
+  });
+  const read = async (): Promise<Value> => (await file.read()) ?? deepFreeze(empty);
+
+  return {
+    read,
+    change: (change) =>
+      withLock(path, async () => {
+        const before = await read();
+        const draft = Object.fromEntries(
+          Object.entries(before).map(([name, value]) => [
+            name,
+            Array.isArray(value) ? [...value] : value,
+          ]),
+        );
+        const answer = await change(draft as JournalDraft<Value>);
+        const names = Object.keys({ ...before, ...draft });
+        if (!names.every((name) => isSame(Reflect.get(before, name), draft[name]))) {
+          const text = journalText(draft);
+          for (const value of Object.values(draft)) Object.freeze(value);
+          await file.replace(text, Object.freeze(draft) as Value);
+        }
+        return answer;
+      }),
+  };
+}

@@ -1,0 +1,57 @@
+// What a running node has started, so that `close` can stop all of it.
+
+import { messageOf } from '../../public/common/text.js';
+
+export interface Schedule {
+  /** What the log line of a failed tick begins with. */
+  readonly label: string;
+  /** Both count from now: 12 s and 60 s give ticks at 12 s, 60 s, 120 s and so on. */
+  readonly firstMs: number;
+  readonly everyMs: number;
+  readonly tick: () => Promise<unknown>;
+}
+
+export interface Lifecycle {
+  /** Registers what `close` must do. What was registered last is stopped first. */
+  onClose(stop: () => unknown): void;
+  /** Ticks until `close`, which waits for running ticks. A failed tick is logged and no more. */
+  repeat(schedule: Schedule): void;
+  /** Runs every stop once, also those behind one that fails, and then fails with the first error. */
+  close(): Promise<void>;
+}
+
+export function createLifecycle(log: (line: string) => void = console.error): Lifecycle {
+  const stops: (() => unknown)[] = [];
+  const timers: NodeJS.Timeout[] = [];
+  let closing: Promise<void> | undefined;
+
+  async function stopAll(): Promise<void> {
+    for (const timer of timers) clearTimeout(timer);
+    const failures: unknown[] = [];
+    for (const stop of stops.toReversed()) {
+      try {
+        await stop();
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  return {
+    onClose: (stop) => void stops.push(stop),
+    repeat({ label, firstMs, everyMs, tick }) {
+      const ticks = new Set<Promise<unknown>>();
+      stops.push(() => Promise.all(ticks));
+      const run = (): void => {
+        const running = Promise.resolve()
+          .then(tick)
+          .catch((error: unknown) => log(`${label} ${messageOf(error)}`))
+          .finally(() => ticks.delete(running));
+        ticks.add(running);
+      };
+      timers.push(setTimeout(run, firstMs), setInterval(run, everyMs));
+    },
+    close: () => (closing ??= stopAll()),
+  };
+}

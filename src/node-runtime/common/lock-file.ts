@@ -1,0 +1,58 @@
+// A short lock between processes, for a step of a few system calls on one file.
+//
+// Whoever wants it puts a sign with a name of their own beside the file and then looks for other
+// signs. Of two that come at once, at least one sees the other and steps back. A single lock file
+// would not do: two waiters could both find its holder dead, and the slower would remove the lock
+// that the faster has just taken.
+
+import { randomInt, randomUUID } from 'node:crypto';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { isProcessAlive } from './child-process.js';
+import { createMarker, namesIn, removeFile } from './files.js';
+
+/** An older sign is a dead holder's, even if another program has its process id by now. */
+const LONGEST_HOLD_MS = 30_000;
+const SIGN = /^(\d+)-(\d+)-/;
+
+const ownSigns = new Set<string>();
+
+function isHeld(name: string, prefix: string): boolean {
+  const [, processId, since] = SIGN.exec(name.slice(prefix.length)) ?? [];
+  // After a restart in a container this process has the id of the one that was killed.
+  if (Number(processId) === process.pid) return ownSigns.has(name);
+  return (
+    Math.abs(Date.now() - Number(since)) < LONGEST_HOLD_MS && isProcessAlive(Number(processId))
+  );
+}
+
+async function isAlone(folder: string, prefix: string, own: string): Promise<boolean> {
+  for (const name of await namesIn(folder)) {
+    if (name === own || !name.startsWith(prefix)) continue;
+    if (isHeld(name, prefix)) return false;
+    await removeFile(join(folder, name));
+  }
+  return true;
+}
+
+/** Runs the holder while no other process holds the lock of this path. */
+export async function withLockFile<Result>(
+  path: string,
+  holder: () => Promise<Result>,
+): Promise<Result> {
+  const folder = dirname(path);
+  const prefix = `${basename(path)}.lock-`;
+  for (;;) {
+    const sign = `${prefix}${process.pid}-${Date.now()}-${randomUUID()}`;
+    ownSigns.add(sign);
+    try {
+      await createMarker(join(folder, sign));
+      if (await isAlone(folder, prefix, sign)) return await holder();
+    } finally {
+      // A sign that stays is dead at once for this process, and soon for all others.
+      await removeFile(join(folder, sign)).catch(() => undefined);
+      ownSigns.delete(sign);
+    }
+    await setTimeout(randomInt(2, 20));
+  }
+}

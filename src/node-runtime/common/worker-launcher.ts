@@ -1,0 +1,38 @@
+// Decides what runs a worker script: the node's own executable for JavaScript, the configured
+// interpreter for anything else. Pipes, environment, limits and exit codes are the same for both.
+//
+//   runChild({ ...workerCommand({ script, interpreter, env }), input, mostOutput, mostErrors, timeoutMs })
+
+import type { ChildCommand } from './child-process.js';
+import type { Environment } from './settings.js';
+
+export const DEFAULT_INTERPRETER = process.platform === 'win32' ? 'python' : 'python3';
+
+/** Two threads, no graphics processor, and no packages from the user's own folders. */
+export const CPU_WORKER_VARIABLES = {
+  PYTHONNOUSERSITE: '1',
+  CUDA_VISIBLE_DEVICES: '',
+  HIP_VISIBLE_DEVICES: '',
+  OMP_NUM_THREADS: '2',
+} as const;
+
+export interface WorkerScript {
+  readonly script: string;
+  /** Unset or empty is the system's Python. */
+  readonly interpreter?: string | undefined;
+  /** For the interpreter alone; "-B" by default. */
+  readonly flags?: readonly string[];
+  /** For the script. */
+  readonly args?: readonly string[];
+  readonly env: Environment;
+}
+
+export const runsUnderNode = (script: string): boolean => /\.m?js$/.test(script);
+
+export function workerCommand(worker: WorkerScript): ChildCommand {
+  const { script, interpreter, flags = ['-B'], args = [], env } = worker;
+  if (!runsUnderNode(script)) {
+    return { command: interpreter || DEFAULT_INTERPRETER, args: [...flags, script, ...args], env };
+  }
+  return { command: process.execPath, args: [script, ...args], env };
+}

@@ -1,0 +1,143 @@
+// The one reader of an organization's workspace on the node. It checks owner, key and room proof at
+// every call, and opens each envelope only once.
+
+import { deepFreeze } from '../../public/common/frozen.js';
+import { isTypedUuid } from '../../public/common/identifiers.js';
+import {
+  type EntityType,
+  getRecord,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../public/log/core.js';
+import {
+  memberByUserId,
+  organizationById,
+  readAccounts,
+  userById,
+} from '../accounts/auth-service/database.js';
+import type { OrganizationRecord } from '../accounts/auth-service/records.js';
+import { sameSecret } from '../common/digests.js';
+import { organizationKey, roomProof } from '../common/envelopes.js';
+import { createQueueLock } from '../common/queue-lock.js';
+import {
+  type OpenedLog,
+  openLog,
+  stampOf,
+  type WriterStamp,
+} from './organization-loader/opened-log.js';
+import { RELAY_ORIGIN, roomPath, type WorkspaceRooms } from './workspace-rooms.js';
+
+export type { WriterStamp };
+
+const MEMORY_BYTES = 128 * 1024 * 1024;
+
+export interface VerifiedWriter {
+  readonly userId: string;
+  readonly receivedAt: string;
+}
+
+/** Answers for the operations of one snapshot, and cannot be changed. */
+export interface ByOpId<Value> {
+  get(opId: string): Value | undefined;
+}
+
+/** An organization at one moment. Nothing in it changes, and nothing in it can be spoiled. */
+export interface LoadedOrganization {
+  readonly org: OrganizationRecord;
+  readonly orgId: string;
+  /** The raw organization key; each caller has a copy of its own. */
+  readonly key: Buffer;
+  /** The room file, and its identity when it was read. */
+  readonly file: string;
+  readonly identity: string | null;
+  /**
+   * One operation for each envelope, in the room's order. Ask it with `itemsByType`, `getRecord`,
+   * `historyOf` and `liveRecord`; it is the same list for as long as the room is the same.
+   */
+  readonly ops: OperationLog;
+  /** Who wrote an operation, if the relay stamped it and they are still a member. */
+  readonly verifiedWritersByOpId: ByOpId<VerifiedWriter>;
+  /** The envelope's own stamp, also a former member's. What the node wrote itself has none. */
+  readonly writerStampsByOpId: ByOpId<WriterStamp>;
+}
+
+/** Fails with the code ENOENT when the organization has no room yet. */
+export type LoadOrganization = (organizationId: string) => Promise<LoadedOrganization>;
+
+/** A copy of one record, or null when there is none or it was deleted. */
+export function liveRecord(
+  { ops }: Pick<LoadedOrganization, 'ops'>,
+  type: EntityType,
+  id: unknown,
+): MaterializedRecord | null {
+  const record = typeof id === 'string' ? getRecord(ops, type, id) : null;
+  return record?.deleted ? null : record;
+}
+
+export function createOrganizationLoader(options: {
+  readonly root: string;
+  readonly rooms: WorkspaceRooms;
+  /** For how many bytes of envelopes the operations stay in memory. */
+  readonly memoryBytes?: number;
+}): LoadOrganization {
+  const { root, rooms, memoryBytes = MEMORY_BYTES } = options;
+  /** The last used one last. */
+  const logs = new Map<string, OpenedLog>();
+  // Whoever comes during a first opening waits for it and finds the work done.
+  const oneAtATime = createQueueLock();
+
+  function remember(organizationId: string, log: OpenedLog): void {
+    logs.set(organizationId, log);
+    let bytes = 0;
+    for (const each of logs.values()) bytes += each.bytes;
+    for (const [oldest, each] of logs) {
+      if (bytes <= memoryBytes || oldest === organizationId) break;
+      logs.delete(oldest);
+      bytes -= each.bytes;
+    }
+  }
+
+  async function load(orgId: string): Promise<LoadedOrganization> {
+    const earlier = logs.get(orgId);
+    logs.delete(orgId);
+    const { orgs, users } = await readAccounts(root);
+    const org = organizationById(orgs, orgId);
+    if (!org?.members.some(({ role, userId }) => role === 'owner' && userById(users, userId))) {
+      throw new Error('Registered owner and organization required');
+    }
+    const key = organizationKey(org.secret);
+    if (!key) throw new Error('Invalid organization encryption key');
+    const room = await rooms.openRoom(orgId);
+    if (!room) {
+      throw Object.assign(new Error('The organization has no workspace yet'), { code: 'ENOENT' });
+    }
+    if (!sameSecret(room.proof, roomProof(key)))
+      throw new Error('Workspace integrity proof denied');
+    const log = await openLog(room, key, earlier);
+    remember(orgId, log);
+
+    const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
+      const stamp = stampOf(log, opId);
+      if (stamp?.origin !== RELAY_ORIGIN) return undefined;
+      const { userId, receivedAt } = stamp;
+      const isMember =
+        isTypedUuid(userId) && userById(users, userId) && memberByUserId(org.members, userId);
+      return isMember && !Number.isNaN(Date.parse(receivedAt)) ? { userId, receivedAt } : undefined;
+    };
+    return Object.freeze({
+      org: deepFreeze(structuredClone(org)),
+      orgId,
+      key,
+      file: roomPath(root, orgId),
+      identity: room.identity,
+      ops: log.ops,
+      verifiedWritersByOpId: Object.freeze({ get: verifiedWriter }),
+      writerStampsByOpId: Object.freeze({ get: (opId: string) => stampOf(log, opId) }),
+    });
+  }
+
+  return async (organizationId) => {
+    if (!isTypedUuid(organizationId)) throw new Error('Invalid organization ID');
+    return oneAtATime(organizationId, () => load(organizationId));
+  };
+}

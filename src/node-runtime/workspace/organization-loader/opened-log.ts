@@ -1,0 +1,80 @@
+// A room's envelopes, opened once and added to as the room grows.
+
+import { setImmediate } from 'node:timers/promises';
+import { fieldsOf, listOf } from '../../../public/common/fields.js';
+import { deepFreeze } from '../../../public/common/frozen.js';
+import { is } from '../../../public/common/shapes.js';
+import { textOf } from '../../../public/common/text.js';
+import type { OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
+import { openEnvelope } from '../../common/envelopes.js';
+import type { OpenRoom } from '../workspace-rooms.js';
+
+/** A few milliseconds of work; between two slices the node answers others. */
+const SLICE_ENVELOPES = 250;
+
+const Envelope = is.object({
+  id: is.text({ min: 1 }),
+  iv: is.text({ min: 1 }),
+  data: is.text({ min: 1 }),
+});
+
+/** What an envelope says about its writer, unchecked; a missing field is the empty text. */
+export interface WriterStamp {
+  readonly userId: string;
+  readonly origin: string;
+  readonly receivedAt: string;
+}
+
+export interface OpenedLog {
+  readonly lineage: symbol;
+  readonly ops: OperationLog;
+  /** Shared with the longer logs that are made from this one. */
+  readonly envelopes: Map<string, { readonly place: number; readonly stamp?: WriterStamp }>;
+  /** The size of the envelopes, as a measure of the memory that the log holds. */
+  readonly bytes: number;
+}
+
+export function stampOf(log: OpenedLog, opId: string): WriterStamp | undefined {
+  const envelope = log.envelopes.get(opId);
+  return envelope && envelope.place < log.ops.length ? envelope.stamp : undefined;
+}
+
+function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
+  const { verifiedWriterUserId, writerIdentityOrigin, verifiedReceivedAt } = fieldsOf(envelope);
+  if (verifiedWriterUserId === undefined && writerIdentityOrigin === undefined) return {};
+  const stamp = {
+    userId: textOf(verifiedWriterUserId),
+    origin: textOf(writerIdentityOrigin),
+    receivedAt: typeof verifiedReceivedAt === 'string' ? verifiedReceivedAt : '',
+  };
+  return { stamp: Object.freeze(stamp) };
+}
+
+/** The room's log. Of one that was opened earlier, only what the room has gained is opened. */
+export async function openLog(
+  room: OpenRoom,
+  key: Buffer,
+  earlier?: OpenedLog,
+): Promise<OpenedLog> {
+  const known = earlier?.lineage === room.lineage ? earlier : undefined;
+  if (known?.ops.length === room.total) return known;
+  const ops = [...(known?.ops ?? [])];
+  const envelopes: OpenedLog['envelopes'] = known?.envelopes ?? new Map();
+  let bytes = known?.bytes ?? 0;
+  while (ops.length < room.total) {
+    const text = room.envelopesText(ops.length, Math.min(ops.length + SLICE_ENVELOPES, room.total));
+    bytes += text.length;
+    for (const envelope of listOf(JSON.parse(`[${text.toString('utf8')}]`))) {
+      if (!Envelope(envelope)) throw new Error('Invalid envelope');
+      const operation: unknown = JSON.parse(openEnvelope(key, envelope));
+      const { id } = envelope;
+      if (fieldsOf(operation).opId !== id) throw new Error('Authenticated operation ID mismatch');
+      // Of several copies of an operation the first one counts, so its writer does too.
+      if (!envelopes.has(id)) envelopes.set(id, { place: ops.length, ...readStamp(envelope) });
+      // One that is no valid operation stays in the list; whoever replays the log leaves it out.
+      ops.push(deepFreeze(operation as WorkspaceOperation));
+    }
+    if (ops.length < room.total) await setImmediate();
+  }
+  return { lineage: room.lineage, ops: Object.freeze(ops), envelopes, bytes };
+}

@@ -1,0 +1,23 @@
+// Which operations may enter an organization's log. The relay's gate asks this of every push, and a
+// page asks the same of what reaches it from another device without passing the relay.
+
+import { canBeWritten, hasOnlyFields } from '../common/fields.js';
+import { validOperation, type WorkspaceOperation } from './core.js';
+
+const OPERATION_FIELDS = ['opId', 'actor', 'clock', 'entityType', 'entityId', 'patch', 'deleted'];
+
+/**
+ * The highest clock of the operation at a place in the room, counted from 1.
+ *
+ * Every new operation takes the highest clock so far plus one. After one at the largest safe integer,
+ * all later edits would share that clock and lose to older ones at random. A fixed cap would do the
+ * same at the cap; this one rises with every envelope, so there is always room above.
+ */
+export const highestClockAt = (place: number): number => place * 2 ** 32;
+
+/** Whether a value is an operation that may stand at this place in the room. */
+export const isAdmissibleOperation = (value: unknown, place: number): value is WorkspaceOperation =>
+  validOperation(value) &&
+  value.clock <= highestClockAt(place) &&
+  hasOnlyFields({ ...value }, OPERATION_FIELDS) &&
+  canBeWritten(value.patch);

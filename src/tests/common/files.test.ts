@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict';
+import { fstatSync, readdirSync } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createFile, replaceFile } from '../../node-runtime/common/files.js';
+import { openDataRoot } from '../support/sealed-organization.js';
+
+// No test can cut the power, and a killed process loses nothing that the system has taken from it.
+// So this one looks at what is flushed, and when.
+test('a file is on disk before it counts, and its name before a replacement completes', async (t) => {
+  const { root } = openDataRoot(t, 'wovent-files-');
+  const handle = await open(process.execPath);
+  await handle.close();
+  const flushed: string[] = [];
+  t.mock.method(
+    Object.getPrototypeOf(handle) as FileHandle,
+    'sync',
+    async function (this: FileHandle) {
+      const file = fstatSync(this.fd);
+      const isNamed = readdirSync(root).includes('room.json');
+      flushed.push(`${file.isFile() ? `${file.size} bytes` : 'folder'}${isNamed ? ', named' : ''}`);
+    },
+  );
+  await createFile(join(root, 'once.bin'), 'abc');
+  await replaceFile(join(root, 'room.json'), 'abcde');
+  const folder = process.platform === 'win32' ? [] : ['folder, named'];
+  assert.deepEqual(flushed, ['3 bytes', '5 bytes', ...folder]);
+});

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { createLifecycle } from '../../node-runtime/common/lifecycle.js';
+
+test('close stops everything once, the last first, also behind a stop that fails', async () => {
+  const { onClose, close } = createLifecycle();
+  const stopped: string[] = [];
+  onClose(() => stopped.push('folder'));
+  onClose(() => Promise.reject(new Error('stuck')));
+  onClose(() => setImmediate().then(() => stopped.push('listener')));
+  await assert.rejects(close(), { message: 'stuck' });
+  await assert.rejects(close(), { message: 'stuck' });
+  assert.deepEqual(stopped, ['listener', 'folder']);
+});
+
+test('ticks go on after a failure, and close ends them and waits for a running one', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const events: string[] = [];
+  const lifecycle = createLifecycle((line) => events.push(line));
+  const finishes: (() => void)[] = [];
+  lifecycle.onClose(() => events.push('closed'));
+  lifecycle.repeat({
+    label: 'Reports:',
+    firstMs: 12,
+    everyMs: 60,
+    tick() {
+      if (events.length === 0) throw new Error('no paper');
+      return new Promise<void>((resolve) => finishes.push(resolve));
+    },
+  });
+  const pass = async (ms: number) => {
+    t.mock.timers.tick(ms);
+    await setImmediate();
+  };
+  await pass(12);
+  await pass(48);
+  const closing = lifecycle.close();
+  await pass(600);
+  assert.deepEqual([events, finishes.length], [['Reports: no paper'], 1]);
+  finishes[0]?.();
+  await closing;
+  assert.equal(events.at(-1), 'closed');
+});

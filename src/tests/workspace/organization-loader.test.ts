@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import { test } from 'node:test';
+import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
+import {
+  createOrganizationLoader,
+  liveRecord,
+} from '../../node-runtime/workspace/organization-loader.js';
+import { RELAY_ORIGIN } from '../../node-runtime/workspace/workspace-rooms.js';
+import { fieldsOf, listOf } from '../../public/common/fields.js';
+import { historyOf, itemsByType } from '../../public/log/core.js';
+import { dataRoot } from '../support/sealed-organization.js';
+import { openWorkforce } from '../support/workforce.js';
+
+const note = (clock: number, entityId: string = randomUUID()) =>
+  ({ opId: randomUUID(), actor: 'a', clock, entityType: 'note', entityId, patch: {} }) as const;
+
+test('a snapshot stays as it is, and a room that grew is not opened again', async (t) => {
+  const { loadOrganization, organizationId, employeeId, write } = await openWorkforce(t);
+  const first = await loadOrganization(organizationId);
+  assert.equal((await loadOrganization(organizationId)).ops, first.ops);
+  assert.ok([first, first.org.members, first.ops, first.ops[0]?.patch].every(Object.isFrozen));
+  first.key.fill(0);
+
+  await write('ai-employee', null, employeeId);
+  const second = await loadOrganization(organizationId);
+  assert.equal(second.ops[0], first.ops[0]);
+  assert.equal(liveRecord(second, 'ai-employee', employeeId), null);
+  assert.equal(liveRecord(first, 'ai-employee', employeeId)?.values.name, 'Mara');
+  const newest = second.ops.at(-1)?.opId ?? '';
+  assert.ok(second.verifiedWritersByOpId.get(newest));
+  assert.equal(first.verifiedWritersByOpId.get(newest), undefined);
+});
+
+test('a room that was replaced is opened anew, also at the same length', async (t) => {
+  const { root, loadOrganization, organizationId, rooms } = await openWorkforce(t);
+  const { key, ops } = await loadOrganization(organizationId);
+  const data = dataRoot(root);
+  const file = `${organizationId}.json`;
+  const proof = String(data.read(file).proof);
+  for (const byItself of [false, true]) {
+    const notes = ops.map((_, place) => note(ops.length - place, 'one'));
+    const room = { proof, messages: notes.map((each) => sealOperation(key, each)) };
+    if (byItself) await rooms.writeRoom(organizationId, room);
+    else data.write(file, room);
+    const loaded = await loadOrganization(organizationId);
+    assert.deepEqual(loaded.ops, notes);
+    assert.deepEqual(historyOf(loaded.ops)('note', 'one'), notes.toReversed());
+  }
+});
+
+test('owner, key, proof and every envelope are checked, also of a remembered room', async (t) => {
+  const { root, loadOrganization, organizationId } = await openWorkforce(t);
+  const { key } = await loadOrganization(organizationId);
+  const data = dataRoot(root);
+  const [accountFile, roomFile] = ['wovent-accounts.json', `${organizationId}.json`];
+  const [accounts, room] = [data.read(accountFile), data.read(roomFile)];
+  const withSecret = (bytes: number) => ({
+    ...accounts,
+    orgs: [
+      { ...data.organization(organizationId), secret: randomBytes(bytes).toString('base64url') },
+    ],
+  });
+  const withEnvelope = (last: object) => ({ ...room, messages: [...listOf(room.messages), last] });
+  const sound = sealOperation(key, note(9));
+  for (const [file, content, message] of [
+    [accountFile, { ...accounts, users: [] }, /^Registered owner and organization required$/],
+    [accountFile, withSecret(31), /^Invalid organization encryption key$/],
+    [accountFile, withSecret(32), /^Workspace integrity proof denied$/],
+    [roomFile, withEnvelope({ ...sound, iv: '' }), /^Invalid envelope$/],
+    [roomFile, withEnvelope({ ...sound, id: 'other' }), /^Authenticated operation ID mismatch$/],
+    [roomFile, withEnvelope(sealOperation(randomBytes(32), note(9))), /authenticate/],
+  ] as const) {
+    data.write(file, content);
+    await assert.rejects(loadOrganization(organizationId), { message });
+    data.write(file, file === roomFile ? room : accounts);
+    assert.equal((await loadOrganization(organizationId)).ops.length, 3);
+  }
+  await assert.rejects(loadOrganization('../wovent-accounts'), /Invalid organization ID/);
+  rmSync(`${root}/${roomFile}`);
+  await assert.rejects(loadOrganization(organizationId), { code: 'ENOENT' });
+});
+
+test('a writer is verified only while a member; the stamp stays', async (t) => {
+  const { root, loadOrganization, organizationId, rooms, addMember } = await openWorkforce(t);
+  const { userId } = (await addMember('Ben', 'editor')).principal;
+  const { key } = await loadOrganization(organizationId);
+  const receivedAt = '2030-01-01T00:00:00.000Z';
+  const stamp = {
+    verifiedWriterUserId: userId,
+    writerIdentityOrigin: RELAY_ORIGIN,
+    verifiedReceivedAt: receivedAt,
+  };
+  const envelopes = [
+    stamp,
+    { ...stamp, writerIdentityOrigin: 'device' },
+    { ...stamp, verifiedReceivedAt: 'some day' },
+    {},
+  ].map((fields) => Object.assign(sealOperation(key, note(9)), fields));
+  await rooms.appendToRoom(organizationId, envelopes);
+  const before = await loadOrganization(organizationId);
+  assert.deepEqual(
+    envelopes.map(({ id }) => before.verifiedWritersByOpId.get(id)),
+    [{ userId, receivedAt }, undefined, undefined, undefined],
+  );
+
+  const data = dataRoot(root);
+  const org = data.organization(organizationId);
+  const members = listOf(org.members).filter((member) => fieldsOf(member).userId !== userId);
+  data.write('wovent-accounts.json', {
+    ...data.read('wovent-accounts.json'),
+    orgs: [{ ...org, members }],
+  });
+  const after = await loadOrganization(organizationId);
+  assert.equal(after.verifiedWritersByOpId.get(envelopes[0]?.id ?? ''), undefined);
+  assert.deepEqual(
+    envelopes.map(({ id }) => after.writerStampsByOpId.get(id)?.userId),
+    [userId, userId, userId, undefined],
+  );
+});
+
+test('a first opening is shared, lets others in between, and is forgotten when memory is short', async (t) => {
+  const { root, rooms, organizationId, loadOrganization, accounts, token } = await openWorkforce(t);
+  const { key } = await loadOrganization(organizationId);
+  const notes = Array.from({ length: 2000 }, (_, place) => sealOperation(key, note(place + 1)));
+  await rooms.appendToRoom(organizationId, notes);
+  const load = createOrganizationLoader({ root, rooms, memoryBytes: 1000 });
+  let othersRan = false;
+  setImmediate(() => {
+    othersRan = true;
+  });
+  const [one, other] = await Promise.all([load(organizationId), load(organizationId)]);
+  assert.ok(othersRan);
+  assert.equal(one.ops, other.ops);
+  assert.equal(itemsByType(one.ops, 'note').length, 2000);
+
+  const family = await accounts.createOrganization(token, 'Family');
+  const proof = roomProof(Buffer.from(family.secret, 'base64url'));
+  await rooms.writeRoom(family.id, { proof, messages: [] });
+  assert.deepEqual((await load(family.id)).ops, []);
+  assert.notEqual((await load(organizationId)).ops[0], one.ops[0]);
+});
