@@ -56,29 +56,21 @@ export interface KeyEpochQuarantine {
   readonly requiresHumanReview: true;
 }
 
-/** This device's copy of one organization. */
+/**
+ * This device's copy of one organization, for reading; `Page.append` writes. It stays the same object
+ * for the page's life and is always current, so `page.workspace() === workspace` tells after a wait
+ * whether it is still the active one.
+ */
 export interface LocalWorkspace {
   readonly id: string;
-  secret: string;
-  name: string;
-  kind: string;
+  readonly secret: string;
+  readonly name: string;
+  readonly kind: string;
   /** The merged log. A change replaces the list; the operations in it never change. */
-  ops: readonly WorkspaceOperation[];
-  /** The operations that the relay is known to hold. */
-  sent: Set<string>;
-  /** How many of the room's envelopes this device has pulled. */
-  cursor: number;
-  /** The IV of the last of them: every sealing has its own, so it tells whether that one is there. */
-  lastIv?: string | undefined;
-  readonly created: number;
-  keyEpoch?: number;
-  /** When a restored node last brought back an earlier key, in milliseconds since 1970. */
-  keyRestored?: number | undefined;
-  keyEpochQuarantine?: KeyEpochQuarantine | null;
-  /** What is held for other members who use this device. */
-  setAsideEdits?: readonly KeyEpochQuarantine[];
-  /** Held edits that their member has reviewed, so that no other window brings them back. */
-  reviewedEdits?: readonly string[];
+  readonly ops: readonly WorkspaceOperation[];
+  readonly keyEpoch?: number | undefined;
+  /** The edits that wait for the signed-in member's review. */
+  readonly keyEpochQuarantine?: KeyEpochQuarantine | null;
 }
 
 /** One change to a record: fields to set, or its deletion. */
@@ -89,26 +81,48 @@ export interface Change {
   readonly deleted?: boolean;
 }
 
+/**
+ * How a module writes one record of the active workspace. A refusal is thrown at once; the result
+ * tells whether the change is on the disk.
+ */
+export type Commit = (
+  entityType: EntityType,
+  entityId: string,
+  patch: Readonly<Record<string, unknown>>,
+) => Promise<boolean>;
+
 /** The page-wide functions. */
 export interface Page {
-  /** Who this device is in every operation that it makes. */
-  readonly actor: string;
   /** The account, or null until it has been set up. */
   account(): AccountApi | null;
   /** The active workspace, and only while the signed-in account belongs to it. */
   workspace(): LocalWorkspace | null;
   /** The account's role in the active workspace, or "". */
   role(): Role | '';
-  /** Appends one operation to the log of a workspace, by default the active one, and stores it. */
-  append(change: Change, workspace?: LocalWorkspace): void;
-  persist(): void;
-  /** Draws the current page after something that the member did. */
+  /**
+   * The only way to write: one operation for each change, with consecutive clocks, in the given
+   * workspace even if another has become active since. They are in `workspace.ops` when the call
+   * returns, and a synchronization has started; drawing is left to the caller.
+   *
+   * Say "saved" once the result is true: the changes are then on the disk. It is false when the device
+   * has no room for them, which the page says itself, and it never rejects. The call throws when the
+   * signed-in account doesn't belong to the workspace.
+   */
+  append(workspace: LocalWorkspace, changes: Change | readonly Change[]): Promise<boolean>;
+  /** Whether no envelope could carry a change, so that it would stay on this device. */
+  isTooLongToShare(change: Change): boolean;
+  /** Brings the current page up to date, in place and at once. */
   render(): void;
-  /** Draws what arrived by itself; it waits while the member is typing in a field of the page. */
-  refresh(): void;
   setPage(key: string): void;
   /** Shows a short message for a moment. */
   toast(message: string): void;
   /** Starts a synchronization; it never fails to its caller. */
   syncNow(): Promise<void>;
+  /**
+   * Waits until what was written to the active workspace has been pushed and the room has been pulled:
+   * call it before asking the node about a record. False when the node can't be reached or refuses, or
+   * the workspace was left meanwhile; it never rejects. What may not be pushed (a viewer's edits, too
+   * long ones, any while edits are held) stays behind, as the sync status says.
+   */
+  catchUp(): Promise<boolean>;
 }

@@ -2,13 +2,21 @@
 // it sealed for one device each; whatever it loses arrives with the next pull.
 
 import { isUuid } from '../common/identifiers.js';
+import { is } from '../common/shapes.js';
 import { type OperationEnvelope, openJson, sealJson, type WorkspaceKey } from '../log/crypto.js';
 import { makeOutgoingQueue } from './device-channel-client/outgoing-queue.js';
 import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
+import { Envelope } from './sync/relay-client.js';
 
 const DEVICE_ID_KEY = 'wovent-node-device-id';
 const MOST_ENVELOPES = 4;
 const LONGEST_CHUNK = 30_000;
+
+const SealedFrame = is.object({ from: is.id, seq: is.integer(), iv: is.text(), data: is.text() });
+const Payload = is.object({
+  type: is.oneOf('operations'),
+  messages: is.list(Envelope, { max: MOST_ENVELOPES }),
+});
 
 export interface NodeTransferOptions {
   readonly orgId: string;
@@ -39,7 +47,7 @@ function ownDeviceId(): string {
   try {
     localStorage.setItem(DEVICE_ID_KEY, unsavedDeviceId);
   } catch {
-    // With a full storage the id holds until the page is closed, which is enough to take part.
+    // With a full storage the id lasts until the page is closed, which is enough to take part.
   }
   return unsavedDeviceId;
 }
@@ -87,20 +95,15 @@ function connect(address: string, options: NodeTransferOptions): Connection {
     return true;
   }
 
-  async function open(frame: Readonly<Record<string, unknown>>): Promise<void> {
-    const { from, seq, iv, data } = frame;
-    const last = typeof from === 'string' ? peers.get(from) : undefined;
-    if (typeof from !== 'string' || last === undefined) return;
-    if (typeof seq !== 'number' || !Number.isSafeInteger(seq) || seq <= last) return;
-    const sealed = { iv: String(iv), data: String(data) };
-    const payload = await openJson(sealed, workspaceKey, binding(from, deviceId, seq));
-    const { type, messages } = payload as { type?: unknown; messages?: unknown };
-    if (type !== 'operations' || !Array.isArray(messages) || messages.length > MOST_ENVELOPES) {
-      return;
-    }
-    if (!isCurrent()) return;
+  async function open(frame: unknown): Promise<void> {
+    if (!SealedFrame(frame)) return;
+    const { from, seq } = frame;
+    const last = peers.get(from);
+    if (last === undefined || seq <= last) return;
+    const payload = await openJson(frame, workspaceKey, binding(from, deviceId, seq));
+    if (!Payload(payload) || !isCurrent()) return;
     if (peers.has(from)) peers.set(from, seq);
-    await onTransfer(messages as OperationEnvelope[]);
+    await onTransfer(payload.messages);
   }
 
   async function receive(frame: Readonly<Record<string, unknown>> | null): Promise<void> {

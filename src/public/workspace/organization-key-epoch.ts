@@ -3,43 +3,21 @@
 // has lost access since, so nothing uploads them before their own member has looked at them.
 
 import { isTypedUuid } from '../common/identifiers.js';
-import { mergeOperationLogs, validOperation, type WorkspaceOperation } from '../log/core.js';
-import type { KeyEpochQuarantine, LocalWorkspace, OrganizationView } from '../ui/page.js';
-import { withChanges } from './store/changes.js';
+import { validOperation, type WorkspaceOperation } from '../log/core.js';
+import type { OrganizationView } from '../ui/page.js';
+import { FIRST_EPOCH, heldEdits, holdEdits } from './held-edits.js';
+import {
+  appendChanges,
+  idOf,
+  markReviewed,
+  restartUnderKey,
+  setDetails,
+  setQuarantine,
+  unsentEdits,
+  type WorkspaceState,
+} from './state.js';
 
 const failure = (text: string): Error => new Error(`WORKSPACE_KEY_EPOCH: ${text}`);
-
-const FIRST_EPOCH = 1;
-
-export const heldEdits = (workspace: LocalWorkspace): readonly WorkspaceOperation[] =>
-  workspace.keyEpochQuarantine?.edits ?? [];
-
-/** The edits of this device that the relay is not known to hold, in log order. */
-export const unsentEdits = ({ ops, sent }: LocalWorkspace): WorkspaceOperation[] =>
-  ops.filter((operation) => !sent.has(operation.opId) && validOperation(operation));
-
-/** Holds edits back for their member; null when there are none. */
-export function holdEdits(
-  edits: readonly WorkspaceOperation[],
-  held: {
-    readonly organizationId: string;
-    readonly userId: string;
-    readonly oldKeyEpoch: number | undefined;
-  },
-): KeyEpochQuarantine | null {
-  // Of an edit held twice the later copy counts, in the place of the first.
-  const byId = new Map(edits.map((edit) => [edit.opId, edit]));
-  if (byId.size === 0) return null;
-  const { organizationId, userId, oldKeyEpoch = FIRST_EPOCH } = held;
-  return {
-    organizationId,
-    userId,
-    oldKeyEpoch,
-    edits: [...byId.values()],
-    createdAt: new Date().toISOString(),
-    requiresHumanReview: true,
-  };
-}
 
 export interface KeyEpochResult {
   readonly rotated: boolean;
@@ -50,7 +28,7 @@ export interface KeyEpochResult {
 
 /** Brings the key and epoch of a membership list into this device's copy of the organization. */
 export function applyOrganizationKeyEpoch(
-  workspace: LocalWorkspace,
+  workspace: WorkspaceState,
   organization: Pick<OrganizationView, 'id' | 'secret'> & { readonly keyEpoch?: number },
   userId: string,
 ): KeyEpochResult {
@@ -75,7 +53,7 @@ export function applyOrganizationKeyEpoch(
     ) {
       throw failure('server key epoch changed without a new key');
     }
-    workspace.keyEpoch = epoch ?? workspace.keyEpoch ?? FIRST_EPOCH;
+    setDetails(workspace, { keyEpoch: epoch ?? workspace.keyEpoch ?? FIRST_EPOCH });
     return { rotated: false, held: held.length };
   }
 
@@ -83,17 +61,9 @@ export function applyOrganizationKeyEpoch(
     throw failure('unresolved prior-user rekey data must not migrate across accounts');
   }
   const oldKeyEpoch = workspace.keyEpoch;
-  workspace.keyEpochQuarantine = holdEdits([...held, ...unsentEdits(workspace)], {
-    organizationId: workspace.id,
-    userId,
-    oldKeyEpoch,
-  });
-  workspace.secret = secret;
-  workspace.keyEpoch = epoch ?? (oldKeyEpoch ?? FIRST_EPOCH) + 1;
-  // The room was sealed anew under the new key; it is downloaded again from its start.
-  workspace.ops = [];
-  workspace.sent = new Set();
-  workspace.cursor = 0;
+  const owner = { organizationId: workspace.id, userId, oldKeyEpoch };
+  setQuarantine(workspace, holdEdits([...held, ...unsentEdits(workspace)], owner));
+  restartUnderKey(workspace, { secret, keyEpoch: epoch ?? (oldKeyEpoch ?? FIRST_EPOCH) + 1 });
   const count = heldEdits(workspace).length;
   return { rotated: true, held: count, requiresHumanReview: count > 0 };
 }
@@ -107,7 +77,7 @@ const belongsTo = (organizationId: string, { patch }: WorkspaceOperation): boole
 
 /** Carries out what the member decided about the held edits. */
 export function resolveOrganizationKeyQuarantine(
-  workspace: LocalWorkspace,
+  workspace: WorkspaceState,
   review: { readonly action: ReviewAction; readonly userId: string; readonly deviceActor: string },
 ): {
   readonly reviewed: true;
@@ -134,11 +104,9 @@ export function resolveOrganizationKeyQuarantine(
   ) {
     throw failure('old offline operation integrity or tenant scope mismatch');
   }
-  if (action === 'reapply') {
-    workspace.ops = withChanges(mergeOperationLogs(workspace.ops), edits, deviceActor);
-  }
-  workspace.keyEpochQuarantine = null;
-  // Another window may still hold these edits; it learns from here that they were dealt with.
-  workspace.reviewedEdits = [...(workspace.reviewedEdits ?? []), ...edits.map((edit) => edit.opId)];
+  if (action === 'reapply') appendChanges(workspace, edits, deviceActor);
+  setQuarantine(workspace, null);
+  // Another window may still hold these edits, and would bring them back when the two are joined.
+  markReviewed(workspace, edits.map(idOf));
   return { reviewed: true, action, count: edits.length, requiresSync: action === 'reapply' };
 }

@@ -1,4 +1,4 @@
-// The page's ear on the node: learns at once that the active organization's room has changed.
+// The realtime subscription: the node tells the page at once when the active organization's room changes.
 
 import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
 
@@ -8,7 +8,16 @@ interface Subscription {
   readonly proof: string;
 }
 
+/** The count of a notice that tells of a chat message instead of a change to the room. */
+const MESSAGE_NOTICE = -1;
+
 let current: Subscription | null = null;
+let messageListener = (): void => {};
+
+/** Sets whom to tell that the node has stored a chat message, or may have while nobody listened. */
+export function onMessageNotice(listener: () => void): void {
+  messageListener = listener;
+}
 
 /** Ends the subscription without reporting anything. */
 export function closeRealtime(): void {
@@ -56,9 +65,10 @@ export function ensureRealtime(options: {
   socket.addEventListener(
     'message',
     whileCurrent<MessageEvent>(({ data }) => {
-      const type = frameFields(data)?.type;
+      const { type, total } = frameFields(data) ?? {};
       if (type === 'subscribed') onStatus('Realtime connected');
       if (type === 'changed') onChange();
+      if (type === 'subscribed' || total === MESSAGE_NOTICE) messageListener();
     }),
   );
   socket.addEventListener(

@@ -1,8 +1,9 @@
-// The page's store: this device's copy of every organization, kept as one text in the browser's
-// storage. Nothing else of the page writes that text.
+// The page's store: this device's copy of every organization. It lives in one entry of local storage,
+// which nothing else of the page writes; unsent edits and large logs are in the database as well.
 //
 //   const store = createPageStore({
 //     storage: localStorage,
+//     database: openDeviceDatabase(),
 //     notify: toast,
 //     saveLater: createQuietMoments().saveLater,
 //   });
@@ -10,22 +11,36 @@
 //     if (key === STORE_KEY) { store.joinOtherWindow(newValue); render(); }
 //   });
 //   store.useMemberships(organizations, account.user?.id ?? '');
-//   store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
+//   await store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
 
 import { isTypedUuid } from '../common/identifiers.js';
 import type { Change, LocalWorkspace, OrganizationView } from '../ui/page.js';
-import { applyOrganizationKeyEpoch, heldEdits } from './organization-key-epoch.js';
-import { withChanges } from './store/changes.js';
-import { showHeldEditsTo } from './store/held-by-member.js';
+import { FIRST_EPOCH, heldEdits } from './held-edits.js';
+import {
+  applyOrganizationKeyEpoch,
+  type ReviewAction,
+  resolveOrganizationKeyQuarantine,
+} from './organization-key-epoch.js';
+import {
+  appendChanges,
+  forgetRoom,
+  newWorkspace,
+  setDetails,
+  showHeldEditsTo,
+  takeFromRoom,
+  type WorkspaceState,
+} from './state.js';
+import type { DeviceDatabase } from './store/database.js';
+import { createDurableCopies, SNAPSHOT_LAG } from './store/durable-copies.js';
 import { hasMoreThan, joinWorkspace } from './store/join.js';
 import { anchorsOf, essentialStoreText, readStore, storeText } from './store/text.js';
-import { createUnsavedEdits, type StoreStorage } from './store/unsaved-edits.js';
 
 export const STORE_KEY = 'wovent-registered-workspaces-v1';
 const ACTOR_KEY = 'krt-collab-preview-device';
 
 export interface PageStoreOptions {
-  readonly storage: StoreStorage;
+  readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
+  readonly database: DeviceDatabase;
   /** Shows a short message. */
   readonly notify: (message: string) => void;
   /** Runs the given save soon, once for all calls until then. Without it, every change saves at once. */
@@ -34,24 +49,29 @@ export interface PageStoreOptions {
 }
 
 export interface PageStore {
-  /** Who this device is in every operation that it makes. */
-  readonly actor: string;
+  /** Completes when the workspaces have what the database kept for them; never rejects. */
+  readonly ready: Promise<void>;
   /** The active workspace, and only while the signed-in account belongs to it. */
-  workspace(): LocalWorkspace | null;
+  workspace(): WorkspaceState | null;
   /** The workspaces that the signed-in account belongs to, in the order in which they came here. */
-  workspaces(): readonly LocalWorkspace[];
+  workspaces(): readonly WorkspaceState[];
   /** Makes another workspace the active one. */
   select(id: string): void;
-  /** Appends changes to a workspace's log, whether or not it is still the active one, and saves. */
-  append(workspace: LocalWorkspace, changes: readonly Change[]): void;
+  /** Adds changes to a workspace's log at once, and completes with whether they are on the disk. */
+  append(workspace: LocalWorkspace, changes: readonly Change[]): Promise<boolean>;
+  /** Reapplies or discards the signed-in member's held edits; completes like `append`. */
+  reviewHeldEdits(workspace: LocalWorkspace, action: ReviewAction): Promise<boolean>;
   /** Takes the account's memberships; an empty list at sign-out. Fails when a key is refused. */
   useMemberships(organizations: readonly OrganizationView[], userId: string): void;
-  /** Saves everything; never fails. */
+  /** Saves everything soon; never fails. */
   persist(): void;
+  /** Saves at once if a reload would otherwise have to pull so many envelopes again. */
+  saveDownload(envelopes: number): Promise<void>;
   /** Joins what another window of the page wrote. */
   joinOtherWindow(text: string | null): void;
 }
 
+/** Who this device is in every operation that it makes. */
 function readActor(storage: PageStoreOptions['storage']): string {
   const stored = storage.getItem(ACTOR_KEY);
   if (isTypedUuid(stored)) return stored;
@@ -59,7 +79,7 @@ function readActor(storage: PageStoreOptions['storage']): string {
   try {
     storage.setItem(ACTOR_KEY, actor);
   } catch {
-    // With a full storage the name holds until the page is closed.
+    // With a full storage the id lasts until the page is closed.
   }
   return actor;
 }
@@ -69,87 +89,114 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const actor = readActor(storage);
   const stored = readStore(storage.getItem(STORE_KEY));
   stored.active = stored.workspaces[0]?.id ?? null;
-  const unsaved = createUnsavedEdits(storage, stored.workspaces);
+  const durable = createDurableCopies(options.database);
   /** The key of each organization that the account belongs to, as the last list had it. */
   let memberships: ReadonlyMap<string, string> = new Map();
   let member = '';
+  /** The number of operations at which local storage overflowed; trying again would waste time. */
+  let overflowAt = Number.POSITIVE_INFINITY;
+  let hasToldFull = false;
 
-  /** From how many operations on the storage had no room for all of them. */
-  let tooMany = Number.POSITIVE_INFINITY;
-  let toldFull = false;
-
-  const write = (text: string): boolean => {
+  function write(text: string): boolean {
     try {
       storage.setItem(STORE_KEY, text);
-      unsaved.forget();
       return true;
     } catch {
       return false;
     }
-  };
-
-  function save(): void {
-    const count = stored.workspaces.reduce((sum, { ops }) => sum + ops.length, 0);
-    if (count < tooMany) {
-      if (write(storeText(stored))) return;
-      tooMany = count;
-    }
-    if (write(essentialStoreText(stored)) || toldFull) return;
-    toldFull = true;
-    notify('This device’s storage is full. New changes are kept only while this page stays open.');
   }
 
-  const persist = (): void => (saveLater ? saveLater(save) : save());
+  /** Completes with whether local storage took at least the unsent and the held edits. */
+  async function save(): Promise<boolean> {
+    const count = stored.workspaces.reduce((sum, { ops }) => sum + ops.length, 0);
+    const hasOutgrownStorage = count >= overflowAt || !write(storeText(stored));
+    if (hasOutgrownStorage) overflowAt = Math.min(overflowAt, count);
+    const isWritten = !hasOutgrownStorage || write(essentialStoreText(stored));
+    await durable.update({ hasOutgrownStorage });
+    return isWritten;
+  }
 
-  const find = (id: string | null): LocalWorkspace | undefined =>
+  const startSave = (): void => void save();
+  const persist = (): void => (saveLater ? saveLater(startSave) : startSave());
+
+  async function saveWithoutDatabase(): Promise<boolean> {
+    if (await save()) return true;
+    if (!hasToldFull) {
+      hasToldFull = true;
+      notify(
+        'This device’s storage is full. New changes are kept only while this page stays open.',
+      );
+    }
+    return false;
+  }
+
+  const find = (id: string | null): WorkspaceState | undefined =>
     stored.workspaces.find((workspace) => workspace.id === id);
 
-  const workspaces = (): LocalWorkspace[] =>
+  const workspaces = (): WorkspaceState[] =>
     stored.workspaces.filter(({ id }) => memberships.has(id));
 
-  /** Brings a membership's key in. After a new one the whole room is downloaded again. */
-  function takeKey(workspace: LocalWorkspace, organization: OrganizationView): void {
+  /** Runs a step that appends a member's edits to a log, and keeps those edits. */
+  function edit({ id }: LocalWorkspace, step: (workspace: WorkspaceState) => void) {
+    const workspace = memberships.has(id) && find(id);
+    if (!workspace) throw new Error('Signed-in organization required');
+    const before = workspace.ops.length;
+    step(workspace);
+    const keeping = durable.keepEdits(workspace, workspace.ops.slice(before), member);
+    persist();
+    return keeping.then(() => true, saveWithoutDatabase);
+  }
+
+  function takeKey(workspace: WorkspaceState, organization: OrganizationView): void {
     const { secret, keyEpoch } = organization;
     if (secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0)) {
-      // The node was restored from an old copy. What came since may exist only here, so it is held
-      // back like unsent edits; whatever the room does have is let go when it arrives.
-      workspace.sent = new Set();
-      workspace.keyRestored = now();
+      // Another key without a higher epoch: the node was restored from a backup older than the last key
+      // change. Later operations may exist only here, so the whole log counts as unsent and is held.
+      // The download then releases all that the room does have.
+      forgetRoom(workspace);
+      setDetails(workspace, { keyRestored: now() });
     }
     const { id, ops, sent } = workspace;
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
-    workspace.ops = anchorsOf(
-      id,
-      ops.filter(({ opId }) => sent.has(opId)),
-    );
-    workspace.sent = new Set(workspace.ops.map(({ opId }) => opId));
+    const inRoom = ops.filter(({ opId }) => sent.has(opId));
+    takeFromRoom(workspace, anchorsOf(id, inRoom));
   }
 
   function useMembership(organization: OrganizationView, previousKey: string | undefined): void {
     const { id, secret, name, kind, role, keyEpoch } = organization;
     let workspace = find(id);
     if (!workspace) {
-      workspace = { id, secret, name, kind, ops: [], sent: new Set(), cursor: 0, created: now() };
+      workspace = newWorkspace({ id, secret, name, kind, created: now() });
       stored.workspaces.push(workspace);
     }
     showHeldEditsTo(member, workspace);
-    // A list that only repeats what this window knew must not undo the newer key of another window.
-    const isOutdated =
-      secret === previousKey && secret !== workspace.secret && keyEpoch < (workspace.keyEpoch ?? 1);
-    if (!isOutdated) takeKey(workspace, organization);
-    workspace.name = name;
-    workspace.kind = kind;
-    const isKnown = workspace.ops.some(
+    // Another window may have brought a newer key since this window's account last asked the node.
+    // The account's old list would look like a restored node, and the whole log would be held.
+    const isStale =
+      secret === previousKey &&
+      secret !== workspace.secret &&
+      keyEpoch < (workspace.keyEpoch ?? FIRST_EPOCH);
+    if (!isStale) takeKey(workspace, organization);
+    setDetails(workspace, { name, kind });
+    durable.recover(workspace, member);
+    const hasOwnRecord = workspace.ops.some(
       ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
     );
-    // A note that can't be sent would one day be held back as if it were the member's own edit.
-    if (isKnown || role === 'viewer' || heldEdits(workspace).length > 0) return;
+    // Where nothing can be pushed, this operation would stay unsent, and the next key change would
+    // ask the member to review an edit that they never made.
+    if (hasOwnRecord || role === 'viewer' || heldEdits(workspace).length > 0) return;
     const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
-    workspace.ops = withChanges(workspace.ops, [change], actor);
+    appendChanges(workspace, [change], actor);
+  }
+
+  /** For memberships that came before the database was read; `useMembership` recovers later ones. */
+  async function recoverWhenLoaded(): Promise<void> {
+    await durable.loaded;
+    for (const workspace of workspaces()) durable.recover(workspace, member);
   }
 
   return {
-    actor,
+    ready: recoverWhenLoaded(),
     workspaces,
     workspace: () => workspaces().find(({ id }) => id === stored.active) ?? null,
 
@@ -158,12 +205,12 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       persist();
     },
 
-    append(workspace, changes) {
-      const before = workspace.ops.length;
-      workspace.ops = withChanges(workspace.ops, changes, actor);
-      if (saveLater) unsaved.keep(workspace, workspace.ops.slice(before), member);
-      persist();
-    },
+    append: (view, changes) => edit(view, (workspace) => appendChanges(workspace, changes, actor)),
+
+    reviewHeldEdits: (view, action) =>
+      edit(view, (workspace) => {
+        resolveOrganizationKeyQuarantine(workspace, { action, userId: member, deviceActor: actor });
+      }),
 
     useMemberships(organizations, userId) {
       const before = memberships;
@@ -176,6 +223,10 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
     persist,
 
+    async saveDownload(envelopes) {
+      if (envelopes >= SNAPSHOT_LAG) await save();
+    },
+
     joinOtherWindow(text) {
       const theirs = readStore(text);
       if (theirs.workspaces.length === 0) return;
@@ -185,12 +236,14 @@ export function createPageStore(options: PageStoreOptions): PageStore {
         else stored.workspaces.push(record);
       }
       if (!memberships.has(stored.active ?? '')) stored.active = theirs.active;
-      // A window may have written since, without what this text brought. What the storage has counts and
-      // not how it is written: windows that only compare texts can answer each other without end.
+      // The other window's write may have overwritten edits of this one, which are then saved again.
+      // Compare with what is stored now, since a `storage` event can be older than the latest write.
+      // And compare records, not texts: two windows that list the same ids in a different order would
+      // each answer the other's write with one of their own, for ever.
       const latest = storage.getItem(STORE_KEY);
-      const kept = latest === text ? theirs : readStore(latest);
+      const inStorage = latest === text ? theirs : readStore(latest);
       const isMissingSomething = stored.workspaces.some((mine) => {
-        const record = kept.workspaces.find(({ id }) => id === mine.id);
+        const record = inStorage.workspaces.find(({ id }) => id === mine.id);
         return !record || hasMoreThan(mine, record);
       });
       if (isMissingSomething) persist();

@@ -2,8 +2,7 @@
 // the others. The page works on its own copy; a step only ever brings copies together.
 //
 //   const sync = createSync({
-//     workspace: store.workspace,
-//     persist: store.persist,
+//     store,
 //     account,
 //     redraw,                               // redraws the page without disturbing anybody's typing
 //     status: createSyncStatusArea(),
@@ -11,43 +10,28 @@
 //   });
 //   void sync.syncNow();
 
-import { mergeOperationLogs } from '../log/core.js';
-import {
-  getWorkspaceKey,
-  inviteProof,
-  type OperationEnvelope,
-  type WorkspaceKey,
-} from '../log/crypto.js';
+import { getWorkspaceKey, inviteProof, type WorkspaceKey } from '../log/crypto.js';
 import { statusOf } from '../ui/node-calls.js';
-import type { AccountApi, LocalWorkspace } from '../ui/page.js';
-import { heldEdits, unsentEdits } from './organization-key-epoch.js';
+import type { AccountApi } from '../ui/page.js';
+import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
+import { heldEdits } from './held-edits.js';
+import type { ensureRealtime } from './realtime-client.js';
+import { takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
+import type { PageStore } from './store.js';
 import { exchangeWithRoom } from './sync/exchange.js';
-import { openEnvelopes } from './sync/relay-client.js';
+import { openTransferred } from './sync/relay-client.js';
 import type { SyncStatusArea } from './sync/status-area.js';
 
-/** The live channels to the node, as their modules offer them. */
+/** The live channels to the node. */
 export interface SyncChannels {
-  ensureRealtime(options: {
-    readonly id: string;
-    readonly proof: string;
-    readonly token: string;
-    readonly onChange: () => void;
-    readonly onStatus: (text: string) => void;
-  }): void;
-  ensureNodeTransfer(options: {
-    readonly orgId: string;
-    readonly token: string;
-    readonly workspaceKey: WorkspaceKey;
-    readonly onTransfer: (envelopes: readonly OperationEnvelope[]) => Promise<void>;
-    readonly onStatus: (text: string) => void;
-  }): void;
-  broadcastNodeChanges(envelopes: readonly OperationEnvelope[]): Promise<void>;
+  readonly ensureRealtime: typeof ensureRealtime;
+  readonly ensureNodeTransfer: typeof ensureNodeTransfer;
+  readonly broadcastNodeChanges: typeof broadcastNodeChanges;
 }
 
 export interface SyncOptions {
-  readonly workspace: () => LocalWorkspace | null;
+  readonly store: Pick<PageStore, 'ready' | 'workspace' | 'persist' | 'saveDownload'>;
   readonly account: () => Pick<AccountApi, 'token' | 'organizations'> | null;
-  readonly persist: () => void;
   readonly redraw: () => void;
   readonly status: SyncStatusArea;
   readonly channels: SyncChannels;
@@ -62,8 +46,8 @@ export interface Sync {
   /** Runs one step for the active workspace, unless one is running; never fails. */
   syncNow(): Promise<void>;
   /**
-   * Runs a whole step, after the one that is running if any; true when the active workspace then
-   * has everything that the room holds.
+   * Waits for a step that begins after this call. True when it ended well: the active workspace has
+   * pushed all that it may push and has everything that the room holds.
    */
   catchUp(): Promise<boolean>;
 }
@@ -72,8 +56,8 @@ const REDRAW_INTERVAL = 1000;
 
 const timeOfDay = new Intl.DateTimeFormat('en-CA', { hour: '2-digit', minute: '2-digit' });
 
-/** Which edits the relay will not get, or "". Whoever made them must not take them for shared. */
-function describeUnshared(record: LocalWorkspace, tooLong: number, mayPush: boolean): string {
+/** The status line's note on edits that will never be pushed, or "". */
+function describeUnshared(record: WorkspaceState, tooLong: number, mayPush: boolean): string {
   const count = mayPush ? tooLong : unsentEdits(record).length;
   if (count === 0) return '';
   return mayPush
@@ -81,38 +65,36 @@ function describeUnshared(record: LocalWorkspace, tooLong: number, mayPush: bool
     : ` · ${count} edit(s) remain on this device, since viewers can’t share changes`;
 }
 
+/** What a step derives from the organization key and the session when it begins. */
+interface Credentials {
+  readonly secret: string;
+  readonly key: WorkspaceKey;
+  readonly proof: string;
+  readonly token: string;
+}
+
 export function createSync(options: SyncOptions): Sync {
-  const { workspace, account, persist, redraw, status, channels } = options;
-  const { origin = '', now = Date.now } = options;
+  const { store, account, redraw, status, channels, origin = '', now = Date.now } = options;
   let running: Promise<boolean> | null = null;
-  let roomChanged = false;
+  let noticeCount = 0;
   let unshared = '';
 
-  const isActive = (record: LocalWorkspace): boolean => workspace()?.id === record.id;
+  const isActive = (record: WorkspaceState): boolean => store.workspace() === record;
 
-  const mayPush = ({ id }: LocalWorkspace): boolean =>
+  const mayPush = ({ id }: WorkspaceState): boolean =>
     account()?.organizations.find((organization) => organization.id === id)?.role !== 'viewer';
 
-  async function runStep(record: LocalWorkspace): Promise<void> {
-    const { id, secret } = record;
-    const token = account()?.token ?? '';
-    const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
+  /** Completes with the number of edits that are too long for the relay. */
+  function exchange(record: WorkspaceState, credentials: Credentials): Promise<number> {
     let lastRedraw = now();
-    const tooLong = await exchangeWithRoom({
+    return exchangeWithRoom({
+      ...credentials,
       workspace: record,
-      url: `${origin}/api/workspaces/${id}`,
-      token,
-      secret,
-      key,
-      proof,
+      url: `${origin}/api/workspaces/${record.id}`,
       mayPush: () => mayPush(record),
-      hasRoomChanged() {
-        const changed = roomChanged;
-        roomChanged = false;
-        return changed;
-      },
+      noticeCount: () => noticeCount,
       onProgress() {
-        persist();
+        store.persist();
         // A long download shows what has come so far.
         if (now() - lastRedraw < REDRAW_INTERVAL) return;
         redraw();
@@ -122,8 +104,11 @@ export function createSync(options: SyncOptions): Sync {
         // The channel only speeds things up: what it loses, the other devices pull.
         channels.broadcastNodeChanges(envelopes).catch(() => {});
       },
+      onDownloaded: store.saveDownload,
     });
+  }
 
+  function showResult(record: WorkspaceState, tooLong: number): void {
     unshared = describeUnshared(record, tooLong, mayPush(record));
     const held = heldEdits(record).length;
     if (held > 0) {
@@ -133,44 +118,50 @@ export function createSync(options: SyncOptions): Sync {
       const detail = `Last synchronized ${timeOfDay.format(now())}${unshared}`;
       status.setSync('Relay connected', detail, 'ok');
     }
+  }
 
+  function connectChannels(record: WorkspaceState, { secret, key, proof, token }: Credentials) {
     channels.ensureNodeTransfer({
-      orgId: id,
+      orgId: record.id,
       token,
       workspaceKey: key,
       async onTransfer(envelopes) {
-        const isWanted = (): boolean => isActive(record) && record.secret === secret;
-        const operations = await openEnvelopes(envelopes, key).catch(() => []);
-        if (operations.length === 0 || !isWanted()) return;
-        record.ops = mergeOperationLogs(record.ops, operations);
-        persist();
-        redraw();
+        const operations = await openTransferred(envelopes, key, record.cursor);
+        if (!isActive(record) || record.secret !== secret) return;
+        if (takeTransferred(record, operations)) redraw();
       },
       onStatus(text) {
         if (isActive(record) && unshared === '') status.setDetail(text);
       },
     });
     channels.ensureRealtime({
-      id,
+      id: record.id,
       proof,
       token,
       onChange() {
         if (!isActive(record)) return;
-        // A step that is running looks once more before it ends.
-        roomChanged = true;
+        // If a step is running, `syncNow` does nothing; that step sees the count and pulls again.
+        noticeCount += 1;
         void syncNow();
       },
       onStatus(text) {
         if (isActive(record)) status.setState(text);
       },
     });
-    redraw();
   }
 
-  async function step(record: LocalWorkspace): Promise<boolean> {
+  async function step(record: WorkspaceState): Promise<boolean> {
     status.setSync('Checking relay', 'Offline edits remain on device', 'idle');
     try {
-      await runStep(record);
+      // A pull before then would download the log that the database is about to deliver.
+      await store.ready;
+      const { secret } = record;
+      const token = account()?.token ?? '';
+      const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
+      const credentials = { secret, key, proof, token };
+      showResult(record, await exchange(record, credentials));
+      connectChannels(record, credentials);
+      redraw();
       return true;
     } catch (error) {
       const detail = (error instanceof Error && error.message) || 'Relay unavailable';
@@ -179,27 +170,26 @@ export function createSync(options: SyncOptions): Sync {
       return false;
     } finally {
       running = null;
-      // Another organization was chosen meanwhile, and its own step had to wait.
+      // The member switched organization during this step, so that switch's `syncNow` did nothing.
       if (!isActive(record)) void syncNow();
     }
   }
 
   async function syncNow(): Promise<void> {
-    const record = workspace();
+    const record = store.workspace();
     if (running || !record) return;
     running = step(record);
     await running;
   }
 
   async function catchUp(): Promise<boolean> {
-    if (running) {
-      await running;
-      return catchUp();
-    }
-    const record = workspace();
-    if (!record) return false;
-    running = step(record);
-    return running;
+    const record = store.workspace();
+    // The running step may have had its last answer from the relay before this call.
+    if (running) await running;
+    if (!record || !isActive(record)) return false;
+    // Callers that waited for the same step share the next one.
+    running ??= step(record);
+    return (await running) && isActive(record);
   }
 
   return { syncNow, catchUp };

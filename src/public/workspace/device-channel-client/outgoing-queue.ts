@@ -16,11 +16,14 @@ export interface OutgoingQueue {
 
 export function makeOutgoingQueue(
   options: {
+    /** A frame that would wait longer is dropped. */
+    readonly longestWaitMs?: number;
     readonly now?: () => number;
     readonly wait?: (milliseconds: number) => Promise<void>;
   } = {},
 ): OutgoingQueue {
   const {
+    longestWaitMs = LONGEST_WAIT_MS,
     now = () => performance.now(),
     wait = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   } = options;
@@ -29,7 +32,7 @@ export function makeOutgoingQueue(
 
   async function sendInTurn(send: () => Promise<boolean>, added: number): Promise<void> {
     const earliest = sentAt.length < MOST_FRAMES ? now() : (sentAt[0] ?? 0) + WINDOW_MS;
-    if (Math.max(earliest, now()) - added > LONGEST_WAIT_MS) return;
+    if (Math.max(earliest, now()) - added > longestWaitMs) return;
     if (earliest > now()) await wait(earliest - now());
     if (!(await send())) return;
     sentAt.push(now());

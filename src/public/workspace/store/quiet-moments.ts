@@ -1,6 +1,5 @@
-// Chooses when the page saves. Handing a large workspace to the browser's storage holds the page up
-// for a tenth of a second, so it happens while nobody is typing; and at the latest when the page is
-// hidden or left, so that nothing is lost.
+// Chooses when the page writes local storage. With a large workspace that blocks the page for a tenth
+// of a second, so it waits for a pause in typing, but not beyond the moment the page is hidden or left.
 
 const PAUSE = 500;
 const LONGEST_DELAY = 30_000;
@@ -30,7 +29,8 @@ export function createQuietMoments(): QuietMoments {
 
   function consider(): void {
     const now = performance.now();
-    // An edit is sent within the pause, so that one save holds both the edit and its sending.
+    // The pause also counts from the request to save: an edit is usually pushed within it, and one
+    // write then stores both the edit and its entry in `sent`.
     const quietSince = Math.max(lastInput, waitingSince);
     const isQuiet = now >= quietSince + PAUSE || now >= waitingSince + LONGEST_DELAY;
     if (isQuiet && now >= lastSave + SHORTEST_INTERVAL) saveNow();

@@ -1,62 +1,54 @@
-// The stored form of the page's workspaces: one JSON text in the browser's storage.
+// The stored form of the page's workspaces: JSON text. Reading is lenient, field by field, so that one
+// damaged field does not cost the unsent edits beside it.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { textOf } from '../../common/text.js';
+import { is } from '../../common/shapes.js';
+import { parseJson, textOf } from '../../common/text.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
-import type { KeyEpochQuarantine, LocalWorkspace } from '../../ui/page.js';
+import type { KeyEpochQuarantine } from '../../ui/page.js';
+import { idOf, newWorkspace, trustedOperations, type WorkspaceState } from '../state.js';
 
 export interface StoredWorkspaces {
   /** In the order in which they came to this device. */
-  workspaces: LocalWorkspace[];
+  workspaces: WorkspaceState[];
   active: string | null;
 }
 
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
-
-const countOf = (value: unknown): number =>
-  typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : 0;
+const isText = is.text();
+const isCount = is.integer({ min: 1 });
+const countOf = (value: unknown): number | undefined => (isCount(value) ? value : undefined);
 
 const isHeld = (value: unknown): value is KeyEpochQuarantine =>
   Array.isArray(fieldsOf(value).edits);
 
-function readWorkspace(stored: unknown): LocalWorkspace | null {
+export function readWorkspace(stored: unknown): WorkspaceState | null {
   const value = fieldsOf(stored);
-  const { id, keyEpoch } = value;
-  if (typeof id !== 'string') return null;
-  const workspace: LocalWorkspace = {
-    id,
+  if (!isText(value.id)) return null;
+  return newWorkspace({
+    id: value.id,
     secret: textOf(value.secret),
     name: textOf(value.name),
     kind: textOf(value.kind),
     ops: Array.isArray(value.ops) ? mergeOperationLogs(value.ops) : [],
-    sent: new Set(textsOf(value.sent)),
-    cursor: countOf(value.cursor),
-    created: countOf(value.created),
+    sent: new Set(listOf(value.sent).filter(isText)),
+    cursor: countOf(value.cursor) ?? 0,
+    lastIv: isText(value.lastIv) ? value.lastIv : undefined,
+    created: countOf(value.created) ?? 0,
+    keyEpoch: countOf(value.keyEpoch),
+    keyRestored: countOf(value.keyRestored),
     keyEpochQuarantine: isHeld(value.keyEpochQuarantine) ? value.keyEpochQuarantine : null,
     setAsideEdits: listOf(value.setAsideEdits).filter(isHeld),
-    reviewedEdits: textsOf(value.reviewedEdits),
-  };
-  if (typeof value.lastIv === 'string') workspace.lastIv = value.lastIv;
-  if (countOf(keyEpoch) > 0) workspace.keyEpoch = countOf(keyEpoch);
-  if (countOf(value.keyRestored) > 0) workspace.keyRestored = countOf(value.keyRestored);
-  return workspace;
+    reviewedEdits: listOf(value.reviewedEdits).filter(isText),
+  });
 }
 
 /** Reads the stored text; anything that is not one reads as an empty store. */
 export function readStore(text: string | null): StoredWorkspaces {
-  try {
-    const { workspaces, active } = fieldsOf(JSON.parse(text ?? '{}'));
-    if (Array.isArray(workspaces)) {
-      return {
-        workspaces: workspaces.map(readWorkspace).filter((workspace) => workspace !== null),
-        active: typeof active === 'string' ? active : null,
-      };
-    }
-  } catch {
-    // Not JSON: there is nothing to save from it.
-  }
-  return { workspaces: [], active: null };
+  const { workspaces, active } = fieldsOf(parseJson(text ?? ''));
+  return {
+    workspaces: listOf(workspaces).flatMap((workspace) => readWorkspace(workspace) ?? []),
+    active: isText(active) ? active : null,
+  };
 }
 
 // Operations never change, and every save writes all of them: their texts are made once.
@@ -71,20 +63,19 @@ function operationText(operation: WorkspaceOperation): string {
   return text;
 }
 
-function workspaceText(workspace: LocalWorkspace): string {
-  // Windows that hold the same must write the same text, whenever each of them learned of it.
-  const { ops, sent, lastIv, ...fields } = workspace;
-  const head = JSON.stringify({ ...fields, lastIv, sent: [...sent] });
-  return `${head.slice(0, -1)},"ops":[${ops.map(operationText).join()}]}`;
+export function workspaceText(workspace: WorkspaceState): string {
+  const { ops: _ops, transferred: _transferred, restarts: _restarts, ...fields } = workspace;
+  const head = JSON.stringify({ ...fields, sent: [...fields.sent] });
+  return `${head.slice(0, -1)},"ops":[${trustedOperations(workspace).map(operationText).join()}]}`;
 }
 
 export const storeText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>
   `{"workspaces":[${workspaces.map(workspaceText).join()}],"active":${JSON.stringify(active)}}`;
 
 /**
- * The operations that stand for a log until it has been downloaded again. The latest one keeps the
- * clock: without it, edits made before that download would count as old ones. The `workspace` record
- * spares a new one.
+ * The two operations that stay when a log is dropped to be downloaded again. The latest keeps the
+ * clock: an edit made before the download ends would otherwise start at clock 1 and lose to older
+ * values. The `workspace` record keeps the store from appending a second one.
  */
 export function anchorsOf(id: string, ops: readonly WorkspaceOperation[]): WorkspaceOperation[] {
   const latest = ops.at(-1);
@@ -95,14 +86,15 @@ export function anchorsOf(id: string, ops: readonly WorkspaceOperation[]): Works
 }
 
 /**
- * What a workspace cannot do without when the browser has no room for all of it. The rest is
- * downloaded again after the next load.
+ * A record cut down for a local storage that is too small: anchors, unsent and held edits. The next
+ * load takes the rest from the database's snapshot, or else downloads it.
  */
-function essentialsOf(workspace: LocalWorkspace): LocalWorkspace {
-  const { id, ops, sent } = workspace;
+function essentialsOf(workspace: WorkspaceState): WorkspaceState {
+  const { id, sent } = workspace;
+  const ops = trustedOperations(workspace);
   const anchors = new Set(anchorsOf(id, ops));
   const kept = ops.filter((each) => anchors.has(each) || !sent.has(each.opId));
-  const keptAndSent = kept.map(({ opId }) => opId).filter((opId) => sent.has(opId));
+  const keptAndSent = kept.map(idOf).filter((opId) => sent.has(opId));
   return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0, lastIv: undefined };
 }
 

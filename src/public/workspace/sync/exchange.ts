@@ -3,9 +3,16 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
-import type { LocalWorkspace } from '../../ui/page.js';
-import { heldEdits, unsentEdits } from '../organization-key-epoch.js';
-import { showHeldEditsTo } from '../store/held-by-member.js';
+import { heldEdits } from '../held-edits.js';
+import {
+  advanceCursor,
+  dropTransferred,
+  forgetRoom,
+  markSent,
+  takeFromRoom,
+  unsentEdits,
+  type WorkspaceState,
+} from '../state.js';
 import {
   openEnvelopes,
   readPulled,
@@ -15,19 +22,21 @@ import {
 } from './relay-client.js';
 
 export interface Exchange {
-  readonly workspace: LocalWorkspace;
+  readonly workspace: WorkspaceState;
   readonly url: string;
   readonly token: string;
-  /** The key text with which the step began, and what was made from it. */
+  /** The organization key when the step began; `key` and `proof` are derived from it. */
   readonly secret: string;
   readonly key: WorkspaceKey;
   readonly proof: string;
   /** Whether the member may write in this organization. */
   readonly mayPush: () => boolean;
-  /** Whether the room has changed since the last question. */
-  readonly hasRoomChanged: () => boolean;
+  /** How many change notices the realtime channel has delivered so far. */
+  readonly noticeCount: () => number;
   /** Told after each request that changed the workspace. */
   readonly onProgress: () => void;
+  /** Told how many envelopes were pulled when the cursor reaches the room's end; the step waits. */
+  readonly onDownloaded: (envelopes: number) => Promise<void>;
   /** Told of envelopes that the relay has just accepted. */
   readonly onPushed: (envelopes: readonly OperationEnvelope[]) => void;
 }
@@ -64,7 +73,10 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       const body = JSON.stringify({ messages: envelopes });
       requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
       requireSameKey('Workspace key changed during sync; refresh');
-      for (const { id } of envelopes) workspace.sent.add(id);
+      markSent(
+        workspace,
+        envelopes.map(({ id }) => id),
+      );
       exchange.onPushed(envelopes);
       onProgress();
     }
@@ -77,55 +89,54 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     return { ...page, operations };
   }
 
-  function take(operations: readonly WorkspaceOperation[]): void {
-    workspace.ops = mergeOperationLogs(workspace.ops, operations);
-    for (const { opId } of operations) workspace.sent.add(opId);
-    showHeldEditsTo(workspace.keyEpochQuarantine?.userId ?? '', workspace);
-  }
-
   /**
-   * Fetches the latest operation ahead of a long download. Edits made meanwhile then get clocks above
-   * everything in the room, and do not lose to values that are older than themselves.
+   * Fetches one of the room's latest operations ahead of a long download. An edit made during the
+   * download would otherwise get a low clock, and lose to older values that are still to come.
    */
   async function takeLatest(total: number): Promise<void> {
     const { operations } = await fetchPage(total - FAR_BEHIND / 2);
-    take(mergeOperationLogs(operations).slice(-1));
+    takeFromRoom(workspace, mergeOperationLogs(operations).slice(-1));
+  }
+
+  /** Pulls the page behind the cursor, and completes with the number of envelopes in the room. */
+  async function pullPage(): Promise<number> {
+    // Read before the request: joining another window's record may move the cursor while it is out.
+    const { cursor, lastIv } = workspace;
+    // The page starts one envelope early, to see whether that one is still there. A node restored from
+    // a backup loses the end of the room, and `total` no longer shows it once others have pushed again.
+    const page = await fetchPage(Math.max(cursor - 1, 0));
+    const isSameRoom = cursor === 0 || lastIv === undefined || lastIv === page.messages[0]?.iv;
+    if (page.total < cursor || !isSameRoom) {
+      forgetRoom(workspace);
+      return page.total;
+    }
+    const hasNews = page.cursor > cursor;
+    // An answer that promises more and delivers nothing would be asked for without end.
+    if (!hasNews && page.total > page.cursor) throw new Error('Relay unavailable');
+    if (hasNews) takeFromRoom(workspace, page.operations);
+    advanceCursor(workspace, { cursor: page.cursor, lastIv: page.messages.at(-1)?.iv });
+    if (hasNews) onProgress();
+    return page.total;
   }
 
   async function pull(): Promise<void> {
+    const { transferred: transferredBefore, cursor: cursorBefore } = workspace;
     let hasLatest = false;
+    let notices: number;
     let total: number;
     do {
-      // Whatever was announced until now is part of this answer.
-      exchange.hasRoomChanged();
-      // The last envelope that this device has comes along: other devices may have filled up again
-      // what the node lost, and then only that one shows it.
-      const { operations, cursor, messages, ...page } = await fetchPage(
-        Math.max(workspace.cursor - 1, 0),
-      );
-      total = page.total;
-      const isSameRoom =
-        workspace.cursor === 0 ||
-        workspace.lastIv === undefined ||
-        workspace.lastIv === messages[0]?.iv;
-      if (total < workspace.cursor || !isSameRoom) {
-        // The node has lost a part of the room: this device sends it all that it holds once more.
-        workspace.sent = new Set();
-        workspace.cursor = 0;
-        workspace.lastIv = undefined;
-        continue;
-      }
-      if (total > cursor && cursor <= workspace.cursor) throw new Error('Relay unavailable');
-      workspace.lastIv = messages.at(-1)?.iv;
-      if (cursor === workspace.cursor) continue;
-      take(operations);
-      workspace.cursor = cursor;
-      if (!hasLatest && total - cursor > FAR_BEHIND) {
+      notices = exchange.noticeCount();
+      total = await pullPage();
+      if (!hasLatest && total - workspace.cursor > FAR_BEHIND) {
         await takeLatest(total);
         hasLatest = true;
       }
-      onProgress();
-    } while (total > workspace.cursor || exchange.hasRoomChanged());
+      if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
+      // A notice that came while the request was out may be about an envelope that its answer lacks.
+    } while (total > workspace.cursor || exchange.noticeCount() !== notices);
+    // An honest device transfers only what the relay has accepted. What had arrived before this pull
+    // and is not in the room was forged, or lost with a restored node and is its author's to push.
+    dropTransferred(workspace, transferredBefore);
   }
 
   // Edits made during the pull go out in the same step.

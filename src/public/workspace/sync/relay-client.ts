@@ -1,8 +1,10 @@
 // How a device talks to the relay of one organization: what it sends fits the relay's limits, and
 // what it gets is checked before anything is done with it.
 
-import { canBeWritten, fieldsOf } from '../../common/fields.js';
-import type { WorkspaceOperation } from '../../log/core.js';
+import { canBeWritten } from '../../common/fields.js';
+import { is, read } from '../../common/shapes.js';
+import { isAdmissibleOperation } from '../../log/admission.js';
+import { newOperation, type WorkspaceOperation } from '../../log/core.js';
 import {
   decryptOperation,
   encryptOperation,
@@ -10,10 +12,13 @@ import {
   type WorkspaceKey,
 } from '../../log/crypto.js';
 import { readReply } from '../../ui/node-calls.js';
+import type { Change } from '../../ui/page.js';
 
 const MOST_BATCH_ENVELOPES = 40;
 const LONGEST_DATA = 50_000;
-/** The node reads 262144 bytes; ids may have characters that take more than one. */
+/** What sealing adds to a text. */
+const TAG_BYTES = 16;
+/** In characters. The node reads 262,144 bytes; the margin is for ids with multi-byte characters. */
 const LONGEST_BATCH = 254_000;
 const LONGEST_WAIT = 60_000;
 
@@ -21,6 +26,14 @@ const LONGEST_WAIT = 60_000;
 export async function requestJson(url: string, options: RequestInit): Promise<unknown> {
   const signal = AbortSignal.timeout(LONGEST_WAIT);
   return readReply(await fetch(url, { signal, ...options, cache: 'no-store' }), 'Network error');
+}
+
+/** Whether the envelope of a change would be longer than the relay takes, whatever its clock. */
+export function isTooLongToShare(change: Change): boolean {
+  const operation = newOperation({ ...change, actor: crypto.randomUUID(), log: null });
+  const text = JSON.stringify({ ...operation, clock: Number.MAX_SAFE_INTEGER });
+  const sealedBytes = new TextEncoder().encode(text).length + TAG_BYTES;
+  return Math.ceil((sealedBytes * 4) / 3) > LONGEST_DATA;
 }
 
 export interface Batch {
@@ -53,8 +66,8 @@ export async function sealBatch(
 }
 
 /**
- * Opens envelopes together; one that can't be opened makes all of them fail. An operation that this
- * device could never save again is left out, as an invalid one is when logs are merged.
+ * Opens envelopes together; one that can't be opened makes all of them fail. An operation nested too
+ * deeply for `JSON.stringify` is left out, because every later save of the store would fail on it.
  */
 export async function openEnvelopes(
   envelopes: readonly OperationEnvelope[],
@@ -68,23 +81,45 @@ export async function openEnvelopes(
   }
 }
 
-/** Fails unless the relay itself says that it took the envelopes: until then they count as unsent. */
+/**
+ * The operations from another device that the relay's gate would let into a room of `cursor` envelopes;
+ * none when one of the envelopes can't be opened. An honest one that is left out comes with a pull.
+ */
+export async function openTransferred(
+  envelopes: readonly OperationEnvelope[],
+  key: WorkspaceKey,
+  cursor: number,
+): Promise<WorkspaceOperation[]> {
+  const opened = envelopes.map((envelope) => decryptOperation(envelope, key));
+  return (await Promise.all(opened).catch(() => [])).filter(
+    (operation, index) =>
+      isAdmissibleOperation(operation, cursor) && operation.opId === envelopes[index]?.id,
+  );
+}
+
+const unavailable = (): Error => new Error('Relay unavailable');
+
+const PushAnswer = is.object({ accepted: is.integer() });
+
+/**
+ * Fails unless the answer is the relay's. A proxy or a captive portal may answer a push with 200 too;
+ * the edits would then be marked as sent and never pushed again.
+ */
 export function requireAccepted(reply: unknown): void {
-  if (!Number.isSafeInteger(fieldsOf(reply).accepted)) throw new Error('Relay unavailable');
+  read(PushAnswer, reply, unavailable);
 }
 
-export interface Pulled {
-  readonly messages: readonly OperationEnvelope[];
+export const Envelope = is.object({ id: is.text(), iv: is.text(), data: is.text() });
+
+const PullAnswer = is.object({
+  messages: is.list(Envelope),
   /** Where the next pull starts. */
-  readonly cursor: number;
-  /** How many envelopes the room holds. */
-  readonly total: number;
-}
+  cursor: is.integer(),
+  /** How many envelopes the room holds; missing when there is no room yet. */
+  total: is.optional(is.integer()),
+});
 
-export function readPulled(reply: unknown): Pulled {
-  const { messages, cursor, total = 0 } = fieldsOf(reply);
-  if (!Array.isArray(messages) || !Number.isSafeInteger(cursor) || !Number.isSafeInteger(total)) {
-    throw new Error('Relay unavailable');
-  }
-  return { messages, cursor: cursor as number, total: total as number };
+export function readPulled(reply: unknown) {
+  const { messages, cursor, total = 0 } = read(PullAnswer, reply, unavailable);
+  return { messages, cursor, total };
 }

@@ -55,11 +55,24 @@ export function provideBrowser(): void {
   if (!findBrowser()) throw new Error('Chromium was installed but cannot be found');
 }
 
-/** Starts the browser without its talks to servers of its own. */
-export async function launchBrowser(...more: readonly string[]): Promise<Browser> {
+/** Chromium reads only the last such list, so this one stands in for Playwright's own. */
+const UNWANTED_FEATURES = [
+  // Parts of the browser's own window, which cost more time than the page under test.
+  'InitialWebUI WebUIReloadButton WebUIOmniboxPopup WebUIOmniboxAimPopup WebUIOmniboxFullPopup',
+  'SpareRendererForSitePerProcess',
+  // What talks to other machines.
+  'AimEnabled LensOverlay MediaRouter NetworkTimeServiceQuerying OptimizationHints',
+  'PreconnectToSearch WebRtcHideLocalIpsWithMdns',
+  // What gets in the way of driving a page.
+  'AvoidUnnecessaryBeforeUnloadCheckSync DestroyProfileOnBrowserClose HttpsUpgrades PaintHolding',
+  'AvoidCorsURLLoaderRestartOnRedirect HttpsFirstBalancedModeAutoEnable ThirdPartyStoragePartitioning',
+].flatMap((names) => names.split(' '));
+
+/** The browser starts without its talks to servers of its own. */
+function launchOptions(more: readonly string[] = []) {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No Chromium or Chrome found');
-  return chromium.launch({
+  return {
     executablePath,
     args: [
       '--disable-quic',
@@ -67,7 +80,34 @@ export async function launchBrowser(...more: readonly string[]): Promise<Browser
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-sync',
+      `--disable-features=${UNWANTED_FEATURES.join(',')}`,
       ...more,
     ],
-  });
+  };
+}
+
+export const launchBrowser = async (...more: readonly string[]): Promise<Browser> =>
+  chromium.launch(launchOptions(more));
+
+/** A browser on a profile that outlives it. `kill` gives none of its processes time to write. */
+export async function launchOnProfile(profile: string) {
+  const options = { ...launchOptions(), serviceWorkers: 'block' } as const;
+  const context = await chromium.launchPersistentContext(profile, options);
+  const session = await context.browser()?.newBrowserCDPSession();
+  if (!session) throw new Error('The browser cannot be asked for its processes');
+  return {
+    context,
+    async kill(): Promise<void> {
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+      const closed = new Promise((resolve) => context.once('close', resolve));
+      for (const { id } of processInfo) {
+        try {
+          process.kill(id, 'SIGKILL');
+        } catch {
+          // It has ended with its parent.
+        }
+      }
+      await closed;
+    },
+  };
 }

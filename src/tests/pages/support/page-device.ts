@@ -3,7 +3,9 @@
 
 import { itemsByType } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
-import type { LocalWorkspace, OrganizationView, Role } from '../../../public/ui/page.js';
+import type { OrganizationView, Role } from '../../../public/ui/page.js';
+import type { WorkspaceState } from '../../../public/workspace/state.js';
+import type { DeviceDatabase } from '../../../public/workspace/store/database.js';
 import { createPageStore, type PageStore, STORE_KEY } from '../../../public/workspace/store.js';
 import type { SyncMode } from '../../../public/workspace/sync/status-area.js';
 import { createSync, type Sync } from '../../../public/workspace/sync.js';
@@ -20,7 +22,7 @@ export interface Window {
     change(): void;
     transfer(envelopes: readonly OperationEnvelope[]): Promise<void>;
   };
-  workspace(): LocalWorkspace;
+  workspace(): WorkspaceState;
   /** Sets a task's title and synchronizes nothing. */
   edit(entityId: string, title: string): void;
   titles(): unknown[];
@@ -30,6 +32,8 @@ export interface Device {
   /** How many characters the storage holds. */
   room: number;
   readonly stored: Map<string, string>;
+  /** What the browser's database holds; null when it has none. */
+  tables: { readonly edits: Map<string, string>; readonly snapshots: Map<string, string> } | null;
   /** Opens a window; one whose `saveLater` never saves stands for a browser that crashes. */
   open(origin: string, membership: Membership, saveLater?: (save: () => void) => void): Window;
   /** Hands out what the windows wrote, each time to all the others, until nobody writes any more. */
@@ -67,20 +71,30 @@ export function makeDevice(): Device {
   return {
     room: 5_200_000,
     stored,
+    tables: { edits: new Map(), snapshots: new Map() },
 
     open(origin, membership, saveLater) {
+      const tables = () => {
+        if (!this.tables) throw new Error('No database');
+        return this.tables;
+      };
+      const database: DeviceDatabase = {
+        readAll: async (table) => new Map(tables()[table]),
+        async put(table, entries) {
+          for (const [key, text] of entries) tables()[table].set(key, text);
+        },
+        async remove(table, keys) {
+          for (const key of keys) tables()[table].delete(key);
+        },
+      };
       const messages: string[] = [];
       let shown: Window['shown'] = ['', '', 'idle'];
       let onChange = (): void => {};
       let onTransfer: Window['channels']['transfer'] = async () => {};
       const store: PageStore = createPageStore({
         ...(saveLater && { saveLater }),
+        database,
         storage: {
-          get length() {
-            return stored.size;
-          },
-          key: (index) => [...stored.keys()][index] ?? null,
-          removeItem: (key) => void stored.delete(key),
           getItem: (key) => stored.get(key) ?? null,
           setItem: (key, value) => {
             if (value.length > this.room) throw new Error('QuotaExceededError');
@@ -92,14 +106,13 @@ export function makeDevice(): Device {
       });
       const { member = 'anna', userId = ANNA } = membership;
       const organizations = [membershipOf(membership)];
-      const workspace = (): LocalWorkspace => {
+      const workspace = (): WorkspaceState => {
         const active = store.workspace();
         if (!active) throw new Error('No workspace is active');
         return active;
       };
       const sync = createSync({
-        workspace: store.workspace,
-        persist: store.persist,
+        store,
         account: () => ({ token: tokenOf(member), organizations }),
         redraw: () => undefined,
         origin,
@@ -115,7 +128,7 @@ export function makeDevice(): Device {
             onChange = options.onChange;
           },
           ensureNodeTransfer(options) {
-            onTransfer = options.onTransfer;
+            onTransfer = async (envelopes) => options.onTransfer(envelopes);
           },
           broadcastNodeChanges: () => Promise.reject(new Error('No device is near')),
         },
@@ -133,7 +146,7 @@ export function makeDevice(): Device {
         },
         workspace,
         edit: (entityId, title) =>
-          store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
+          void store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
         titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
       };
       store.useMemberships(organizations, userId);

@@ -17,9 +17,7 @@ export interface PageFiles {
 
 export async function servePageFiles(): Promise<PageFiles> {
   const folder = fileURLToPath(PUBLIC_FOLDER).replace(/[\\/]$/, '');
-  const server = createServer(
-    createRequestHandler({ families: [], serveStatic: createStaticFiles(folder) }),
-  );
+  const server = createServer(createRequestHandler({ serveStatic: createStaticFiles(folder) }));
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {
@@ -40,4 +38,19 @@ export async function openFrame(page: Page, address: string): Promise<void> {
   );
   await page.goto(address);
   await page.evaluate(() => document.querySelector('.shell')?.removeAttribute('data-arranging'));
+}
+
+/** The paths that a first visit asks for until the sign-in panel shows. */
+export async function requestsBeforeSignIn(page: Page, address: string): Promise<string[]> {
+  const paths: string[] = [];
+  page.on('request', (request) => {
+    if (request.url().startsWith(address)) paths.push(new URL(request.url()).pathname);
+  });
+  // What the page fetches once it has loaded is held back; the panel must show without it.
+  await page.addInitScript(() => {
+    addEventListener('load', (event) => event.stopImmediatePropagation());
+  });
+  await page.goto(address);
+  await page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
+  return [...paths];
 }

@@ -1,0 +1,219 @@
+// A workspace's sync state and every step that changes it. To all other modules it is read-only.
+//
+// What holds after each step:
+//   1. `ops` is a merged log: valid operations, each `opId` once, in order. A change replaces the list.
+//   2. Each operation in it is one of three kinds:
+//        sent         in `sent`: the relay accepted it from this device or delivered it in a pull
+//        transferred  in `transferred`: only the device channel brought it. Any editor can forge such
+//                     an operation, so it is shown, but never stored, pushed or held
+//        unsent       in neither: the next push takes it
+//   3. The operations of the room's first `cursor` envelopes are in `ops` and `sent`, and `lastIv` is
+//      the IV of the last of those envelopes.
+//   4. `sent` and `cursor` only grow. They start again when the key changes or the node has lost a
+//      part of the room, and `restarts` then counts up.
+//   5. A held edit belongs to one member, and is neither in `sent` nor in `reviewedEdits`.
+
+import {
+  mergeOperationLogs,
+  newOperation,
+  validOperation,
+  type WorkspaceOperation,
+} from '../log/core.js';
+import type { Change, KeyEpochQuarantine, LocalWorkspace } from '../ui/page.js';
+import { groupByMember, type HeldEdits, heldForAnybody } from './held-edits.js';
+
+export interface WorkspaceState extends LocalWorkspace, HeldEdits {
+  readonly sent: ReadonlySet<string>;
+  /** How many of the room's envelopes this device has pulled. */
+  readonly cursor: number;
+  /** Every sealing has an IV of its own, so this one shows whether the room is still the same. */
+  readonly lastIv?: string | undefined;
+  readonly created: number;
+  /** When a node restored from a backup last brought back an earlier key, in ms since 1970. */
+  readonly keyRestored?: number | undefined;
+  /** The ids of held edits that were reapplied or discarded, so that no old copy brings them back. */
+  readonly reviewedEdits?: readonly string[];
+  /** In memory only. */
+  readonly transferred: ReadonlySet<string>;
+  /** In memory only. */
+  readonly restarts: number;
+}
+
+type Operations = readonly WorkspaceOperation[];
+type Identity = Pick<WorkspaceState, 'id' | 'secret' | 'name' | 'kind' | 'created'>;
+
+export const idOf = ({ opId }: WorkspaceOperation): string => opId;
+
+export const newWorkspace = (fields: Identity & Partial<WorkspaceState>): WorkspaceState => ({
+  ops: [],
+  sent: new Set(),
+  cursor: 0,
+  transferred: new Set(),
+  restarts: 0,
+  ...fields,
+});
+
+/** The log without the operations that only the device channel brought. */
+export const trustedOperations = ({ ops, transferred }: WorkspaceState): Operations =>
+  transferred.size === 0 ? ops : ops.filter(({ opId }) => !transferred.has(opId));
+
+/** The edits that the relay is not known to hold, in log order. */
+export const unsentEdits = (workspace: WorkspaceState): WorkspaceOperation[] =>
+  trustedOperations(workspace).filter(({ opId }) => !workspace.sent.has(opId));
+
+// In place, because page modules and a running sync step keep the object.
+function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): void {
+  Object.assign(workspace, fields);
+}
+
+/** Sets fields that have no bearing on the log. */
+export const setDetails: (
+  workspace: WorkspaceState,
+  details: Partial<Pick<WorkspaceState, 'name' | 'kind' | 'keyEpoch' | 'keyRestored'>>,
+) => void = assign;
+
+/** Makes unsent operations of a member's changes, with clocks above everything in the log. */
+export function appendChanges(
+  workspace: WorkspaceState,
+  changes: readonly Change[],
+  actor: string,
+): void {
+  // The last operation of a merged log has the largest clock; scanning all would be the slowest part
+  // of an edit.
+  let latest = workspace.ops.slice(-1);
+  const operations = changes.map((change) => {
+    const operation = newOperation({ ...change, actor, log: latest });
+    latest = [operation];
+    return operation;
+  });
+  assign(workspace, { ops: workspace.ops.concat(operations.filter(validOperation)) });
+}
+
+/**
+ * Merges operations from the room or from this device's own storage. They replace transferred ones
+ * with the same `opId`: a merge keeps the first copy, so a forged one would otherwise pass for the
+ * room's from then on.
+ */
+export function mergeTrusted(workspace: WorkspaceState, operations: Operations): void {
+  if (operations.length === 0) return;
+  const confirmed = new Map(
+    operations
+      .filter(({ opId }) => workspace.transferred.has(opId))
+      .map((operation) => [operation.opId, JSON.stringify(operation)]),
+  );
+  // An equal copy stays, since taking an operation out makes the engine replay the whole log.
+  const isForged = (operation: WorkspaceOperation): boolean =>
+    confirmed.has(operation.opId) && confirmed.get(operation.opId) !== JSON.stringify(operation);
+  const kept = confirmed.size === 0 ? workspace.ops : workspace.ops.filter((op) => !isForged(op));
+  assign(workspace, {
+    ops: mergeOperationLogs(kept, operations),
+    transferred: new Set([...workspace.transferred].filter((opId) => !confirmed.has(opId))),
+  });
+}
+
+/** Notes that the relay holds these operations. */
+export function markSent(workspace: WorkspaceState, opIds: Iterable<string>): void {
+  // Not copied: a download would copy up to 30,000 ids for each of its pages.
+  const sent = workspace.sent as Set<string>;
+  for (const opId of opIds) sent.add(opId);
+}
+
+/** Takes in operations that the room holds. */
+export function takeFromRoom(workspace: WorkspaceState, operations: Operations): void {
+  const valid = operations.filter(validOperation);
+  mergeTrusted(workspace, valid);
+  markSent(workspace, valid.map(idOf));
+  // A held edit turns up in the room when the relay stored it but its answer to the push was lost.
+  showHeldEditsTo(workspace.keyEpochQuarantine?.userId ?? '', workspace);
+}
+
+/** Moves the cursor behind envelopes whose operations have been taken in; never backwards. */
+export function advanceCursor(
+  workspace: WorkspaceState,
+  { cursor, lastIv }: Pick<WorkspaceState, 'cursor' | 'lastIv'>,
+): void {
+  const isFurther = cursor > workspace.cursor;
+  if (isFurther || (cursor === workspace.cursor && workspace.lastIv === undefined)) {
+    assign(workspace, { cursor, lastIv });
+  }
+}
+
+/** Shows operations from the device channel until a pull confirms them; tells whether any was new. */
+export function takeTransferred(workspace: WorkspaceState, operations: Operations): boolean {
+  const arrived = operations.filter(({ opId }) => !workspace.ops.some((op) => op.opId === opId));
+  if (arrived.length === 0) return false;
+  assign(workspace, {
+    ops: mergeOperationLogs(workspace.ops, arrived),
+    transferred: new Set([...workspace.transferred, ...arrived.map(idOf)]),
+  });
+  return true;
+}
+
+/** Removes those of the given operations that still are only transferred. */
+export function dropTransferred(workspace: WorkspaceState, opIds: ReadonlySet<string>): void {
+  const { ops, transferred } = workspace;
+  const remaining = new Set([...transferred].filter((opId) => !opIds.has(opId)));
+  if (remaining.size === transferred.size) return;
+  assign(workspace, {
+    ops: ops.filter(({ opId }) => !transferred.has(opId) || remaining.has(opId)),
+    transferred: remaining,
+  });
+}
+
+/** The node has lost a part of the room: all that was sent counts as unsent, and pulls start at 0. */
+export function forgetRoom(workspace: WorkspaceState): void {
+  const restarts = workspace.restarts + 1;
+  assign(workspace, { sent: new Set(), cursor: 0, lastIv: undefined, restarts });
+}
+
+/** Empties the log: the room was sealed anew under another key and is downloaded again. */
+export function restartUnderKey(
+  workspace: WorkspaceState,
+  { secret, keyEpoch }: Pick<WorkspaceState, 'secret' | 'keyEpoch'>,
+): void {
+  forgetRoom(workspace);
+  assign(workspace, { secret, keyEpoch, ops: [], transferred: new Set() });
+}
+
+/** Adds the log of another copy of the workspace under the same key. */
+export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
+  if (workspace.transferred.size === 0 && copy.ops.length > 2 * workspace.ops.length) {
+    // A merge reuses the replay of its first log, which matters when a snapshot meets a few anchors.
+    assign(workspace, { ops: mergeOperationLogs(copy.ops, workspace.ops) });
+  } else {
+    mergeTrusted(workspace, copy.ops);
+  }
+  markSent(workspace, copy.sent);
+  advanceCursor(workspace, copy);
+  const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
+  assign(workspace, { keyRestored });
+}
+
+/** Replaces what is held for the signed-in member. */
+export function setQuarantine(workspace: WorkspaceState, held: KeyEpochQuarantine | null): void {
+  assign(workspace, { keyEpochQuarantine: held });
+}
+
+/** Notes that held edits were reapplied or discarded. */
+export function markReviewed(workspace: WorkspaceState, opIds: readonly string[]): void {
+  assign(workspace, { reviewedEdits: [...new Set(opIds.concat(workspace.reviewedEdits ?? []))] });
+}
+
+/**
+ * Puts one member's held edits up for review and sets all others aside. `more` is held in addition.
+ * Edits that have been reviewed, or that the room holds after all, are released.
+ */
+export function showHeldEditsTo(
+  userId: string,
+  workspace: WorkspaceState,
+  more: readonly (KeyEpochQuarantine | null)[] = [],
+): void {
+  const reviewed = new Set(workspace.reviewedEdits);
+  const byMember = groupByMember(
+    [...heldForAnybody(workspace), ...more.filter((held) => held !== null)],
+    (opId) => !reviewed.has(opId) && !workspace.sent.has(opId),
+  );
+  const keyEpochQuarantine = byMember.get(userId) ?? null;
+  byMember.delete(userId);
+  assign(workspace, { keyEpochQuarantine, setAsideEdits: [...byMember.values()] });
+}

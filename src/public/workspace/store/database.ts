@@ -1,0 +1,79 @@
+// The page's IndexedDB database, as two tables of texts. Local storage reaches the disk seconds after
+// a write and holds about 5 MB; here a write is on the disk when it completes, and there is room.
+
+const NAME = 'wovent-workspaces';
+const TABLES = ['edits', 'snapshots'] as const;
+/** A browser whose database is damaged or locked may never answer, and syncing waits for it. */
+const LONGEST_OPENING_MS = 5000;
+
+export type Table = (typeof TABLES)[number];
+
+/** Each call is one transaction; it rejects when the browser has no database or no room. */
+export interface DeviceDatabase {
+  readAll(table: Table): Promise<Map<string, string>>;
+  put(table: Table, entries: readonly (readonly [key: string, text: string])[]): Promise<void>;
+  remove(table: Table, keys: readonly string[]): Promise<void>;
+}
+
+const connect = (): Promise<IDBDatabase> =>
+  new Promise((resolve, reject) => {
+    const request = indexedDB.open(NAME, 1);
+    const fail = (): void => reject(new Error('The browser’s database did not open'));
+    const timer = setTimeout(fail, LONGEST_OPENING_MS);
+    request.addEventListener('upgradeneeded', () => {
+      for (const table of TABLES) request.result.createObjectStore(table);
+    });
+    request.addEventListener('error', fail);
+    request.addEventListener('success', () => {
+      clearTimeout(timer);
+      resolve(request.result);
+    });
+  });
+
+export function openDeviceDatabase(): DeviceDatabase {
+  let connection: Promise<IDBDatabase> | null = null;
+
+  /** Completes with the result of `work` once its transaction has committed. */
+  async function transact<Result>(
+    table: Table,
+    mode: IDBTransactionMode,
+    work: (store: IDBObjectStore) => Result,
+  ): Promise<Result> {
+    let transaction: IDBTransaction;
+    try {
+      connection ??= connect();
+      transaction = (await connection).transaction(table, mode, { durability: 'strict' });
+    } catch (error) {
+      // The browser closes the connection when site data is cleared; the next call opens a new one.
+      connection = null;
+      throw error;
+    }
+    const result = work(transaction.objectStore(table));
+    // Otherwise the commit waits for the page's next turn, which a closing page never has.
+    transaction.commit();
+    return new Promise((resolve, reject) => {
+      transaction.addEventListener('complete', () => resolve(result));
+      transaction.addEventListener('abort', () =>
+        reject(transaction.error ?? new Error('The transaction was aborted')),
+      );
+    });
+  }
+
+  return {
+    async readAll(table) {
+      const { keys, texts } = await transact(table, 'readonly', (store) => ({
+        keys: store.getAllKeys(),
+        texts: store.getAll(),
+      }));
+      return new Map(keys.result.map((key, index) => [key as string, String(texts.result[index])]));
+    },
+    put: (table, entries) =>
+      transact(table, 'readwrite', (store) => {
+        for (const [key, text] of entries) store.put(text, key);
+      }),
+    remove: (table, keys) =>
+      transact(table, 'readwrite', (store) => {
+        for (const key of keys) store.delete(key);
+      }),
+  };
+}

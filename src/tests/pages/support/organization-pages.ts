@@ -1,0 +1,147 @@
+// An organization on a whole node with its members' windows, and its room as the relay holds it.
+
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { TestContext } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import type { Browser, Page } from 'playwright-core';
+import {
+  type EntityType,
+  itemsByType,
+  nextLogicalClock,
+  type WorkspaceOperation,
+} from '../../../public/log/core.js';
+import {
+  decryptOperation,
+  encryptOperation,
+  getWorkspaceKey,
+  inviteProof,
+  type OperationEnvelope,
+} from '../../../public/log/crypto.js';
+import { startTestNode } from '../../support/node.js';
+import { openWorkspacePage } from './workspace-page.js';
+
+export type Seed = readonly [
+  type: EntityType,
+  id: string,
+  patch: Readonly<Record<string, unknown>>,
+];
+
+/** Waits until something reads as expected. */
+export async function eventually<Value>(
+  read: () => Promise<Value>,
+  expected: Value,
+): Promise<void> {
+  const deadline = Date.now() + 15_000;
+  while (!isDeepStrictEqual(await read(), expected) && Date.now() < deadline) await pause(25);
+  assert.deepEqual(await read(), expected);
+}
+
+export async function openOrganization(t: TestContext, browser: Browser) {
+  const node = await startTestNode(t);
+  const members = await node.foundOrganization();
+  const other = await node.call('POST', '/api/orgs', members.owner, { name: 'Choir' });
+  const { organizations } = await node.call('GET', '/api/auth/me', members.viewer);
+  const [{ secret }] = organizations as [{ readonly secret: string }];
+  const key = await getWorkspaceKey(secret);
+  const headers = { 'x-workspace-proof': await inviteProof(secret) };
+  const room = `/api/workspaces/${members.id}`;
+
+  async function operations(): Promise<WorkspaceOperation[]> {
+    const envelopes: OperationEnvelope[] = [];
+    for (;;) {
+      const response = await node.ask(
+        'GET',
+        `${room}?cursor=${envelopes.length}`,
+        members.owner,
+        undefined,
+        headers,
+      );
+      const { messages = [] } = (await response.json()) as { messages?: OperationEnvelope[] };
+      if (messages.length === 0) break;
+      envelopes.push(...messages);
+    }
+    return Promise.all(envelopes.map((envelope) => decryptOperation(envelope, key)));
+  }
+
+  /** Writes as a colleague's device does. */
+  async function write(...seeds: readonly Seed[]): Promise<void> {
+    const [actor, clock] = [randomUUID(), nextLogicalClock(await operations())];
+    const messages = await Promise.all(
+      seeds.map(([entityType, entityId, patch], index) =>
+        encryptOperation(
+          { opId: randomUUID(), actor, clock: clock + index, entityType, entityId, patch },
+          key,
+        ),
+      ),
+    );
+    assert.ok(
+      (await node.ask('POST', room, members.owner, JSON.stringify({ messages }), headers)).ok,
+    );
+  }
+
+  async function openWindow(
+    token: string,
+    pageKey: string,
+    prepare?: (page: Page) => Promise<unknown>,
+  ) {
+    const { page, faults, dialog } = await openWorkspacePage(browser, node.address, {
+      token,
+      ...(prepare && { prepare }),
+    });
+    t.after(async () => {
+      await page.context().close();
+      assert.deepEqual(faults, []);
+    });
+    page.on('dialog', (question) => void question.accept());
+    const selector = page.locator('#workspaceSelect');
+    const open = (name: string) =>
+      page.locator(`[data-page="${name}"]`).first().dispatchEvent('click');
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+    await selector.locator('option').first().waitFor({ state: 'attached' });
+    await open(pageKey);
+    return {
+      page,
+      dialog,
+      open,
+      press,
+      notice: (text: string) => eventually(() => page.locator('#statusLine').textContent(), text),
+      /** Changes the organization as the assistant does, without taking the focus from anything. */
+      switchTo: (label: 'Choir' | 'Rowing club') =>
+        selector.evaluate((select: HTMLSelectElement, name) => {
+          select.value = [...select.options].find(({ text }) => text === name)?.value ?? '';
+          select.dispatchEvent(new Event('change', { bubbles: true }));
+        }, label),
+      async choose(
+        button: string,
+        name: string,
+        content: string | Buffer,
+        meanwhile?: () => Promise<unknown>,
+      ) {
+        const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(button)]);
+        await meanwhile?.();
+        await chooser.setFiles({
+          name,
+          mimeType: 'application/octet-stream',
+          buffer: Buffer.from(content),
+        });
+      },
+      async download(button: string) {
+        const [file] = await Promise.all([page.waitForEvent('download'), press(button)]);
+        return { name: file.suggestedFilename(), bytes: await readFile(await file.path()) };
+      },
+    };
+  }
+
+  return {
+    ...members,
+    node,
+    otherId: (other.organization as { readonly id: string }).id,
+    operations,
+    records: async (type: EntityType) => itemsByType(await operations(), type),
+    write,
+    openWindow,
+  };
+}

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { test } from 'node:test';
+import { unsentEdits } from '../../../public/workspace/state.js';
+import { makeDevice } from '../support/page-device.js';
+
+test('an edit stays unsent when something else than the relay answers its push with 200', async (t) => {
+  const pushes: unknown[] = [];
+  t.mock.method(globalThis, 'fetch', async (_url: unknown, { method, body }: RequestInit) => {
+    if (method !== 'POST') return Response.json({ messages: [], cursor: 0 });
+    pushes.push(body);
+    return Response.json({ ok: true });
+  });
+  const secret = randomBytes(32).toString('base64url');
+  const window = makeDevice().open('http://127.0.0.1:9', { secret });
+  window.edit('fence', 'Paint the fence');
+  const made = unsentEdits(window.workspace());
+  await window.sync.syncNow();
+  assert.ok(pushes.length > 0);
+  assert.deepEqual(unsentEdits(window.workspace()), made);
+});
