@@ -11,6 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -21,10 +22,20 @@ const output = join(home, 'dist');
 const buildMark = join(output, '.build.json');
 
 /** Libraries that pages load, copied beside the page modules because no page reads node_modules. */
-const pageLibraries = { 'public/lib/qrcode.js': 'qrcode-generator/dist/qrcode.mjs' };
+const pageLibraries = {
+  'public/lib/qrcode.js': 'qrcode-generator/dist/qrcode.mjs',
+  'public/fonts/LICENSE.txt': '@fontsource-variable/inter/LICENSE',
+  'public/fonts/inter-latin.woff2':
+    '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2',
+  'public/fonts/inter-latin-ext.woff2':
+    '@fontsource-variable/inter/files/inter-latin-ext-wght-normal.woff2',
+};
 
 /** Files that an operator edits where they are installed; a build writes them only when missing. */
 const operatorFiles = new Set(['public/organizations.json']);
+
+/** The publishers' tables that ground the roles: the build reads them and copies none. */
+const occupationalTables = 'occupational-data/tables/';
 
 /** Runs a program to its end and stops this process with its status when it fails. */
 function run(command, args, options = {}) {
@@ -69,6 +80,7 @@ function install() {
 
 /** The path below dist/ that a source file becomes, or null when it leaves nothing there. */
 function outputOf(name) {
+  if (name.startsWith(occupationalTables)) return null;
   if (name.endsWith('.d.ts') || /\.d\.[a-z]+\.ts$/.test(name)) return null;
   return name.endsWith('.ts') ? `${name.slice(0, -3)}.js` : name;
 }
@@ -90,6 +102,51 @@ function readBuildMark() {
   }
 }
 
+/** Adds the icons that the pages name to the end of the design system, where they cost no request. */
+function drawIcons() {
+  const { DRAWINGS } = createRequire(import.meta.url)(join(output, 'public/ui/icons.js'));
+  const folder = join(home, 'node_modules/lucide-static');
+  const rules = Object.entries(DRAWINGS).map(([meaning, drawing]) => {
+    const svg = readFileSync(join(folder, `icons/${drawing}.svg`), 'utf8')
+      .replace(/<!--.*?-->|class="[^"]*"/gs, '')
+      .replace('stroke-width="2"', 'stroke-width="1.8"')
+      .replace(/\s+/g, ' ')
+      .trim();
+    return (
+      `:root { --icon-${meaning}: url('data:image/svg+xml,${svg}'); }\n` +
+      `[data-icon="${meaning}"] { --icon: var(--icon-${meaning}); }\n`
+    );
+  });
+  const styles = readFileSync(join(source, 'public/app.css'), 'utf8');
+  const licence = readFileSync(join(folder, 'LICENSE'), 'utf8');
+  writeFileSync(join(output, 'public/app.css'), `${styles}\n/* ${licence} */\n${rules.join('')}`);
+}
+
+/** Tells each page what its start needs, and the offline worker what to keep. */
+function listPageFiles(outputs) {
+  const { announceStart, offlineList } = createRequire(import.meta.url)(
+    join(output, 'tools/build/page-files.js'),
+  );
+  const folder = join(output, 'public');
+  const read = (name) => readFileSync(join(folder, name));
+  const files = outputs.filter((name) => name.startsWith('public/')).map((name) => name.slice(7));
+  for (const page of files.filter((name) => name.endsWith('.html'))) {
+    writeFileSync(join(folder, page), announceStart(page, read));
+  }
+  writeFileSync(join(folder, 'sw.js'), offlineList(files, read) + read('sw.js'));
+}
+
+/** Writes the role knowledge catalog, for the node and for the pages, and returns the two names. */
+function writeRoleCatalog() {
+  const builder = createRequire(import.meta.url)(join(output, 'tools/occupational-catalog.js'));
+  const text = JSON.stringify(builder.buildOccupationalCatalog(join(source, occupationalTables)));
+  return ['occupational-data', 'public'].map((folder) => {
+    mkdirSync(join(output, folder), { recursive: true });
+    writeFileSync(join(output, folder, 'role-knowledge-v1.json'), text);
+    return `${folder}/role-knowledge-v1.json`;
+  });
+}
+
 function build() {
   const inputs = fingerprint();
   const before = readBuildMark();
@@ -104,7 +161,7 @@ function build() {
     copyFileSync(from, join(output, name));
   };
   for (const name of sources) {
-    if (name.endsWith('.ts')) continue;
+    if (outputOf(name) !== name) continue;
     if (operatorFiles.has(name) && existsSync(join(output, name))) continue;
     copy(join(source, name), name);
   }
@@ -112,6 +169,9 @@ function build() {
     copy(join(home, 'node_modules', library), name);
     outputs.push(name);
   }
+  drawIcons();
+  outputs.push(...writeRoleCatalog());
+  listPageFiles(outputs);
   // Only single files that an earlier build made: a folder here may hold somebody's data.
   const current = new Set(outputs);
   for (const name of before.outputs) {
@@ -163,6 +223,10 @@ const commands = {
   start,
   test,
   build: () => {},
+  setup: () =>
+    run(process.execPath, [join(output, 'tools/setup.js'), ...process.argv.slice(3)], {
+      cwd: process.cwd(),
+    }),
   bench: () => run(process.execPath, ['--expose-gc', join(output, 'tools/bench.js')]),
 };
 const command = commands[process.argv[2] ?? 'start'];

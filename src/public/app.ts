@@ -1,92 +1,61 @@
-// The workspace page. This module makes its parts once, each with what it needs of the others, and
-// keeps them for the page's life. A further module of the page is one line among `modules`.
+// The page starts in three steps, so that it starts as fast however much it can do: the sign-in
+// first, the workspace while the member signs in, and each of `modules` when it is first needed.
+// A further module is one line among them.
 
 import { setupAccounts } from './accounts/account-ui.js';
-import { attachCalendar } from './app/calendar-ui.js';
-import { routeClicks } from './app/clicks.js';
-import { createCoach } from './app/coach.js';
-import { createEditor } from './app/editor.js';
-import { wireFixedControls } from './app/fixed-controls.js';
-import { createHeldEdits } from './app/held-edits.js';
-import { createInvitations } from './app/invitations.js';
-import type { PageModules } from './app/modules.js';
-import { installProfiles } from './app/navigation.js';
-import { createOrganizations } from './app/organizations.js';
-import { installHooks } from './app/page-hooks.js';
-import { keepInStep } from './app/rhythm.js';
-import { createSections } from './app/sections.js';
+import { createModules, type PageModules } from './app/modules.js';
+import { restartPage, startIsComplete } from './app/start-guard.js';
 import { createStatusLine } from './app/status-line.js';
-import { createTemplateActions } from './app/template-actions.js';
-import { makeTemplateLibrary } from './documents/template-library.js';
-import type { AccountApi, Page } from './ui/page.js';
-import * as deviceChannel from './workspace/device-channel-client.js';
-import { ensureRealtime } from './workspace/realtime-client.js';
-import { createQuietMoments } from './workspace/store/quiet-moments.js';
-import { createPageStore, STORE_KEY } from './workspace/store.js';
-import { createSyncStatusArea } from './workspace/sync/status-area.js';
-import { createSync } from './workspace/sync.js';
+import type { WorkspacePage } from './app/workspace-page.js';
+import { byId } from './ui/elements.js';
 
-installProfiles();
+const handOut = async () => (await openWorkspace()).handOut();
+
+const modules: PageModules = createModules(handOut, {
+  messenger: async (given) =>
+    (await import('./messenger/wovent-messenger.js')).createWoventMessenger(given),
+  vault: async (given) => (await import('./vault/private-vault-ui.js')).makePrivateVaultUI(given),
+  documentControl: async (given) =>
+    (await import('./documents/document-control.js')).makeDocumentControl(given),
+  templateLibrary: async (given) =>
+    (await import('./documents/template-library.js')).makeTemplateLibrary({
+      ...given,
+      documentControl: await modules.load('documentControl'),
+    }),
+  workTools: async (given) =>
+    (await import('./documents/workspace-tools.js')).makeWorkspaceTools(given),
+  templateActions: async (given) =>
+    (await import('./app/template-actions.js')).createTemplateActions(
+      given.page,
+      modules,
+      given.editor,
+    ),
+  printing: () => import('./app/editor/printing.js'),
+  reviewHeldEdits: async ({ page, store }) =>
+    (await import('./app/held-edits.js')).createHeldEdits(page, store),
+  coach: async (given) =>
+    (await import('./workforce/vesk-context-hud.js')).mountVESKContextHUD(given),
+});
 
 const toast = createStatusLine();
-const { saveLater } = createQuietMoments();
-const store = createPageStore({ storage: localStorage, notify: toast, saveLater });
-let account: AccountApi | null = null;
+let opening: Promise<WorkspacePage> | undefined;
+let opened: WorkspacePage | undefined;
 
-const page: Page = {
-  actor: store.actor,
-  account: () => account,
-  workspace: store.workspace,
-  role: () => account?.organizations.find(({ id }) => id === store.workspace()?.id)?.role ?? '',
-  append(change, workspace) {
-    const target = workspace ?? store.workspace();
-    if (target) store.append(target, [change]);
-  },
-  persist: store.persist,
-  render: () => sections.render(),
-  refresh: () => sections.refresh(),
-  setPage: (key) => sections.setPage(key),
-  toast,
-  syncNow: () => sync.syncNow(),
-};
+function openWorkspace(): Promise<WorkspacePage> {
+  document.head.append(byId('workspaceFiles', HTMLTemplateElement).content);
+  opening ??= import('./app/workspace-page.js').then(({ createWorkspacePage }) => {
+    opened = createWorkspacePage(account, modules, toast);
+    startIsComplete();
+    return opened;
+  });
+  return opening;
+}
 
-const sync = createSync({
-  workspace: store.workspace,
-  persist: store.persist,
-  account: page.account,
-  redraw: page.refresh,
-  status: createSyncStatusArea(),
-  onRefused: () => void account?.checkMemberships(),
-  channels: { ensureRealtime, ...deviceChannel },
+const account = setupAccounts({
+  ready: () => openWorkspace().catch(restartPage),
+  onOrganizations: (organizations) => opened?.onOrganizations(organizations),
+  workspace: () => opened?.workspace() ?? null,
+  notify: toast,
 });
-
-const modules: PageModules = {
-  templateLibrary: makeTemplateLibrary(),
-  coach: createCoach(page),
-};
-
-const editor = createEditor(page, modules);
-const templates = createTemplateActions(page, modules, editor);
-const organizations = createOrganizations(page, { store, modules, sections: () => sections });
-const sections = createSections(page, { ...templates, ...organizations, modules });
-
-wireFixedControls(page, modules);
-createInvitations(page);
-routeClicks(page, {
-  modules,
-  sections,
-  editor,
-  templates,
-  reviewHeldEdits: createHeldEdits(page, sync.catchUp),
-});
-attachCalendar({ setPage: page.setPage, openItem: editor.openItem });
-addEventListener('storage', ({ key, newValue }) => {
-  if (key !== STORE_KEY) return;
-  store.joinOtherWindow(newValue);
-  page.refresh();
-});
-installHooks(page);
-
-account = setupAccounts({ ...organizations, workspace: store.workspace, notify: toast });
-page.render();
-keepInStep(page, modules, sections);
+// A failure is dealt with at the sign-in: a restart now would wipe what the member is typing.
+addEventListener('load', () => void openWorkspace().catch(console.error));

@@ -7,6 +7,7 @@ import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
 import { createBranding } from './account-ui/branding.js';
@@ -23,10 +24,12 @@ import { restoreAccount } from './account-ui/restore.js';
 import { createSession } from './account-ui/session.js';
 import { type Credentials, createSignInPanel } from './account-ui/sign-in-panel.js';
 import { createSwitcher } from './account-ui/switcher.js';
-import { makeOrganizationHierarchyUI } from './organization-hierarchy-ui.js';
+import type { OrganizationHierarchyUI } from './organization-hierarchy-ui.js';
 import { parseWoventInvitation } from './wovent-invitation.js';
 
 export interface AccountOptions {
+  /** Completes when the page can take memberships; no account is shown before. */
+  readonly ready: () => Promise<unknown>;
   /** Takes every new list of memberships; an empty one at sign-out. */
   readonly onOrganizations: (organizations: readonly OrganizationView[]) => void;
   readonly workspace: () => LocalWorkspace | null;
@@ -52,7 +55,12 @@ function takeInvitation(): string | null {
 }
 
 /** Wires the account's controls and starts restoring the session. */
-export function setupAccounts({ onOrganizations, workspace, notify }: AccountOptions): AccountApi {
+export function setupAccounts({
+  ready,
+  onOrganizations,
+  workspace,
+  notify,
+}: AccountOptions): AccountApi {
   const desktopLogin = findDesktopLogin();
   const session = createSession({ onOrganizations, onChange: render });
   const logos = createLogos(session);
@@ -69,20 +77,14 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
   const openMembers = createMembers(session, showChange);
   const showLostMembership = createLostMembership();
   const uploadOrganizationLogo = createLogoDialog(session, logos, () => void showActiveBrand());
-  const hierarchy = makeOrganizationHierarchyUI({
-    request: session.request,
-    current: session.active,
-    organizations: () => session.organizations,
-    refresh: () => session.refresh('Authenticated account changed'),
-    workspace,
-  });
+  let hierarchy: OrganizationHierarchyUI | undefined;
   const openSwitcher = createSwitcher({
     session,
     logos,
     onRefusal: explainRefresh,
     actions: {
       profile: openProfile,
-      hierarchy: () => void hierarchy.open().catch((error) => report(messageOf(error))),
+      hierarchy: () => void openHierarchy().catch((error) => report(messageOf(error))),
       logo: uploadOrganizationLogo,
       members: () => void openMembers(),
       switchAccount() {
@@ -101,6 +103,19 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
     panel.setOpen(!session.user);
     showAccount();
     void showActiveBrand();
+  }
+
+  async function openHierarchy(): Promise<void> {
+    const { makeOrganizationHierarchyUI } = await import('./organization-hierarchy-ui.js');
+    await stylesLoaded();
+    hierarchy ??= makeOrganizationHierarchyUI({
+      request: session.request,
+      current: session.active,
+      organizations: () => session.organizations,
+      refresh: () => session.refresh('Authenticated account changed'),
+      workspace,
+    });
+    await hierarchy.open();
   }
 
   /** Says what went wrong where it can be seen: the panel's line is hidden once somebody is in. */
@@ -128,6 +143,7 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
   /** Completes a sign-in; without a new token, shows what the node now says of the same account. */
   async function apply(token?: string): Promise<void> {
     if (token !== undefined) session.take(token);
+    await ready();
     enter(await session.read());
   }
 
@@ -203,6 +219,7 @@ export function setupAccounts({ onOrganizations, workspace, notify }: AccountOpt
       render();
       return;
     }
+    await ready();
     const account = await restoreAccount(session, () => {
       panel.say(
         'Wovent’s node isn’t answering yet. You will be signed in as soon as it does.',

@@ -7,6 +7,7 @@ import { whileDisabled } from '../ui/buttons.js';
 import { createDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import { useStyles } from '../ui/styles.js';
 import {
   blueprintSection,
   createBlueprintImport,
@@ -24,6 +25,8 @@ import {
   managerSection,
   treeSection,
 } from './organization-hierarchy-ui/structure.js';
+
+useStyles('./organization-hierarchy-ui.css', import.meta.url);
 
 const TITLE = 'Organization structure · VESK managers';
 const UNLINK_QUESTION =

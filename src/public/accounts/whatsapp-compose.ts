@@ -34,7 +34,7 @@ export function whatsappDraftURL(draft: {
 
 const contentFor = (organization: string): Markup => html`<header class="dialog-header">
     <h2 id="whatsappDialogTitle">WhatsApp · ${organization}</h2>
-    <button type="button" class="round" aria-label="Close" data-dialog-action="close">✕</button>
+    <button type="button" class="round" aria-label="Close" data-icon="close" data-dialog-action="close"></button>
   </header>
   <p class="muted">
     This opens the WhatsApp application for you to review and send a message. Wovent and VESK cannot

@@ -51,9 +51,9 @@ function cell({ day, date, inMonth }: CalendarDay, events: readonly Materialized
 const dayRow = (event: MaterializedRecord): Markup => html`<li class="row">
   <span>
     <b>${field(event, 'title') || 'Untitled'}</b>
-    <small class="muted">${field(event, 'time') || 'All day'}</small>
+    <small class="muted number">${field(event, 'time') || 'All day'}</small>
   </span>
-  <button type="button" data-edit="event" data-id="${event.id}">Edit</button>
+  <button type="button" class="quiet" data-edit="event" data-id="${event.id}">Edit</button>
 </li>`;
 
 function byDay(events: readonly MaterializedRecord[]): ReadonlyMap<string, MaterializedRecord[]> {
@@ -71,18 +71,16 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
   const days = byDay(events);
   const day = chosenDay();
   const ofDay = days.get(day) ?? [];
-  return html`<div class="calendar stack">
+  return html`<div class="calendar">
     <header class="spread">
       <div class="section-heading">
         <h2>Calendar</h2>
         <p class="muted">Meetings, events and activities by date</p>
       </div>
       <div class="cluster">
-        <button type="button" class="round" data-calendar="previous" aria-label="Previous month">
-          ‹
-        </button>
+        <button type="button" class="round" data-calendar="previous" data-icon="previous" aria-label="Previous month"></button>
         <b class="month" aria-live="polite">${calendarMonth(shown.date)}</b>
-        <button type="button" class="round" data-calendar="next" aria-label="Next month">›</button>
+        <button type="button" class="round" data-calendar="next" data-icon="next" aria-label="Next month"></button>
         <button type="button" data-calendar="today">Today</button>
         <button type="button" class="primary" data-calendar="add">+ Event</button>
       </div>
@@ -93,10 +91,10 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
         cell(each, days.get(each.date) ?? []),
       )}
     </div>
-    <section class="panel stack">
+    <section class="panel stack tight">
       <header class="spread">
-        <h3>${day}</h3>
-        <button type="button" data-calendar="add-here">+ Add event on this date</button>
+        <h3 class="number">${day}</h3>
+        <button type="button" class="small" data-calendar="add-here">+ Add event on this date</button>
       </header>
       ${ofDay.length > 0 && html`<ul class="rows">${ofDay.map(dayRow)}</ul>`}
     </section>

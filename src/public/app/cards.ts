@@ -44,7 +44,7 @@ const team = (record: MaterializedRecord): Markup => html`<p>
 function cost(record: MaterializedRecord): Markup {
   const { quantity, cost } = purchaseOf(record);
   const total = quantity * cost;
-  return html`<p>
+  return html`<p class="number">
     ${fieldOf(record, 'quantity', '1')} ${fieldOf(record, 'unit', 'each')} · CAD
     ${(Number.isFinite(total) ? total : 0).toFixed(2)}
   </p>`;
@@ -53,21 +53,22 @@ function cost(record: MaterializedRecord): Markup {
 export function renderCard(record: MaterializedRecord, changes: number): Markup {
   const { type, id } = record;
   const title = fieldOf(record, 'title', 'Untitled');
-  return html`<article class="card" aria-label="${title}">
-    <div class="spread">
-      <span class="symbol" aria-hidden="true">${ICONS.get(type)}</span>${fieldBadge(record)}
+  return html`<article class="card record" aria-label="${title}">
+    <span class="symbol" data-icon="${ICONS.get(type)}"></span>
+    ${fieldBadge(record)}
+    <div class="record-text">
+      <h3>${title}</h3>
+      <p class="card-text">${fieldOf(record, 'body', 'No description yet')}</p>
+      ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
+      ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>
-    <h3>${title}</h3>
-    <p class="card-text">${fieldOf(record, 'body', 'No description yet')}</p>
-    ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
-    ${(type === 'shopping' || type === 'expense') && cost(record)}
     <footer>
-      <span class="muted">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
+      <span class="muted number truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
       <button type="button" data-edit="${type}" data-id="${id}">Open</button>
-      <button type="button" data-print="${type}" data-id="${id}">Print</button>
+      <button type="button" class="quiet" data-print="${type}" data-id="${id}">Print</button>
       ${
         CONTROLLED_TYPES.has(type) &&
-        html`<button type="button" data-save="${type}" data-id="${id}">
+        html`<button type="button" class="quiet" data-save="${type}" data-id="${id}">
           Save to Document Control
         </button>`
       }
@@ -100,10 +101,10 @@ export function renderRow(record: MaterializedRecord): Markup {
       <b>${fieldOf(record, 'title', 'Untitled')}</b>
       <small class="muted">
         ${fieldOf(record, 'owner', 'Shared')}
-        ${date !== '' && html`· ${date} ${fieldOf(record, 'time')}`}
+        ${date !== '' && html`· <span class="number">${date} ${fieldOf(record, 'time')}</span>`}
       </small>
     </span>
     ${fieldBadge(record)}
-    <button type="button" data-edit="${record.type}" data-id="${record.id}">Edit</button>
+    <button type="button" class="quiet" data-edit="${record.type}" data-id="${record.id}">Edit</button>
   </li>`;
 }

@@ -1,5 +1,5 @@
-// Routes each click by the marker of the nearest marked element. The views are drawn anew all the
-// time, so their controls have no listeners of their own.
+// Routes each click by the marker of the nearest marked element. Controls come and go with what
+// the view shows, so they have no listeners of their own.
 
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
@@ -7,24 +7,19 @@ import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
 import { CONTROLLED_TYPES } from './cards.js';
-import { printItemRecord } from './editor/printing.js';
 import type { Editor } from './editor.js';
 import { notInThisVersion, type PageModules } from './modules.js';
 import { PAGES } from './pages.js';
 import type { Sections } from './sections.js';
-import type { TemplateActions } from './template-actions.js';
 
 export interface ClickHandlers {
   readonly modules: PageModules;
   readonly sections: Sections;
   readonly editor: Editor;
-  readonly templates: TemplateActions;
-  /** Opens the review of edits that were held back after a key change. */
-  readonly reviewHeldEdits: () => void;
 }
 
 export function routeClicks(page: Page, handlers: ClickHandlers): void {
-  const { modules, sections, editor, templates, reviewHeldEdits } = handlers;
+  const { modules, sections, editor } = handlers;
 
   async function saveWork(type: string, id: string): Promise<void> {
     const workspace = page.workspace();
@@ -38,11 +33,14 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
       page.toast('Save failed: work item no longer exists');
       return;
     }
-    if (!modules.documentControl) {
+    if (!modules.has('documentControl')) {
       page.toast(notInThisVersion(PAGES.get('documents')?.title ?? ''));
       return;
     }
-    const { name, version } = await modules.documentControl.saveRecord(type, record);
+    const documentControl = await modules.load('documentControl');
+    // The record would be stored among the documents of whichever organization is active now.
+    if (page.workspace() !== workspace) throw new Error('Active organization has changed');
+    const { name, version } = await documentControl.saveRecord(type, record);
     page.toast(`Saved ${name || 'work'} to Document Control v${version}`);
     page.setPage('documents');
   }
@@ -66,7 +64,7 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
         page.toast('Checking workspace synchronization');
       },
     ],
-    ['review-rekey-edits', reviewHeldEdits],
+    ['review-rekey-edits', async () => (await modules.load('reviewHeldEdits'))()],
   ]);
 
   const openPage = (key: string): void => {
@@ -74,6 +72,9 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
     // The keyboard goes on from the page that was opened.
     byId('view', HTMLElement).focus({ preventScroll: true });
   };
+
+  const print = async (type: EntityType, id: string): Promise<void> =>
+    (await modules.load('printing')).printItemRecord(page, type, id);
 
   const save = async (type: string, id: string, control: HTMLElement): Promise<void> => {
     if (control instanceof HTMLButtonElement) {
@@ -86,12 +87,12 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
     marker: string,
     handle: (value: string, id: string, control: HTMLElement) => unknown,
   ])[] = [
-    ['data-print', (type, id) => printItemRecord(page, type as EntityType, id)],
-    ['data-print-template', templates.printTemplate],
+    ['data-print', (type, id) => print(type as EntityType, id)],
+    ['data-print-template', (id) => modules.templateActions?.printTemplate(id)],
     ['data-save', save],
     ['data-home', (action) => homeActions.get(action)?.()],
-    ['data-template', templates.openTemplate],
-    ['data-export', templates.exportTemplate],
+    ['data-template', (id) => modules.templateActions?.openTemplate(id)],
+    ['data-export', (id) => modules.templateActions?.exportTemplate(id)],
     ['data-page', openPage],
     ['data-add', (type) => editor.openItem(type)],
     ['data-edit', (type, id) => editor.openItem(type, id)],

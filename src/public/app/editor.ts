@@ -1,12 +1,11 @@
 // The one editor of every shared record. It saves only what the member changed, as one operation.
 
+import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
 import { byId } from '../ui/elements.js';
-import type { LocalWorkspace, Page } from '../ui/page.js';
+import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { looksConfidential } from './editor/confidential.js';
 import { createItemForm, type ItemValues, isSoundPurchase } from './editor/item-form.js';
-import { printableItemText } from './editor/printable-text.js';
-import { previewText } from './editor/printing.js';
 import type { PageModules } from './modules.js';
 import { isEditable, SINGULAR } from './pages.js';
 
@@ -35,15 +34,20 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   let editing: Editing | null = null;
   let observing: ReturnType<typeof setTimeout> | undefined;
 
-  const observe = (source: Readonly<Record<string, unknown>>, revision: string, id?: string) => {
-    if (!editing) return;
-    modules.coach?.observe({
+  async function observe(source: Readonly<Record<string, unknown>>, revision: string, id?: string) {
+    const [observed, wasOpen] = [editing, dialog.open];
+    // Without its coach the editor works as well.
+    const coach = modules.coach ?? (await modules.load('coach').catch(() => null));
+    // Advice on an editor that was left while the coach loaded would come too late.
+    if (!editing || editing !== observed || dialog.open !== wasOpen) return;
+    if (page.workspace() !== editing.workspace) return;
+    coach?.observe({
       activity: editing.type === 'note' ? 'document' : editing.type,
       source,
       recordId: id ?? editing.id,
       revision,
     });
-  };
+  }
 
   function openItem(
     type: string,
@@ -63,7 +67,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     if (!dialog.open) dialog.showModal();
     if (id === null) byId('itemTitle', HTMLInputElement).focus();
     const { title = '', body = '' } = known;
-    observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
+    void observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
   }
 
   /** What the member changed, or null when something has to be put right first. */
@@ -89,6 +93,13 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     return belongs;
   }
 
+  /** Shows a change at once, and confirms it when it is on the disk. */
+  function write(workspace: LocalWorkspace, change: Change, confirmation: string): void {
+    void page.append(workspace, change).then((isSaved) => isSaved && page.toast(confirmation));
+    dialog.close();
+    page.render();
+  }
+
   function saveItem(): void {
     if (!editing) return;
     const { workspace, type, id } = editing;
@@ -107,26 +118,18 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       veskContextUpdatedAt: savedAt,
       veskContextUserId: page.account()?.user?.id ?? null,
     };
-    page.append({ entityType: type, entityId, patch }, workspace);
-    dialog.close();
-    page.render();
-    page.toast('Saved on this device');
-    void page.syncNow();
-    observe(values, savedAt, entityId);
+    write(workspace, { entityType: type, entityId, patch }, 'Saved on this device');
+    void observe(values, savedAt, entityId);
   }
 
   function deleteItem(): void {
     if (!editing || editing.id === null || !mayWrite(editing)) return;
     const { workspace, type, id } = editing;
     if (!confirm('Delete this item for everyone in the shared workspace?')) return;
-    page.append({ entityType: type, entityId: id, deleted: true }, workspace);
-    dialog.close();
-    page.render();
-    void page.syncNow();
-    page.toast('Item deleted locally');
+    write(workspace, { entityType: type, entityId: id, deleted: true }, 'Item deleted locally');
   }
 
-  function printEditorDraft(): void {
+  async function printEditorDraft(): Promise<void> {
     if (!editing || !page.workspace() || !page.account()?.user) {
       page.toast('Sign in to your organization to print');
       return;
@@ -137,12 +140,9 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       page.toast('Enter a document title before printing');
       return;
     }
-    previewText(page, {
-      title,
-      content: printableItemText(values, editing.type),
-      revision: 'Draft preview (including unsaved changes)',
-      classification: 'Organization draft',
-    });
+    const { type, workspace } = editing;
+    const { printDraft } = await modules.load('printing');
+    if (page.workspace() === workspace) printDraft(page, type, title, values);
   }
 
   byId('itemForm', HTMLFormElement).addEventListener('submit', (event) => {
@@ -153,13 +153,15 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     byId(id, HTMLButtonElement).addEventListener('click', () => dialog.close());
   }
   byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
-  byId('itemPrint', HTMLButtonElement).addEventListener('click', printEditorDraft);
+  byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
+    printEditorDraft().catch((error: unknown) => page.toast(messageOf(error)));
+  });
   dialog.addEventListener('input', () => {
     clearTimeout(observing);
     observing = setTimeout(() => {
       if (!dialog.open) return;
       const { title, body, date, time, owner } = form.readTyped();
-      observe({ title, body, date, time, owner }, 'live-editor');
+      void observe({ title, body, date, time, owner }, 'live-editor');
     }, OBSERVED_AFTER_MS);
   });
 

@@ -20,7 +20,7 @@ export function wireFixedControls(page: Page, modules: PageModules): void {
   onClick('createWorkspace', () => page.account()?.openOrg('create'));
   onClick('checkSync', () => page.syncNow());
   onClick('emailButton', () => composeEmail(page));
-  if (!modules.assistant) {
+  if (!modules.has('assistant')) {
     onClick('assistantButton', () => page.toast(notInThisVersion('VESK assistant')));
   }
   setupWhatsAppComposer({ workspace: page.workspace, notify: page.toast });

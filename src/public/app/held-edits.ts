@@ -1,6 +1,6 @@
 // The review of edits that were held back when the organization's key changed.
 //
-//   const reviewHeldKeyRotationEdits = createHeldEdits(page, sync.catchUp);
+//   const reviewHeldKeyRotationEdits = createHeldEdits(page, store);
 
 import { cutText, messageOf, textOf } from '../common/text.js';
 import type { WorkspaceOperation } from '../log/core.js';
@@ -8,10 +8,8 @@ import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { KeyEpochQuarantine, Page } from '../ui/page.js';
-import {
-  type ReviewAction,
-  resolveOrganizationKeyQuarantine,
-} from '../workspace/organization-key-epoch.js';
+import type { ReviewAction } from '../workspace/organization-key-epoch.js';
+import type { PageStore } from '../workspace/store.js';
 
 function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation): Markup {
   const label = textOf(patch?.title) || textOf(patch?.name) || entityId || 'Record';
@@ -46,7 +44,7 @@ const content = (edits: readonly WorkspaceOperation[]): Markup => html`
 `;
 
 /** Makes the function that opens the review for the active workspace. */
-export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): () => void {
+export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEdits'>): () => void {
   let dialog: PageDialog | null = null;
 
   /** What the active workspace holds back for the signed-in member. */
@@ -86,20 +84,16 @@ export function createHeldEdits(page: Page, catchUp: () => Promise<boolean>): ()
         : `Discard all ${count} held offline edits permanently?`;
     if (!confirm(question)) return;
     // Edits get clocks above everything in the log. With half a log, older values would win.
-    if (action === 'reapply' && !(await catchUp())) {
+    if (action === 'reapply' && !(await page.catchUp())) {
       throw new Error('The organization must be synchronized first. Your changes stay held.');
     }
     const workspace = page.workspace();
     if (!workspace || !isStillReviewed(reviewed)) return;
-    resolveOrganizationKeyQuarantine(workspace, {
-      action,
-      userId: page.account()?.user?.id ?? '',
-      deviceActor: page.actor,
-    });
-    page.persist();
+    const saved = store.reviewHeldEdits(workspace, action);
     dialog?.close();
     page.render();
     void page.syncNow();
+    if (!(await saved)) return;
     page.toast(
       action === 'reapply'
         ? 'Reviewed edits queued under the current organization key'

@@ -1,74 +1,121 @@
-// What the page asks of the modules that draw some of its pages and help on others. `app` makes
-// each of them once. One that this version doesn't have is simply absent: its page and its buttons
-// then say so.
+// What the page asks of the modules that draw some of its pages and help on others, and how they
+// come: each is loaded and made once, when it is first needed. One that this version doesn't have is
+// simply absent: its page and its buttons then say so.
 
-import type { SheetTemplate } from '../documents/wovent-templates.js';
-import type { MaterializedRecord } from '../log/core.js';
-import type { Markup } from '../ui/markup.js';
+import type { DocumentControl } from '../documents/document-control.js';
+import type { TemplateLibrary } from '../documents/template-library.js';
+import type { WorkTools } from '../documents/workspace-tools.js';
+import type { WoventMessenger } from '../messenger/wovent-messenger.js';
 import type { LocalWorkspace } from '../ui/page.js';
+import type { Drawing } from '../ui/render.js';
+import { stylesLoaded } from '../ui/styles.js';
+import type { PrivateVaultUI } from '../vault/private-vault-ui.js';
 import type { CoachObservation } from '../workforce/vesk-context-coach.js';
+import type * as Printing from './editor/printing.js';
 
-export interface PageModules {
-  readonly messenger?: {
-    render(): Markup;
-    refresh(): Promise<void>;
-    onShow(): void;
-    onOnline(): void;
-    /** Leaves any meeting and forgets what belongs to the organization. */
-    close(): void;
-    /** Whether the click was on one of its controls; it is then handled. */
-    click(event: MouseEvent): boolean;
-    submit(event: SubmitEvent): void;
-    input(event: Event): void;
+/** What any module may offer besides its own operations. */
+export interface ModuleHooks {
+  /** Called after every drawing of its page: the place to fill what it marked `data-keep`. */
+  afterDraw?(): void;
+  /** Called when the organization or the account has changed, before anything is drawn. */
+  reset?(): void;
+}
+
+export interface ModuleTypes {
+  readonly messenger: WoventMessenger;
+  readonly documentControl: DocumentControl;
+  readonly templateLibrary: TemplateLibrary;
+  readonly templateActions: {
+    /** The scout group's forms, which stand above the library; nothing in any other workspace. */
+    render(workspace: LocalWorkspace): Drawing;
+    openTemplate(id: string): Promise<void>;
+    exportTemplate(id: string): Promise<void>;
+    printTemplate(id: string): void;
   };
-  readonly documentControl?: {
-    summary(): Markup;
-    refresh(): Promise<void>;
-    /** Stores a snapshot of a record as a new document version. */
-    saveRecord(
-      type: string,
-      record: MaterializedRecord,
-    ): Promise<{ readonly name?: string; readonly version: number }>;
-  };
-  readonly templateLibrary?: {
-    render(): Markup;
-    refresh?(): Promise<void>;
-  };
-  readonly workTools?: {
-    spreadsheet(workspace: LocalWorkspace): Markup;
-    forms(workspace: LocalWorkspace): Markup;
-    createTemplateSheet(template: SheetTemplate): void;
-  };
-  readonly aiBridge?: {
-    render(workspace: LocalWorkspace): Markup;
+  readonly workTools: WorkTools;
+  readonly aiBridge: {
+    render(workspace: LocalWorkspace): Drawing;
     refresh(): Promise<void>;
     clear(): void;
   };
-  readonly vault?: {
-    render(): Markup;
-    refresh(): Promise<void>;
-    /** Whether the click was on one of its controls; it is then handled. */
-    click(event: MouseEvent): boolean;
-  };
-  readonly workforce?: {
-    render(workspace: LocalWorkspace): Markup;
+  readonly vault: PrivateVaultUI;
+  readonly workforce: {
+    render(workspace: LocalWorkspace): Drawing;
     refreshRuntime(): Promise<void>;
   };
-  readonly livePanel?: {
-    render(workspace: LocalWorkspace): Markup;
+  readonly livePanel: {
+    render(workspace: LocalWorkspace): Drawing;
   };
-  readonly reports?: {
-    render(workspace: LocalWorkspace): Markup;
+  readonly reports: {
+    render(workspace: LocalWorkspace): Drawing;
     tick(): Promise<void>;
+    generate(mode: 'on-demand'): Promise<void>;
   };
-  readonly coach?: {
+  readonly coach: {
     observe(observation: CoachObservation): void;
     render(): void;
     clear(): void;
   };
-  readonly assistant?: object;
+  readonly assistant: object;
+  readonly printing: Pick<typeof Printing, 'printItemRecord' | 'printDraft'>;
+  /** Opens the review of edits that were held back after a key change. */
+  readonly reviewHeldEdits: () => void;
 }
+
+export type ModuleName = keyof ModuleTypes;
+
+type Module<Name extends ModuleName> = ModuleTypes[Name] & ModuleHooks;
+
+/** The modules that have been loaded so far, each under its name, and the way to the others. */
+export type PageModules = { readonly [Name in ModuleName]?: Module<Name> } & {
+  /** Whether this version has a module at all. */
+  has(name: ModuleName): boolean;
+  load<Name extends ModuleName>(name: Name): Promise<Module<Name>>;
+  loaded(): readonly ModuleHooks[];
+};
 
 /** What a page says, and a button, when the module that it needs is absent. */
 export const notInThisVersion = (name: string): string =>
   `“${name}” isn’t part of this version of Wovent.`;
+
+/** A browser may remember that a file failed to load until the page is loaded again. */
+export const NOT_LOADED =
+  'This part of Wovent did not load. Check the connection and reload the page.';
+
+/**
+ * @param handOut loads what each module is given
+ * @param loaders for each module, the function that imports and makes it
+ */
+export function createModules<Given extends Readonly<Record<string, unknown>>>(
+  handOut: () => Promise<Given>,
+  loaders: { readonly [Name in ModuleName]?: (given: Given[Name]) => Promise<Module<Name>> },
+): PageModules {
+  const loading = new Map<ModuleName, Promise<ModuleHooks>>();
+  const loaded: ModuleHooks[] = [];
+
+  async function make(name: ModuleName): Promise<ModuleHooks> {
+    const loader = loaders[name] as ((given: unknown) => Promise<ModuleHooks>) | undefined;
+    if (!loader) throw new Error(notInThisVersion(name));
+    try {
+      const module = await loader((await handOut())[name]);
+      await stylesLoaded();
+      Object.assign(modules, { [name]: module });
+      loaded.push(module);
+      return module;
+    } catch (cause) {
+      loading.delete(name);
+      console.error(cause);
+      throw new Error(NOT_LOADED, { cause });
+    }
+  }
+
+  const modules: PageModules = {
+    has: (name) => name in loaders,
+    load<Name extends ModuleName>(name: Name) {
+      if (!loading.has(name)) loading.set(name, make(name));
+      return loading.get(name) as Promise<Module<Name>>;
+    },
+    loaded: () => loaded,
+  };
+  return modules;
+}

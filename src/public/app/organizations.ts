@@ -1,14 +1,20 @@
 // Which organizations the member can work in here, and which one is active.
 
-import { closePrintPreview } from '../ui/document-print.js';
 import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
-import { show } from '../ui/render.js';
+import { update } from '../ui/render.js';
 import { closeRealtime } from '../workspace/realtime-client.js';
 import type { PageStore } from '../workspace/store.js';
 import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
+
+/** The modules that work while other pages are shown. */
+const IN_BACKGROUND = ['messenger', 'reports', 'assistant', 'coach'] as const;
+
+/** The preview lets go of its document when its dialog closes; its code may not be loaded at all. */
+const closePrintPreview = (): void =>
+  document.querySelector<HTMLDialogElement>('dialog.print-preview')?.close();
 
 export interface Organizations {
   /** Takes the account's memberships, fresh from the node; none at sign-out. */
@@ -26,7 +32,6 @@ export function createOrganizations(
 ): Organizations {
   const { store, modules, sections } = options;
   const selector = byId('workspaceSelect', HTMLSelectElement);
-  let listed = '';
 
   const renderInviteButton = (): void => {
     byId('inviteButton', HTMLButtonElement).hidden = !['owner', 'admin'].includes(page.role());
@@ -40,6 +45,7 @@ export function createOrganizations(
     renderInviteButton();
     page.render();
     void page.syncNow();
+    if (sections().current() === 'messenger') modules.messenger?.onShow();
     if (sections().current() === 'protected') void modules.vault?.refresh();
     if (sections().current() === 'templates') void modules.templateLibrary?.refresh?.();
   });
@@ -54,6 +60,9 @@ export function createOrganizations(
       renderInviteButton();
       page.setPage('overview');
       void page.syncNow();
+      if (!page.account()?.user) return;
+      // One that fails to load says so when its page is opened.
+      void Promise.allSettled(IN_BACKGROUND.filter(modules.has).map(modules.load));
     },
 
     renderSelector() {
@@ -63,9 +72,7 @@ export function createOrganizations(
       const options = html`${workspaces.map(
         ({ id, name }) => html`<option value="${id}">${name}</option>`,
       )}`;
-      // An open list would close if its options were replaced by the same ones.
-      if (String(options) !== listed) show(selector, options);
-      listed = String(options);
+      update(selector, options);
       if (active) selector.value = active.id;
     },
   };

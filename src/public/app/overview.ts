@@ -1,14 +1,17 @@
 // The overview: what waits for the members, and the way to every page.
 
+import {
+  isFeatureOrganization,
+  SCOUT_GROUP_ORGANIZATION,
+} from '../common/feature-organizations.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../log/core.js';
 import { categoryFor, shoppingTotals } from '../log/workspace-profiles.js';
-import { isScoutsWorkspace } from '../packs/scouts/scouts-form-library.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import type { Piece } from '../ui/render.js';
 import { dayOf } from './calendar-engine.js';
 import { fieldOf, renderRow } from './cards.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
-import type { Piece } from './view.js';
 
 const UPCOMING_EVENTS = 3;
 const SHOWN_TASKS = 8;
@@ -52,7 +55,7 @@ function signedInLabel(account: AccountApi | null, workspace: LocalWorkspace): s
 
 const heldEdits = (
   count: number,
-): Markup => html`<section class="panel caution stack" role="status">
+): Markup => html`<section class="panel caution urgent stack" role="status">
   <h2>Organization encryption key rotated</h2>
   <p>
     ${count} unsent offline edit(s) are preserved locally, but have NOT been uploaded under the new key. You must personally review them before they can be reapplied or discarded.
@@ -64,14 +67,14 @@ function welcome(workspace: LocalWorkspace, account: AccountApi | null): Markup 
   const own = getRecord(workspace.ops, 'workspace', workspace.id);
   const profile = categoryFor(own?.values.kind || workspace.kind);
   const label = signedInLabel(account, workspace);
-  return html`<section class="welcome spread">
-    <div class="section-heading">
-      <p class="eyebrow">WOVENT · WORK TOGETHER. ANYWHERE.</p>
+  return html`<section class="welcome">
+    <p class="eyebrow">WOVENT · WORK TOGETHER. ANYWHERE.</p>
+    <div>
       <h2>${workspace.name}</h2>
-      <p>${profile.label} · All your shared tools in one place.</p>
+      <p class="muted">${profile.label} · All your shared tools in one place.</p>
       ${label !== '' && html`<p class="muted">Signed in: ${label}</p>`}
     </div>
-    <button type="button" data-home="new-workspace">+ New workspace</button>
+    <button type="button" class="small" data-home="new-workspace">+ New workspace</button>
   </section>`;
 }
 
@@ -80,17 +83,16 @@ const tiles = (
   caption: string,
   list: readonly Tile[],
   marked: (tile: Tile) => Markup,
-): Markup => html`<section class="stack">
-  <header class="section-heading">
+): Markup => html`<section class="stack tight">
+  <header class="group-heading">
     <h2>${title}</h2>
     <p class="muted">${caption}</p>
   </header>
   <div class="tiles">${list.map(marked)}</div>
 </section>`;
 
-const inside = ({ symbol, title, caption }: Tile): Markup =>
-  html`<span class="symbol" aria-hidden="true">${symbol}</span>
-    <b>${title}</b> <small>${caption}</small>`;
+const inside = ({ icon, title, caption }: Tile): Markup =>
+  html`<span class="symbol" data-icon="${icon}"></span> <b>${title}</b> <small>${caption}</small>`;
 
 const pageTile = (tile: Tile): Markup =>
   html`<button type="button" class="tile" data-page="${tile.target}">${inside(tile)}</button>`;
@@ -117,63 +119,48 @@ export function renderOverview(
 ): Piece[] {
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
   const events = records('event');
+  const upcoming = upcomingEvents(events, dayOf(now)).slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));
   const kept = records('note').length + records('equipment').length;
+  const tools = toolTiles(isFeatureOrganization(SCOUT_GROUP_ORGANIZATION, workspace));
   const held = workspace.keyEpochQuarantine?.edits.length ?? 0;
 
   const pieces: readonly (readonly [key: string, markup: Markup | false])[] = [
     ['held', held > 0 && heldEdits(held)],
     ['welcome', welcome(workspace, account)],
     [
-      'tools',
-      tiles(
-        'Workspace tools',
-        'Choose a function',
-        toolTiles(isScoutsWorkspace(workspace)),
-        pageTile,
-      ),
+      'tiles',
+      html`<div class="overview-tiles stack">
+        ${tiles('Workspace tools', 'Choose a function', tools, pageTile)}
+        ${tiles('Organization & connections', 'Set up and link your workspace', CONNECTION_TILES, actionTile)}
+      </div>`,
     ],
     [
-      'connections',
-      tiles(
-        'Organization & connections',
-        'Set up and link your workspace',
-        CONNECTION_TILES,
-        actionTile,
-      ),
-    ],
-    [
-      'figures',
-      html`<section class="stack">
-        <header class="section-heading">
-          <h2>At a glance</h2>
-          <p class="muted">
-            ${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost
-          </p>
-        </header>
-        <div class="figures">
-          ${figure('Scheduled events', events.length, 'Workspace calendar')}
-          ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
-          ${figure('Active projects', records('project').length, 'Shared plans')}
-          ${figure('Notes & equipment', kept, 'Stored on device')}
-        </div>
-      </section>`,
-    ],
-    [
-      'waiting',
-      html`<div class="halves">
-        <section class="panel stack">
-          <h2>Upcoming schedule</h2>
-          ${list(
-            upcomingEvents(events, dayOf(now)).slice(0, UPCOMING_EVENTS),
-            'No events planned yet.',
-          )}
+      'work',
+      html`<div class="overview-work stack">
+        <section class="stack tight">
+          <header class="group-heading">
+            <h2>At a glance</h2>
+            <p class="muted">
+              ${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost
+            </p>
+          </header>
+          <div class="figures">
+            ${figure('Scheduled events', events.length, 'Workspace calendar')}
+            ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
+            ${figure('Active projects', records('project').length, 'Shared plans')}
+            ${figure('Notes & equipment', kept, 'Stored on device')}
+          </div>
         </section>
-        <section class="panel stack">
+        <section class="panel">
+          <h2>Upcoming schedule</h2>
+          ${list(upcoming, 'No events planned yet.')}
+        </section>
+        <section class="panel">
           <h2>Tasks requiring attention (${tasks.length})</h2>
           ${list(tasks.slice(0, SHOWN_TASKS), 'No outstanding tasks.')}
-          <div><button type="button" data-page="tasks">View and update all tasks</button></div>
+          <button type="button" class="link" data-page="tasks">View and update all tasks</button>
         </section>
       </div>`,
     ],

@@ -4,7 +4,7 @@ import { itemsByType } from '../log/core.js';
 import type { Page } from '../ui/page.js';
 
 export function installHooks(page: Page): void {
-  // Document control reads the active workspace's events through this.
+  // The active workspace's events, for code that is not handed the workspace.
   Object.assign(globalThis, {
     __woventEventList: () => itemsByType(page.workspace()?.ops, 'event'),
   });

@@ -2,6 +2,7 @@
 
 import type { EntityType } from '../log/core.js';
 import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
+import type { IconName } from '../ui/icons.js';
 
 export interface PageEntry {
   readonly title: string;
@@ -124,13 +125,13 @@ export const SINGULAR: ReadonlyMap<string, string> = new Map([
   ...ADDITIONAL_SECTIONS.map(({ type, singular }) => [type, singular] as const),
 ]);
 
-export const ICONS: ReadonlyMap<string, string> = new Map([
-  ['event', '▦'],
-  ['task', '☑'],
-  ['project', '◫'],
-  ['note', '≡'],
-  ['equipment', '⬡'],
-  ['member', '♙'],
+export const ICONS: ReadonlyMap<string, IconName> = new Map<string, IconName>([
+  ['event', 'event'],
+  ['task', 'task'],
+  ['project', 'project'],
+  ['note', 'note'],
+  ['equipment', 'equipment'],
+  ['member', 'member'],
   ...ADDITIONAL_SECTIONS.map(({ type, icon }) => [type, icon] as const),
 ]);
 

@@ -1,6 +1,7 @@
 // What the page does by itself: it keeps in step while it is looked at, and when it comes back.
 
 import type { Page } from '../ui/page.js';
+import { onMessageNotice } from '../workspace/realtime-client.js';
 import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
 
@@ -16,8 +17,10 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
     void modules.reports?.tick();
   }, LOOP_MS);
   setInterval(() => {
-    if (onMessenger() && page.account()?.user) void modules.messenger?.refresh();
+    const isNeeded = onMessenger() || modules.messenger?.hasQueued();
+    if (isNeeded && page.account()?.user) void modules.messenger?.refresh();
   }, MESSENGER_MS);
+  onMessageNotice(() => modules.messenger?.onNotice());
 
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) return;

@@ -3,24 +3,25 @@
 import { historyOf, itemsByType, type WorkspaceOperation } from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
+import type { Piece } from '../ui/render.js';
 import { renderCard } from './cards.js';
-import { PAGES, SINGULAR, TYPES } from './pages.js';
-import type { Piece } from './view.js';
+import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
 
-const CAUTION = html`<section class="panel caution">
+const CAUTION = html`<section class="panel caution standing">
   <b>Shared workspace — not confidential</b>
   <p>
-    All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate 🔒 Protected Records page.
+    All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
   </p>
 </section>`;
 
-const NOTHING = html`<p class="empty">Nothing here yet. Add the first shared item.</p>`;
+const nothing = (type: string): Markup =>
+  html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
 
 const MEMBERS = html`<section class="panel spread">
-  <div>
+  <div class="section-heading">
     <h2>Signed-in organization members</h2>
     <p class="muted">
       View human names, access levels, and each person’s designation in this organization.
@@ -70,7 +71,7 @@ export function renderSection(workspace: LocalWorkspace, page: string, limit: nu
     const more = html`<p class="muted" data-more>${limit} of ${records.length} shown</p>`;
     pieces.push({ key: `${page}/more`, markup: more });
   }
-  if (records.length === 0) pieces.push({ key: `${page}/nothing`, markup: NOTHING });
+  if (records.length === 0) pieces.push({ key: `${page}/nothing`, markup: nothing(type) });
   if (page === 'people') pieces.push({ key: `${page}/members`, markup: MEMBERS });
   return pieces;
 }

@@ -2,22 +2,20 @@
 
 import { type EntityType, historyOf, itemsByType } from '../log/core.js';
 import { byId } from '../ui/elements.js';
-import { html, type Markup } from '../ui/markup.js';
+import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
-import { append } from '../ui/render.js';
+import { append, type Drawing, type Piece } from '../ui/render.js';
+import { showWaiting } from '../ui/waiting.js';
 import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
-import { notInThisVersion, type PageModules } from './modules.js';
+import { type ModuleName, NOT_LOADED, notInThisVersion, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
-import { createView, type Piece } from './view.js';
+import { createView } from './view.js';
 
-const FIELDS = 'input, select, textarea, [contenteditable]';
 /** How many cards a section shows at first, and how many more each time its end comes near. */
 const CARDS = 100;
-/** How soon a redraw that found the member busy tries again. */
-const RETRY_MS = 250;
 
 const SETUP: readonly Piece[] = [
   {
@@ -29,11 +27,79 @@ const SETUP: readonly Piece[] = [
   },
 ];
 
+/** A page that modules draw. */
+interface ModulePage {
+  /** What is loaded before it is drawn. Without the first, this version has no such page. */
+  readonly needs: readonly [ModuleName, ...ModuleName[]];
+  readonly draw: (workspace: LocalWorkspace) => readonly (Drawing | undefined)[];
+  /** What the modules do when it opens. Their failures are theirs to report. */
+  readonly opened?: () => unknown;
+}
+
+const modulePages = (
+  modules: PageModules,
+  render: () => void,
+): Readonly<Record<string, ModulePage>> => ({
+  documents: {
+    needs: ['documentControl'],
+    draw: () => [modules.documentControl?.summary()],
+    opened: () => modules.documentControl?.refresh().then(render),
+  },
+  templates: {
+    needs: ['templateActions', 'templateLibrary'],
+    draw: (workspace) => [
+      modules.templateActions?.render(workspace),
+      modules.templateLibrary?.render(),
+    ],
+    opened: () => modules.templateLibrary?.refresh?.(),
+  },
+  forms: { needs: ['workTools'], draw: (workspace) => [modules.workTools?.forms(workspace)] },
+  spreadsheets: {
+    needs: ['workTools'],
+    draw: (workspace) => [modules.workTools?.spreadsheet(workspace)],
+  },
+  messenger: {
+    needs: ['messenger'],
+    draw: () => [modules.messenger?.render()],
+    opened: () => modules.messenger?.onShow(),
+  },
+  protected: {
+    needs: ['vault'],
+    draw: () => [modules.vault?.render()],
+    opened: () => modules.vault?.refresh(),
+  },
+  workforce: {
+    needs: ['workforce', 'livePanel'],
+    draw: (workspace) => [
+      modules.workforce?.render(workspace),
+      modules.livePanel?.render(workspace),
+    ],
+    opened: () => modules.workforce?.refreshRuntime(),
+  },
+  aibridge: {
+    needs: ['aiBridge'],
+    draw: (workspace) => [modules.aiBridge?.render(workspace)],
+    opened: () => modules.aiBridge?.refresh(),
+  },
+  reporting: { needs: ['reports'], draw: (workspace) => [modules.reports?.render(workspace)] },
+});
+
+const notice = (text: string): readonly Piece[] => [
+  { key: 'notice', markup: html`<p class="empty">${text}</p>` },
+];
+
+/** The pieces of one module, under keys that no other module's can have. */
+function piecesOf(drawing: Drawing | undefined, place: number): readonly Piece[] {
+  if (!drawing) return [];
+  if ('length' in drawing)
+    return drawing.map(({ key, markup }) => ({ key: `${place}/${key}`, markup }));
+  return [{ key: `${place}`, markup: html`<div class="stack">${drawing}</div>` }];
+}
+
 export interface Sections {
   /** The key of the page that is shown. */
   current(): string;
   render(): void;
-  refresh(): void;
   setPage(key: string): void;
 }
 
@@ -41,80 +107,61 @@ export function createSections(
   page: Pick<Page, 'workspace' | 'account'>,
   options: {
     readonly modules: PageModules;
-    /** The templates page, which the page root puts together. */
-    readonly renderTemplates: (workspace: LocalWorkspace) => readonly Piece[];
     /** Brings the list of workspaces up to date. */
     readonly renderSelector: () => void;
   },
 ): Sections {
-  const { modules, renderTemplates, renderSelector } = options;
+  const { modules, renderSelector } = options;
   const element = byId('view', HTMLElement);
   const draw = createView(element);
+  const pages = modulePages(modules, render);
+  const failed = new Set<string>();
   let current = 'overview';
   let limit = CARDS;
-  let waiting: ReturnType<typeof setTimeout> | undefined;
+  /** The account and the organization that were drawn last. */
+  let owner = '';
 
-  /** A page that a module draws, or the sentence that says why there is none. */
-  const drawn = (markup: Markup | undefined): readonly Piece[] => {
-    const absent = () =>
-      html`<p class="empty">${notInThisVersion(PAGES.get(current)?.title ?? '')}</p>`;
-    return [{ key: current, markup: html`<div class="stack">${markup ?? absent()}</div>` }];
-  };
+  const missingFor = ({ needs }: ModulePage): ModuleName[] =>
+    needs.filter((name) => modules.has(name) && !modules[name]);
 
-  const views: Readonly<Record<string, (workspace: LocalWorkspace) => readonly Piece[]>> = {
-    overview: (workspace) => renderOverview(workspace, page.account()),
-    schedule: ({ ops }) => [{ key: current, markup: calendarView(itemsByType(ops, 'event')) }],
-    templates: renderTemplates,
-    forms: (workspace) => drawn(modules.workTools?.forms(workspace)),
-    spreadsheets: (workspace) => drawn(modules.workTools?.spreadsheet(workspace)),
-    documents: () => drawn(modules.documentControl?.summary()),
-    messenger: () => drawn(modules.messenger?.render()),
-    protected: () => drawn(modules.vault?.render()),
-    aibridge: (workspace) => drawn(modules.aiBridge?.render(workspace)),
-    reporting: (workspace) => drawn(modules.reports?.render(workspace)),
-    workforce: (workspace) => {
-      const panel = modules.livePanel?.render(workspace);
-      const roster = modules.workforce?.render(workspace);
-      return drawn(roster && html`${roster}${panel}`);
-    },
-  };
-
-  /** What a module does when its page opens. Their failures are theirs to report. */
-  const opened: Readonly<Record<string, () => unknown>> = {
-    documents: async () => {
-      await modules.documentControl?.refresh();
-      if (current === 'documents') render();
-    },
-    messenger: () => modules.messenger?.onShow(),
-    templates: () => modules.templateLibrary?.refresh?.(),
-    protected: () => modules.vault?.refresh(),
-    workforce: () => modules.workforce?.refreshRuntime(),
-    aibridge: () => modules.aiBridge?.refresh(),
-  };
+  function pieces(workspace: LocalWorkspace): readonly Piece[] {
+    if (current === 'overview') return renderOverview(workspace, page.account());
+    if (current === 'schedule') {
+      return [{ key: current, markup: calendarView(itemsByType(workspace.ops, 'event')) }];
+    }
+    const drawn = pages[current];
+    if (!drawn) return renderSection(workspace, current, limit);
+    if (!modules.has(drawn.needs[0]))
+      return notice(notInThisVersion(PAGES.get(current)?.title ?? ''));
+    if (missingFor(drawn).length === 0) return drawn.draw(workspace).flatMap(piecesOf);
+    return failed.has(current) ? notice(NOT_LOADED) : [];
+  }
 
   function render(): void {
-    clearTimeout(waiting);
-    renderSelector();
     const workspace = page.workspace();
-    if (!workspace) {
-      draw(SETUP);
-      return;
-    }
-    draw((views[current] ?? ((active) => renderSection(active, current, limit)))(workspace));
+    const before = owner;
+    owner = `${page.account()?.user?.id}/${workspace?.id}`;
+    if (owner !== before) for (const module of modules.loaded()) module.reset?.();
+    renderSelector();
+    draw(workspace ? pieces(workspace) : SETUP, `${owner}/${current}`);
+    if (!workspace) return;
     const more = element.querySelector('[data-more]');
     if (more) nearEnd.observe(more);
+    element.querySelectorAll('[data-history][open]').forEach(drawHistory);
+    for (const name of pages[current]?.needs ?? []) modules[name]?.afterDraw?.();
+    // On every page: a meeting goes on while another one is shown.
+    modules.messenger?.attachMedia();
     modules.coach?.render();
   }
 
-  /** Whether a new view would come between the member and what they are doing in this one. */
-  const isBusy = (): boolean =>
-    element.matches(':active') ||
-    (element.contains(document.activeElement) && document.activeElement?.matches(FIELDS) === true);
-
-  function refresh(): void {
-    clearTimeout(waiting);
-    if (isBusy()) waiting = setTimeout(refresh, RETRY_MS);
-    else render();
+  async function open(key: string, drawn: ModulePage): Promise<void> {
+    const missing = missingFor(drawn);
+    if (missing.length > 0) {
+      await showWaiting(Promise.all(missing.map(modules.load))).catch(() => failed.add(key));
+      if (current !== key) return;
+      render();
+    }
+    await drawn.opened?.();
   }
 
   function setPage(key: string): void {
@@ -134,8 +181,10 @@ export function createSections(
     const { title = '', subtitle = '' } = PAGES.get(current) ?? {};
     byId('pageTitle', HTMLElement).textContent = title;
     byId('pageSubtitle', HTMLElement).textContent = subtitle;
+    failed.delete(next);
     render();
-    opened[current]?.();
+    const drawn = pages[next];
+    if (drawn) void open(next, drawn);
   }
 
   const nearEnd = new IntersectionObserver(
@@ -148,19 +197,22 @@ export function createSections(
     { rootMargin: '1500px' },
   );
 
-  // A history is drawn when somebody opens it: most never are, and they can be long.
-  element.addEventListener(
-    'toggle',
-    ({ target }) => {
-      if (!(target instanceof HTMLDetailsElement) || !target.open) return;
-      const { history: type, id } = target.dataset;
-      const workspace = page.workspace();
-      if (!workspace || type === undefined || id === undefined) return;
-      target.querySelector('.history')?.remove();
-      append(target, renderHistory(historyOf(workspace.ops)(type as EntityType, id)));
-    },
-    true,
-  );
+  /** How many changes each drawn history was drawn from. */
+  const histories = new WeakMap<Element, number>();
 
-  return { current: () => current, render, refresh, setPage };
+  /** A history is drawn while it is open: most never are, and they can be long. */
+  function drawHistory(fold: unknown): void {
+    if (!(fold instanceof HTMLDetailsElement) || !fold.open) return;
+    const { history: type, id } = fold.dataset;
+    const workspace = page.workspace();
+    if (!workspace || type === undefined || id === undefined) return;
+    const changes = historyOf(workspace.ops)(type as EntityType, id);
+    if (histories.get(fold) === changes.length) return;
+    histories.set(fold, changes.length);
+    fold.querySelector('.history')?.remove();
+    append(fold, renderHistory(changes));
+  }
+  element.addEventListener('toggle', ({ target }) => drawHistory(target), true);
+
+  return { current: () => current, render, setPage };
 }

@@ -15,11 +15,11 @@ import {
   scoutsTemplateById,
 } from '../packs/scouts/scouts-form-library.js';
 import { filterScoutsCards, renderScoutsTemplates } from '../packs/scouts/scouts-templates-ui.js';
-import type { LocalWorkspace, Page } from '../ui/page.js';
+import { offerDownload } from '../ui/downloads.js';
+import type { Page } from '../ui/page.js';
 import { previewText } from './editor/printing.js';
 import type { Editor } from './editor.js';
-import { notInThisVersion, type PageModules } from './modules.js';
-import type { Piece } from './view.js';
+import { type ModuleTypes, notInThisVersion, type PageModules } from './modules.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
 
@@ -29,27 +29,11 @@ type Worksheet = ScoutsResource & { readonly body: string };
 const isWorksheet = (resource: ScoutsResource): resource is Worksheet =>
   resource.mode === 'draft' && Boolean(resource.body);
 
-export interface TemplateActions {
-  renderTemplates(workspace: LocalWorkspace): readonly Piece[];
-  openTemplate(id: string): void;
-  exportTemplate(id: string): Promise<void>;
-  printTemplate(id: string): void;
-}
-
-function download(text: string, name: string): void {
-  const address = URL.createObjectURL(new Blob([text], { type: 'text/csv;charset=utf-8' }));
-  const link = document.createElement('a');
-  link.href = address;
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(address), DOWNLOAD_KEPT_MS);
-}
-
 export function createTemplateActions(
   page: Page,
   modules: PageModules,
   editor: Editor,
-): TemplateActions {
+): ModuleTypes['templateActions'] {
   const find = (id: string): Template | null =>
     (isScoutsWorkspace(page.workspace()) && scoutsTemplateById(id)) || findTemplate(id);
 
@@ -60,7 +44,8 @@ export function createTemplateActions(
   /** Adds a record and shows it among the notes. */
   function addRecord(type: StarterTemplate['type'], patch: Readonly<Record<string, unknown>>) {
     const entityId = crypto.randomUUID();
-    page.append({ entityType: type, entityId, patch });
+    const workspace = page.workspace();
+    if (workspace) void page.append(workspace, { entityType: type, entityId, patch });
     page.setPage('notes');
     return entityId;
   }
@@ -91,7 +76,7 @@ export function createTemplateActions(
     void page.syncNow();
   }
 
-  function openTemplate(id: string): void {
+  async function openTemplate(id: string): Promise<void> {
     const template = page.workspace() && find(id);
     if (!template) return;
     if (template.kind === 'scouts') openScoutsDraft(template);
@@ -100,8 +85,11 @@ export function createTemplateActions(
       addRecord(type, { title: label, body, owner: '', status: 'open' });
       page.toast('Template created locally and queued for synchronization');
       void page.syncNow();
-    } else if (modules.workTools) modules.workTools.createTemplateSheet(template);
-    else page.toast(notInThisVersion('Spreadsheets'));
+    } else if (modules.has('workTools')) {
+      const workspace = page.workspace();
+      const workTools = await modules.load('workTools');
+      if (page.workspace() === workspace) workTools.createTemplateSheet(template);
+    } else page.toast(notInThisVersion('Spreadsheets'));
   }
 
   async function copy(text: string): Promise<void> {
@@ -118,7 +106,12 @@ export function createTemplateActions(
     if (!template) return;
     if (template.kind === 'sheet') {
       const date = new Date().toISOString().slice(0, 10);
-      download(csvOf(template), `Wovent-${template.id}-${date}.csv`);
+      offerDownload({
+        content: csvOf(template),
+        name: `Wovent-${template.id}-${date}.csv`,
+        type: 'text/csv;charset=utf-8',
+        keptMs: DOWNLOAD_KEPT_MS,
+      });
       page.toast('Spreadsheet exported as CSV');
     } else if (template.kind === 'document' || isWorksheet(template)) await copy(template.body);
     else page.toast('Restricted or official forms may only be opened from their source');
@@ -167,16 +160,8 @@ export function createTemplateActions(
   }
 
   return {
-    renderTemplates(workspace) {
-      const pieces: Piece[] = [];
-      if (isScoutsWorkspace(workspace)) {
-        const markup = renderScoutsTemplates(SCOUTS_FORM_LIBRARY);
-        pieces.push({ key: 'templates/scouts', markup });
-      }
-      const library = modules.templateLibrary?.render();
-      if (library) pieces.push({ key: 'templates/library', markup: library });
-      return pieces;
-    },
+    render: (workspace) =>
+      isScoutsWorkspace(workspace) ? renderScoutsTemplates(SCOUTS_FORM_LIBRARY) : [],
     openTemplate,
     exportTemplate,
     printTemplate,

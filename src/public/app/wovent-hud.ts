@@ -16,13 +16,17 @@ const RAIL = html`<header class="hud-rail" id="hudRail" aria-label="Wovent main 
     aria-label="Expand workspace tools"
     aria-expanded="false"
     aria-controls="hudTools"
+    data-icon="tools"
     data-hud="tools"
-  >
-    ☷
-  </button>
-  <button type="button" class="round" title="Hide HUD" aria-label="Hide HUD" data-hud="hide">
-    ◌
-  </button>
+  ></button>
+  <button
+    type="button"
+    class="round"
+    title="Hide HUD"
+    aria-label="Hide HUD"
+    data-icon="hide"
+    data-hud="hide"
+  ></button>
 </header>`;
 
 const TOOLS = html`<section class="hud-tools" id="hudTools" aria-label="Workspace tools" hidden>
@@ -33,36 +37,34 @@ const TOOLS = html`<section class="hud-tools" id="hudTools" aria-label="Workspac
       class="round"
       title="Close tools"
       aria-label="Close workspace tools"
+      data-icon="close"
       data-hud="close-tools"
-    >
-      ×
-    </button>
+    ></button>
   </header>
 </section>`;
 
 const QUICK_PAGES = [
-  { page: 'overview', symbol: '⌂', label: 'Home' },
-  { page: 'schedule', symbol: '▦', label: 'Calendar' },
-  { page: 'tasks', symbol: '☑', label: 'Tasks' },
-  { page: 'spreadsheets', symbol: '▦', label: 'Sheets' },
+  { page: 'overview', icon: 'overview', label: 'Home' },
+  { page: 'schedule', icon: 'event', label: 'Calendar' },
+  { page: 'tasks', icon: 'task', label: 'Tasks' },
+  { page: 'spreadsheets', icon: 'sheet', label: 'Sheets' },
 ] as const;
 
 const DOCK = html`<div class="hud-dock" id="hudDock" role="group" aria-label="Wovent collaboration HUD">
   <div class="hud-quick">
     ${QUICK_PAGES.map(
-      ({ page, symbol, label }) =>
-        html`<button type="button" data-page="${page}">
-          <span class="symbol" aria-hidden="true">${symbol}</span>${label}
-        </button>`,
+      ({ page, icon, label }) =>
+        html`<button type="button" data-page="${page}" data-icon="${icon}">${label}</button>`,
     )}
     <button
       type="button"
       title="Expand collaboration tools"
       aria-expanded="false"
       aria-controls="hudDrawer"
+      data-icon="more"
       data-hud="drawer"
     >
-      <span class="symbol" aria-hidden="true">☷</span>More
+      More
     </button>
   </div>
   <div class="hud-drawer" id="hudDrawer" hidden></div>

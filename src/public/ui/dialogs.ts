@@ -3,11 +3,14 @@
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from './buttons.js';
 import { html, type Markup } from './markup.js';
-import { elementOf, show } from './render.js';
+import { elementOf, show, update } from './render.js';
 
 export interface PageDialog {
   readonly element: HTMLDialogElement;
+  /** Gives it new content, with nothing typed and no listener left of the last. */
   fill(title: string, content: Markup): void;
+  /** Brings the content up to date in place, around whatever the member is doing in it. */
+  update(title: string, content: Markup): void;
   /** Opens the dialog unless it is open. */
   open(): void;
   close(): void;
@@ -31,10 +34,12 @@ export function createDialog(id: string): PageDialog {
       element.close();
     }
   });
+  const titled = (title: string, content: Markup): Markup =>
+    html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`;
   return {
     element,
-    fill: (title, content) =>
-      show(element, html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`),
+    fill: (title, content) => show(element, titled(title, content)),
+    update: (title, content) => update(element, titled(title, content)),
     open() {
       if (!element.open) element.showModal();
     },

@@ -8,11 +8,15 @@ import {
   type PrintMode,
 } from './document-print/document.js';
 import { paperMarkup } from './document-print/paper.js';
+import { offerDownload } from './downloads.js';
 import { html, type Markup } from './markup.js';
 import { elementOf } from './render.js';
+import { useStyles } from './styles.js';
 
 export { printableTextMarkup } from './document-print/paper.js';
 export { normalizePrintDocument, type PrintDocument, type PrintMode };
+
+useStyles('./document-print.css', import.meta.url);
 
 interface Preview {
   readonly dialog: HTMLDialogElement;
@@ -49,19 +53,9 @@ const TEXTS: Readonly<Record<PrintMode, typeof REVIEW>> = {
 
 let current: Preview | null = null;
 
-function download(
-  { bytes, mime, filename }: NormalizedPrintDocument,
-  openUrl: string | null,
-): void {
+function download({ bytes, mime, filename }: NormalizedPrintDocument): void {
   if (!bytes) throw new Error('Original bytes unavailable for download');
-  const url = openUrl ?? URL.createObjectURL(new Blob([bytes], { type: mime }));
-  const link = document.createElement('a');
-  link.href = url;
-  link.download = filename;
-  document.body.append(link);
-  link.click();
-  link.remove();
-  if (!openUrl) setTimeout(() => URL.revokeObjectURL(url), DOWNLOAD_URL_MS);
+  offerDownload({ content: bytes, name: filename, type: mime, keptMs: DOWNLOAD_URL_MS });
 }
 
 function previewArea(source: NormalizedPrintDocument, url: string | null): Markup {
@@ -150,7 +144,7 @@ export function openPrintPreview(source: PrintDocument): {
   const print = () => {
     if (mode === 'pdf') say(printFrame(dialog));
     else if (mode === 'office') {
-      download(checked, url);
+      download(checked);
       say('Open the downloaded file in Word or Excel, then choose File > Print.');
     } else {
       say('Opening device print dialog…');
@@ -167,7 +161,7 @@ export function openPrintPreview(source: PrintDocument): {
   dialog.querySelector('[data-print]')?.addEventListener('click', () => {
     if (current === preview) print();
   });
-  dialog.querySelector('[data-download]')?.addEventListener('click', () => download(checked, url));
+  dialog.querySelector('[data-download]')?.addEventListener('click', () => download(checked));
   dialog.querySelector('[data-close]')?.addEventListener('click', close);
   dialog.addEventListener('close', close);
 

@@ -8,11 +8,14 @@ import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { HttpMethod } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
+import { useStyles } from '../ui/styles.js';
 import {
   type CoachObservation,
   type CoachProposal,
   proposeVESKContext,
 } from './vesk-context-coach.js';
+
+useStyles('./vesk-context-hud.css', import.meta.url);
 
 /** The signed-in member in the active organization. */
 export interface CoachContext {

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
+import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
 import type { Logos } from './logos.js';
@@ -63,8 +64,8 @@ export function createSwitcher({
     const { user, organizations } = session;
     const active = session.active();
     const mayBrand = active?.role === 'owner' || active?.role === 'admin';
-    const action = (name: string, label: string): Markup =>
-      html`<button type="button" data-switcher-action="${name}">${label}</button>`;
+    const action = (name: string, icon: IconName, label: string): Markup =>
+      html`<button type="button" class="quiet" data-icon="${icon}" data-switcher-action="${name}">${label}</button>`;
     dialog.fill(
       'My organizations',
       html`<div>
@@ -73,14 +74,14 @@ export function createSwitcher({
         </div>
         <ul class="choices">${organizations.map((organization) => entry(organization, organization === active))}</ul>
         <div class="action-grid section">
-          ${action('profile', 'My profile')}
-          ${action('hierarchy', 'Organization hierarchy & VESK')}
-          ${mayBrand && action('logo', 'Upload organization logo')}
-          ${action('members', 'Members & roles')}
-          ${action('switchAccount', 'Switch account')}
-          ${action('refresh', 'Refresh memberships')}
-          ${action('join', 'Join an organization')}
-          ${action('create', 'Create organization')}
+          ${action('profile', 'account', 'My profile')}
+          ${action('hierarchy', 'hierarchy', 'Organization hierarchy & VESK')}
+          ${mayBrand && action('logo', 'image', 'Upload organization logo')}
+          ${action('members', 'verified', 'Members & roles')}
+          ${action('switchAccount', 'leave', 'Switch account')}
+          ${action('refresh', 'sync', 'Refresh memberships')}
+          ${action('join', 'join', 'Join an organization')}
+          ${action('create', 'organization', 'Create organization')}
         </div>
         ${CLOSE_ACTION}`,
     );

@@ -40,3 +40,17 @@ export function printItemRecord(page: Page, type: EntityType, id: string): void 
     note: 'Review the paper copy for confidential information; approval status is not an electronic signature.',
   });
 }
+
+export function printDraft(
+  page: Page,
+  type: EntityType,
+  title: string,
+  values: Readonly<Record<string, unknown>>,
+): void {
+  previewText(page, {
+    title,
+    content: printableItemText(values, type),
+    revision: 'Draft preview (including unsaved changes)',
+    classification: 'Organization draft',
+  });
+}

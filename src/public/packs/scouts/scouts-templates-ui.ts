@@ -2,6 +2,7 @@
 // what the buttons ask for.
 
 import { SCOUT_GROUP_ORGANIZATION } from '../../common/feature-organizations.js';
+import { type IconName, icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import {
   SCOUTS_FORM_CATEGORIES,
@@ -9,16 +10,16 @@ import {
   type ScoutsResource,
 } from './scouts-form-library.js';
 
-const ICONS: ReadonlyMap<string, string> = new Map([
-  ['Adventure & safety', '🧭'],
-  ['Emergency & incident', '⛑️'],
-  ['Membership & consent', '🔐'],
-  ['Volunteers & screening', '👥'],
-  ['Youth programs', '🌲'],
-  ['Group administration', '📋'],
-  ['Finance & fundraising', '💰'],
-  ['Recognition & outreach', '🏅'],
-  ['Property & equipment', '⛺'],
+const ICONS: ReadonlyMap<string, IconName> = new Map<string, IconName>([
+  ['Adventure & safety', 'adventure'],
+  ['Emergency & incident', 'emergency'],
+  ['Membership & consent', 'consent'],
+  ['Volunteers & screening', 'member'],
+  ['Youth programs', 'youth'],
+  ['Group administration', 'form'],
+  ['Finance & fundraising', 'expense'],
+  ['Recognition & outreach', 'award'],
+  ['Property & equipment', 'equipment'],
 ]);
 
 const BADGES: Readonly<Record<ScoutsFormMode, string>> = {
@@ -40,9 +41,9 @@ const searchText = ({ title, category, description, role }: ScoutsResource): str
 
 const actions = ({ id, mode }: ScoutsResource): Markup =>
   mode === 'draft'
-    ? html`<button type="button" class="primary" data-template="${id}">Create editable draft</button>
-        <button type="button" data-export="${id}">Copy blank draft</button>
-        <button type="button" data-print-template="${id}">Print blank</button>`
+    ? html`<button type="button" data-template="${id}">Create editable draft</button>
+        <button type="button" class="quiet" data-export="${id}">Copy blank draft</button>
+        <button type="button" class="quiet" data-print-template="${id}">Print blank</button>`
     : html`<span class="muted">${SOURCE_ONLY[mode]}</span>`;
 
 const card = (resource: ScoutsResource): Markup => html`<article
@@ -52,7 +53,7 @@ const card = (resource: ScoutsResource): Markup => html`<article
   data-search="${searchText(resource)}"
 >
   <div class="spread">
-    <span class="symbol" aria-hidden="true">${ICONS.get(resource.category) ?? '📄'}</span>
+    <span class="symbol">${icon(ICONS.get(resource.category) ?? 'document')}</span>
     <span class="badge">${BADGES[resource.mode]}</span>
   </div>
   <h3>${resource.title}</h3>
@@ -60,7 +61,7 @@ const card = (resource: ScoutsResource): Markup => html`<article
   <p class="muted"><b>Category:</b> ${resource.category} · <b>AI owner:</b> ${resource.role}</p>
   <footer>
     ${actions(resource)}
-    <a href="${resource.sourceUrl}" target="_blank" rel="noopener noreferrer">Open official source ↗</a>
+    <a href="${resource.sourceUrl}" target="_blank" rel="noopener noreferrer">Open official source ${icon('external')}</a>
   </footer>
 </article>`;
 
@@ -100,7 +101,7 @@ export function renderScoutsTemplates(
       </div>
       <p class="muted" id="scoutsTemplateCount" role="status">Showing ${count} of ${count}</p>
     </section>
-    <div class="grid" id="scoutsTemplateResults">${resources.map(card)}</div>
+    <div class="grid wide" id="scoutsTemplateResults">${resources.map(card)}</div>
   </div>`;
 }
 

@@ -29,6 +29,7 @@ async function filesOfThePage(): Promise<string[]> {
       [PUBLIC_FOLDER, /\b(?:src|href)"?[=:] ?"(\.\/[^"]+)"/g],
       [file, /^(?:import|export)\b[^;'"]*['"](\.[^'"]+)['"]/gm],
       [file, /\bimport\(\s*['"](\.[^'"]+)['"]/g],
+      [file, /\buseStyles\('(\.[^']+)'/g],
       [file, /\burl\(['"]?(\.[^'")]+)/g],
     ] as const) {
       for (const [, link = ''] of text.matchAll(links)) waiting.push(new URL(link, base));
@@ -38,12 +39,6 @@ async function filesOfThePage(): Promise<string[]> {
 }
 
 test('the worker keeps every file of the page', { timeout: 90_000 }, async () => {
-  const source = await readFile(new URL('sw.js', PUBLIC_FOLDER), 'utf8');
-  const absent = [...source.matchAll(/'\.\/([^']+)'/g)]
-    .map(([, name = '']) => name)
-    .filter((name) => !existsSync(new URL(name, PUBLIC_FOLDER)));
-  assert.deepEqual(absent, [], 'sw.ts lists files that do not exist');
-
   const page = await browser.newPage();
   // A file that loads no others: whatever is kept here, the worker's own list named it.
   await page.goto(`${files.address}/organizations.json`);
@@ -60,8 +55,7 @@ test('the worker keeps every file of the page', { timeout: 90_000 }, async () =>
   });
   assert.deepEqual(names, ['wovent-secure-messenger-webrtc-v38']);
   const missing = (await filesOfThePage()).filter((name) => !kept.includes(name));
-  const lines = missing.map((name) => `  './${name}',`).join('\n');
-  assert.ok(missing.length === 0, `The page loads files that sw.ts must list:\n${lines}`);
+  assert.deepEqual(missing, []);
 });
 
 test('after one visit the page starts without the node', { timeout: 90_000 }, async () => {
@@ -87,8 +81,10 @@ test('after one visit the page starts without the node', { timeout: 90_000 }, as
     if (!isPage && type.startsWith('text/html')) unkept.push(response.url());
   });
   await page.goto(`${files.address}/?from=home-screen`);
-  assert.deepEqual(unkept, [], 'The page asks for files that sw.ts must list');
+  assert.deepEqual(unkept, [], 'The page asks for files that the worker did not keep');
   await page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
+  // Nobody has opened the templates on this device.
+  await page.evaluate("import('/app/template-actions.js').then(() => true)");
 
   assert.equal(await statusOf('/api/health'), 'no answer');
   assert.equal(await statusOf('/', 'POST'), 'no answer');

@@ -203,10 +203,8 @@ test('changes of other devices arrive without disturbing anybody', async () => {
     const state = document.querySelector('#connectivityPill')?.textContent;
     return events().length > 0 && state === 'Relay connected';
   });
-  const arrived = page.getByRole('heading', { name: 'Second note' });
-  assert.equal(await arrived.count(), 0, 'it waits while a field has the focus');
-  await page.locator('#someField').blur();
-  await arrived.waitFor();
+  await page.getByRole('heading', { name: 'Second note' }).waitFor();
+  assert.equal(await page.evaluate(() => document.activeElement?.id), 'someField');
   await page
     .locator('.card')
     .first()
@@ -215,7 +213,46 @@ test('changes of other devices arrive without disturbing anybody', async () => {
   assert.deepEqual([...here.faults, ...there.faults], []);
 });
 
-test('odd records break no page, and absent modules say so', async () => {
+test('a press opens the record that was pressed, though a colleague moves its card', async () => {
+  const member = await foundOrganization('Moving cards');
+  const tasks = ['First', 'Second', 'Third'].map((title) => ['task', { title }] as const);
+  const here = await openDevice(member, tasks);
+  const there = await openDevice(member);
+  const cardOf = ({ page }: Device, name: string) => page.getByRole('article', { name });
+  const open = (device: Device, name: string) =>
+    cardOf(device, name).getByRole('button', { name: 'Open' });
+  await Promise.all([here.goTo('tasks'), there.goTo('tasks')]);
+  await cardOf(here, 'First').locator('summary').click();
+
+  await open(here, 'Third').hover();
+  await here.page.mouse.down();
+  await open(there, 'First').click();
+  await there.page.getByRole('dialog').getByLabel('Title').fill('First, changed');
+  await there.page.keyboard.press('Enter');
+  await cardOf(here, 'First, changed').locator('.history').getByText('First, changed').waitFor();
+  await here.page.mouse.up();
+
+  const title = here.page.getByRole('dialog').getByLabel('Title');
+  assert.ok(await title.isVisible());
+  assert.equal(await title.inputValue(), 'Third');
+  assert.deepEqual(here.faults, []);
+});
+
+test('what was typed in one organization is not there in the next', async () => {
+  const member = await foundOrganization('One');
+  await post('/api/orgs', { name: 'Other', kind: 'family' }, member.token);
+  const { page, goTo } = await openDevice(member);
+  await goTo('tasks');
+  await page.locator('#view [data-add]').evaluate((button) => {
+    button.after(Object.assign(document.createElement('input'), { value: 'Private' }));
+  });
+  await goTo('tasks');
+  assert.equal(await page.locator('#view input').count(), 1);
+  await page.locator('#workspaceSelect').selectOption({ label: 'Other' }, { force: true });
+  assert.equal(await page.locator('#view input').count(), 0);
+});
+
+test('odd records break no page', async () => {
   const odd: unknown[] = [
     { toString: 1, valueOf: 1 },
     [null, { a: ['<b>'] }],
@@ -234,17 +271,13 @@ test('odd records break no page, and absent modules say so', async () => {
   );
   records.push(['shopping', { title: 'Bread' }, 'heading']);
   const { page, faults, goTo } = await openDevice(await foundOrganization('Odd'), records);
-  const absent: string[] = [];
   for (const [key, { title }] of PAGES) {
     // No button leads to the reports.
     if (key === 'reporting') continue;
     await goTo(key);
     await page.getByRole('heading', { level: 1, name: title, exact: true }).waitFor();
-    if (await page.getByText(`“${title}” isn’t part of this version of Wovent.`).count()) {
-      absent.push(key);
-    } else assert.ok(await page.locator('#view').innerText(), key);
+    await page.locator('#view').getByText(/\S/).first().waitFor({ state: 'attached' });
   }
-  assert.ok(absent.includes('spreadsheets'));
   await goTo('shopping');
   await page.getByRole('button', { name: '+ Add shopping item' }).waitFor();
   await goTo('tasks');
@@ -357,7 +390,8 @@ test('templates become records, sheets and drafts', async () => {
   const rows = (await readFile(await download.path(), 'utf8')).trimEnd().split('\r\n');
   assert.equal(rows.length, 3);
   await cardOf('Joint shopping list').getByRole('button', { name: 'New sheet' }).click();
-  await toast.getByText('“Spreadsheets” isn’t part of this version of Wovent.').waitFor();
+  await toast.getByText('Spreadsheet created from template').waitFor();
+  await goTo('templates');
   await cardOf('Meeting minutes').getByRole('button', { name: 'Print blank' }).click();
   await page.getByRole('dialog').getByText('Blank reusable template').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();

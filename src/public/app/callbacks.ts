@@ -1,0 +1,133 @@
+// What the page hands each of its modules. None of them holds the workspace: they read the active
+// one through these functions, and whatever they write passes the guards of their own `commit`.
+
+import { getWorkspaceKey } from '../log/crypto.js';
+import type { AccountApi, Page } from '../ui/page.js';
+import { createCommits } from './callbacks/commits.js';
+import { createObservedWrites } from './callbacks/observed-writes.js';
+import { createVoiceCallbacks } from './callbacks/voice.js';
+import type { PageModules } from './modules.js';
+
+export function createCallbacks(page: Page, modules: PageModules, currentPage: () => string) {
+  const { workspace, account, role: getRole, toast: notify, setPage } = page;
+  const commits = createCommits(page);
+  const observed = createObservedWrites(page, modules);
+  const getUser = () => account()?.user ?? null;
+  const getToken = () => account()?.token ?? '';
+
+  const request: AccountApi['request'] = async (...call) => account()?.request(...call);
+  const signedInRequest =
+    (refusal: string): AccountApi['request'] =>
+    async (...call) => {
+      if (!getUser()) throw new Error(refusal);
+      return request(...call);
+    };
+  const renderOn =
+    (...keys: readonly string[]) =>
+    (): void => {
+      if (keys.includes(currentPage())) page.render();
+    };
+
+  return {
+    messenger: {
+      workspace,
+      account,
+      notify,
+      commit: commits.messenger,
+      onUpdated: renderOn('messenger'),
+    },
+    documentControl: {
+      workspace,
+      account,
+      async getKey() {
+        const active = workspace();
+        if (!active) throw new Error('Organization sign-in required');
+        return getWorkspaceKey(active.secret);
+      },
+      notify,
+      setPage,
+      onDocumentActivity: observed.onDocumentActivity,
+      commit: commits.quiet,
+      onUpdated: renderOn('documents'),
+    },
+    templateLibrary: {
+      workspace,
+      account,
+      notify,
+      setPage,
+      commit: commits.quiet,
+      isTooLongToShare: page.isTooLongToShare,
+      onUpdated: renderOn('templates'),
+    },
+    workTools: {
+      workspace,
+      account,
+      commit: observed.sheetCommit,
+      commitBatch: observed.sheetBatch,
+      isTooLongToShare: observed.isTooLongToShare,
+      onUpdated: renderOn('spreadsheets', 'forms'),
+      notify,
+      setPage,
+    },
+    aiBridge: {
+      workspace,
+      account,
+      notify,
+      commit: commits.bridge,
+      onUpdated: renderOn('aibridge'),
+    },
+    vault: {
+      workspace,
+      account,
+      request: signedInRequest('Sign-in required'),
+      notify,
+      onUpdated: renderOn('protected'),
+    },
+    workforce: {
+      workspace,
+      commit: commits.quiet,
+      commitBatch: commits.companyBatch,
+      getRole,
+      notify,
+      setPage,
+      request,
+      onUpdated: renderOn('workforce'),
+    },
+    livePanel: {
+      workspace,
+      request: signedInRequest('Corporate account sign-in required'),
+      commit: commits.strict('Organization required'),
+      getRole,
+      notify,
+      setPage,
+    },
+    reports: {
+      workspace,
+      getRole,
+      getUser,
+      token: getToken,
+      request,
+      commit: commits.strict('Organization required for a VESK report'),
+      notify,
+      setPage,
+    },
+    coach: {
+      getContext() {
+        const [user, active, memberRole] = [getUser(), workspace(), getRole()];
+        if (!user || !active || memberRole === '') return null;
+        const { id: organizationId, name: organizationName } = active;
+        return { organizationId, organizationName, userId: user.id, memberRole };
+      },
+      request,
+      notify,
+    },
+    assistant: {
+      getOrganizations: () => account()?.organizations ?? [],
+      getWorkspace: workspace,
+      getToken,
+      request,
+      notify,
+      ...createVoiceCallbacks(page, modules, request),
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// The ways in which modules write into the workspace, each with its own guards.
+
+import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
+import { fieldsOf } from '../../common/fields.js';
+import { newOperation, validOperation } from '../../log/core.js';
+import type { Change, Commit, Page } from '../../ui/page.js';
+
+const BRIDGE_TYPES: ReadonlySet<string> = new Set(['note', 'task', 'ai-training']);
+const TRAINING_TYPES: ReadonlySet<string> = new Set([
+  'ai-training',
+  'ai-knowledge',
+  'ai-assignment',
+]);
+const LARGEST_BATCH = 400;
+
+const isFields = (value: unknown): boolean => fieldsOf(value) === value;
+
+const isTraining = ({ entityType, entityId, patch, deleted }: Change): boolean =>
+  TRAINING_TYPES.has(entityType) && typeof entityId === 'string' && isFields(patch) && !deleted;
+
+/** Whether the log would take a change; it drops the others without a word. */
+const makesOperation = (change: Change): boolean =>
+  validOperation(newOperation({ ...change, actor: crypto.randomUUID(), log: [] }));
+
+export function createCommits(page: Page, maker = MAKER_ORGANIZATION) {
+  const isSignedIn = (): boolean => Boolean(page.workspace() && page.account()?.user);
+
+  function write(changes: readonly Change[]): Promise<boolean> {
+    const workspace = page.workspace();
+    if (!workspace) return Promise.resolve(false);
+    const saved = page.append(workspace, changes);
+    page.render();
+    return saved;
+  }
+
+  const quiet: Commit = (entityType, entityId, patch) => write([{ entityType, entityId, patch }]);
+
+  const strict =
+    (refusal: string): Commit =>
+    (...change) => {
+      if (!page.workspace()) throw new Error(refusal);
+      return quiet(...change);
+    };
+
+  const messenger: Commit = (...change) => {
+    if (!isSignedIn()) throw new Error('Signed-in organization required');
+    return quiet(...change);
+  };
+
+  const bridge: Commit = (type, id, patch) => {
+    if (!isSignedIn() || !['owner', 'admin', 'editor'].includes(page.role())) {
+      throw new Error('Active signed-in organizational editor required for AI Bridge changes');
+    }
+    if (!BRIDGE_TYPES.has(type) || !id || !isFields(patch)) {
+      throw new Error('AI Bridge tool action denied');
+    }
+    return quiet(type, id, patch);
+  };
+
+  /** Writes a whole training pack, or nothing of it. */
+  async function companyBatch(changes: readonly Change[]): Promise<void> {
+    const isMaker = isFeatureOrganization(maker, page.workspace());
+    if (!isMaker || !isSignedIn() || !['owner', 'admin'].includes(page.role())) {
+      throw new Error('Authenticated KRT company admin required for batch training');
+    }
+    if (changes.length === 0 || changes.length > LARGEST_BATCH || !changes.every(isTraining)) {
+      throw new Error('Invalid company training batch');
+    }
+    if (!changes.every(makesOperation)) {
+      throw new Error('Duplicate operation IDs; training batch rejected');
+    }
+    await write(changes);
+  }
+
+  return { quiet, strict, messenger, bridge, companyBatch };
+}

@@ -1,0 +1,107 @@
+// Writes that the work coach is told of: sheets, forms and stored documents. Each leaves a stamp on
+// its record, so that a sheet shows as changed whenever one of its cells does.
+
+import { textOf } from '../../common/text.js';
+import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
+import { type EntityType, getRecord, itemsByType } from '../../log/core.js';
+import type { Change, Page } from '../../ui/page.js';
+import { roleIn } from '../../ui/roles.js';
+import type { PageModules } from '../modules.js';
+
+const OBSERVED_CELLS = 400;
+
+export function createObservedWrites(page: Page, modules: PageModules) {
+  const stamp = () => ({
+    veskContextUpdatedAt: new Date().toISOString(),
+    veskContextUserId: page.account()?.user?.id ?? null,
+  });
+
+  function observeVESKSharedWrite({ entityType, entityId, deleted }: Change): void {
+    const ops = page.workspace()?.ops;
+    if (deleted || !modules.coach || !ops || !page.account()?.user) return;
+    if (entityType !== 'sheet' && entityType !== 'cell' && entityType !== 'form') return;
+    const isForm = entityType === 'form';
+    const recordId =
+      entityType === 'cell'
+        ? textOf(getRecord(ops, 'cell', entityId)?.values.sheetId) ||
+          modules.workTools?.activeSheet()
+        : entityId;
+    const record = recordId && getRecord(ops, isForm ? 'form' : 'sheet', recordId);
+    if (!record) return;
+    const cells = (isForm ? [] : itemsByType(ops, 'cell'))
+      .filter(({ values }) => values.sheetId === recordId)
+      .slice(0, OBSERVED_CELLS)
+      .map(({ values }) => ({ address: values.address, value: values.value ?? '' }));
+    modules.coach.observe({
+      activity: isForm ? 'form' : 'spreadsheet',
+      source: { ...record.values, cells },
+      recordId,
+      revision: `updated-${new Date().toISOString()}`,
+    });
+  }
+
+  /**
+   * The work tools redraw themselves. They name the workspace for text that was still being typed when
+   * another one became active.
+   */
+  function sheetBatch(changes: readonly Change[], workspace = page.workspace()): Promise<boolean> {
+    const last = changes.at(-1);
+    if (!workspace || !last || !roleIn(page.account(), workspace)) return Promise.resolve(false);
+    const signals = new Map<string, Change>();
+    for (const { entityType, patch, deleted } of changes) {
+      const entityId = patch?.sheetId;
+      if (entityType !== 'cell' || deleted || typeof entityId !== 'string') continue;
+      signals.set(entityId, { entityType: 'sheet', entityId, patch: stamp() });
+    }
+    const saved = page.append(workspace, [...changes, ...signals.values()]);
+    if (workspace === page.workspace()) observeVESKSharedWrite(last);
+    return saved;
+  }
+
+  function sheetCommit(
+    entityType: EntityType,
+    entityId: string,
+    patch: Readonly<Record<string, unknown>> = {},
+    deleted = false,
+    workspace = page.workspace(),
+  ): Promise<boolean> {
+    const isStamped = entityType === 'sheet' || entityType === 'form';
+    return sheetBatch(
+      [{ entityType, entityId, patch: isStamped ? { ...patch, ...stamp() } : patch, deleted }],
+      workspace,
+    );
+  }
+
+  const isTooLongToShare = (change: Change): boolean =>
+    page.isTooLongToShare({ ...change, patch: { ...change.patch, ...stamp() } });
+
+  /** Only these facts enter the shared log; the content stays in the document store. */
+  function onDocumentActivity(
+    entry: Pick<ControlledDocumentEntry, 'id' | 'name' | 'sha256' | 'version' | 'classification'>,
+  ): void {
+    const { id, name: title, sha256, classification } = entry;
+    const workspace = page.workspace();
+    if (!workspace || !page.account()?.user || !id || classification !== 'general') return;
+    const version = entry.version || 1;
+    const source = { title, version, classification };
+    void page.append(workspace, {
+      entityType: 'file',
+      entityId: id,
+      patch: {
+        ...source,
+        scopeOrganizationId: workspace.id,
+        documentId: id,
+        documentSha256: sha256,
+        ...stamp(),
+      },
+    });
+    modules.coach?.observe({
+      activity: 'controlledDocument',
+      source,
+      recordId: id,
+      revision: `version-${version}`,
+    });
+  }
+
+  return { sheetCommit, sheetBatch, isTooLongToShare, onDocumentActivity };
+}

@@ -1,0 +1,101 @@
+// Everything behind the sign-in panel: the device's store, its synchronization, and the pages that
+// every organization has. Each part is made once, with what it needs of the others.
+
+import type { AccountApi, Page } from '../ui/page.js';
+import * as deviceChannel from '../workspace/device-channel-client.js';
+import { ensureRealtime } from '../workspace/realtime-client.js';
+import { openDeviceDatabase } from '../workspace/store/database.js';
+import { createQuietMoments } from '../workspace/store/quiet-moments.js';
+import { createPageStore, STORE_KEY } from '../workspace/store.js';
+import { isTooLongToShare } from '../workspace/sync/relay-client.js';
+import { createSyncStatusArea } from '../workspace/sync/status-area.js';
+import { createSync } from '../workspace/sync.js';
+import { attachCalendar } from './calendar-ui.js';
+import { routeClicks } from './clicks.js';
+import { createEditor } from './editor.js';
+import { wireFixedControls } from './fixed-controls.js';
+import { createInvitations } from './invitations.js';
+import type { PageModules } from './modules.js';
+import { installProfiles } from './navigation.js';
+import { createOrganizations } from './organizations.js';
+import { installHooks } from './page-hooks.js';
+import { keepInStep } from './rhythm.js';
+import { createSections } from './sections.js';
+
+export function createWorkspacePage(
+  account: AccountApi,
+  modules: PageModules,
+  toast: Page['toast'],
+) {
+  installProfiles();
+
+  const { saveLater } = createQuietMoments();
+  const store = createPageStore({
+    storage: localStorage,
+    database: openDeviceDatabase(),
+    notify: toast,
+    saveLater,
+  });
+
+  const page: Page = {
+    account: () => account,
+    workspace: store.workspace,
+    role: () => account.organizations.find(({ id }) => id === store.workspace()?.id)?.role ?? '',
+    append(workspace, changes) {
+      const saved = store.append(workspace, [changes].flat());
+      void sync.syncNow();
+      return saved;
+    },
+    isTooLongToShare,
+    render: () => sections.render(),
+    setPage: (key) => sections.setPage(key),
+    toast,
+    syncNow: () => sync.syncNow(),
+    catchUp: () => sync.catchUp(),
+  };
+
+  const sync = createSync({
+    store,
+    account: page.account,
+    redraw: page.render,
+    status: createSyncStatusArea(),
+    onRefused: () => void account.checkMemberships(),
+    channels: { ensureRealtime, ...deviceChannel },
+  });
+
+  const editor = createEditor(page, modules);
+  const organizations = createOrganizations(page, { store, modules, sections: () => sections });
+  const sections = createSections(page, { ...organizations, modules });
+
+  wireFixedControls(page, modules);
+  createInvitations(page);
+  routeClicks(page, {
+    modules,
+    sections,
+    editor,
+  });
+  attachCalendar({ setPage: page.setPage, openItem: editor.openItem });
+  addEventListener('storage', ({ key, newValue }) => {
+    if (key !== STORE_KEY) return;
+    store.joinOtherWindow(newValue);
+    page.render();
+  });
+  void store.ready.then(() => page.render());
+  installHooks(page);
+
+  page.render();
+  keepInStep(page, modules, sections);
+
+  return {
+    workspace: store.workspace,
+    onOrganizations: organizations.onOrganizations,
+    /** What each module is given. */
+    handOut: async () => ({
+      ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),
+      templateActions: { page, editor },
+      reviewHeldEdits: { page, store },
+    }),
+  };
+}
+
+export type WorkspacePage = ReturnType<typeof createWorkspacePage>;
