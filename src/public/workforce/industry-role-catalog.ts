@@ -84,6 +84,9 @@ const REGULATED_TITLE = new RegExp(
   'i',
 );
 
+/** Whether a title speaks of work whose decisions need a qualified human's sign-off. */
+export const isRegulatedTitle = (title: string): boolean => REGULATED_TITLE.test(title);
+
 const slug = (title: string): string =>
   title
     .toLowerCase()
@@ -91,7 +94,7 @@ const slug = (title: string): string =>
     .replace(/^-|-$/g, '');
 
 function industryRole(industry: IndustrySpec, title: string, duties: string): IndustryRoleTemplate {
-  const requiresHumanSignoff = REGULATED_TITLE.test(title);
+  const requiresHumanSignoff = isRegulatedTitle(title);
   return {
     id: `${industry.id}--${slug(title)}`,
     title,

@@ -1,0 +1,22 @@
+// Who may have AI employees work: an owner or admin of that very organization.
+
+import { isTypedUuid } from '../../public/common/identifiers.js';
+import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
+import { refusal } from '../common/refusal.js';
+
+export const isAdministrator = (
+  requester: WorkspacePrincipal | null | undefined,
+  organizationId: string,
+): boolean =>
+  requester?.organizationId === organizationId &&
+  isTypedUuid(requester.userId) &&
+  (requester.organizationRole === 'owner' || requester.organizationRole === 'admin');
+
+/** Refuses with 403 and the calling service's text unless the requester is an administrator. */
+export function requireAdministrator<Requester extends WorkspacePrincipal>(
+  requester: Requester | null | undefined,
+  organizationId: string,
+  message = 'Verified organization administrator required',
+): asserts requester is Requester {
+  if (!isAdministrator(requester, organizationId)) throw refusal(403, message);
+}

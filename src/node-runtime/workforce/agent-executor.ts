@@ -1,0 +1,126 @@
+// The one place where an AI employee's answer is produced and signed, for the owner's live panel and
+// for every queue and mission alike. It admits one task at a time for the whole node.
+
+import { isTypedUuid } from '../../public/common/identifiers.js';
+import { is } from '../../public/common/shapes.js';
+import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import type { AuthService } from '../accounts/auth-service.js';
+import { isOwnOrigin } from '../common/http.js';
+import { refusal } from '../common/refusal.js';
+import type { LoadOrganization } from '../workspace/organization-loader.js';
+import { requireAdministrator } from './administrator.js';
+import { type Collaborators, runTask } from './agent-executor/run-task.js';
+import { readTaskInput, resolveTask, type TaskContext } from './agent-executor/task.js';
+import { runPinnedVESK } from './local-model.js';
+import { createNodeAuthority } from './node-authority.js';
+import type { ExecutorResult } from './signed-result.js';
+
+export type {
+  MakerCorpus,
+  PublicTrainingReader,
+  RetrieveReviewedExperience,
+} from './agent-executor/references.js';
+export type { WorkforceProvider } from './agent-executor/run-task.js';
+export { LONGEST_HANDOFF } from './agent-executor/task.js';
+export type { ExecutorResult };
+
+export interface ExecutorOptions extends Partial<Collaborators> {
+  readonly root: string;
+  readonly loadOrganization: LoadOrganization;
+  readonly authorize: AuthService['authorizeAIManager'];
+}
+
+/** Assigned work, as the node's own services hand it in. No route accepts a requester. */
+export interface ApprovedTask extends TaskContext {
+  readonly orgId: string;
+  readonly employeeId: string;
+  readonly assignmentId: string;
+  readonly runTests?: boolean;
+  /** As the caller has just found them in the accounts. */
+  readonly requester: ManagerPrincipal;
+}
+
+function requireRequester(requester: ManagerPrincipal | undefined, organizationId: string): void {
+  if (!isTypedUuid(organizationId)) throw refusal(400, 'Invalid Wovent organization');
+  if (
+    requester?.organizationId !== organizationId ||
+    !(requester.userId && requester.displayName && requester.preferredName)
+  ) {
+    throw refusal(403, 'Authenticated organization identity required');
+  }
+  requireAdministrator(requester, organizationId, 'Organization AI execution access denied');
+}
+
+export function createAgentExecutor(options: ExecutorOptions) {
+  const { root, loadOrganization, authorize, workforceProvider } = options;
+  if (workforceProvider !== undefined && typeof workforceProvider !== 'function') {
+    throw new Error('VESK workforce provider must be a trusted server-internal function');
+  }
+  const { model = runPinnedVESK, nodeAuthority = createNodeAuthority(root) } = options;
+  const collaborators = { ...options, model, nodeAuthority };
+  const closing = new AbortController();
+  let active: Promise<ExecutorResult> | null = null;
+
+  async function admit(
+    organizationId: string,
+    requester: ManagerPrincipal,
+    body: unknown,
+    context: TaskContext & { readonly request?: CallerRequest },
+  ): Promise<ExecutorResult> {
+    // Nothing is awaited from the look at `active` until it is set, or two tasks could both pass.
+    requireRequester(requester, organizationId);
+    if (active) throw refusal(429, 'VESK execution node is processing another task');
+    if (closing.signal.aborted) throw refusal(503, 'VESK execution node is temporarily stopped');
+    const { request, verifiedToolOnly = false } = context;
+    if (request && !isOwnOrigin(request)) throw refusal(403, 'Cross-origin agent execution denied');
+    const input = readTaskInput(body);
+    active = loadOrganization(organizationId).then((organization) => {
+      const task = resolveTask(organization, requester, input, context);
+      return runTask(task, verifiedToolOnly, collaborators, closing.signal);
+    });
+    try {
+      return await active;
+    } finally {
+      active = null;
+    }
+  }
+
+  return {
+    status: () => ({
+      busy: active !== null,
+      kind: 'wovent-vesk-local-software-node',
+      remoteAgentEnrollment: false,
+      softwareSignedReceipts: true,
+      requiresExplicitEnrollment: true,
+      externalProvidersAuthorized: false,
+    }),
+
+    async execute(
+      request: CallerRequest,
+      organizationId: string,
+      body: unknown,
+    ): Promise<ExecutorResult> {
+      if (!request?.headers) throw refusal(401, 'Authenticated local Node request required');
+      return admit(organizationId, await authorize(request, organizationId), body, { request });
+    },
+
+    async executeApproved(task: ApprovedTask): Promise<ExecutorResult> {
+      const { orgId, employeeId, assignmentId, runTests = false, requester } = task;
+      if (!isTypedUuid(assignmentId)) {
+        throw refusal(400, 'A specific approved assignment is required');
+      }
+      if (!is.boolean(runTests)) throw refusal(400, 'Invalid supervised test instruction');
+      return admit(orgId, requester, { employeeId, assignmentId, runTests }, task);
+    },
+
+    nodeAuthority,
+
+    /** Ends a running model call, waits until its job is closed as failed, and admits no more. */
+    async close(): Promise<void> {
+      closing.abort();
+      await active?.catch(() => undefined);
+    },
+  };
+}
+
+export type AgentExecutor = ReturnType<typeof createAgentExecutor>;

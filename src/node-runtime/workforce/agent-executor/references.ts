@@ -1,0 +1,115 @@
+// What a request gets besides the employee's own approved evidence, where the node has the service.
+
+import {
+  type FeatureOrganization,
+  isFeatureOrganization,
+  MAKER_ORGANIZATION,
+} from '../../../public/common/feature-organizations.js';
+import { is } from '../../../public/common/shapes.js';
+import { textOf } from '../../../public/common/text.js';
+import type { MaterializedRecord } from '../../../public/log/core.js';
+import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { hasErrorCode } from '../../common/files.js';
+import { refusal } from '../../common/refusal.js';
+import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import { isManager, MANAGER_ROLE } from '../employees.js';
+import type { EvidenceItem, ReasoningRequest } from '../reasoning.js';
+import type { CompanyReference } from '../signed-result.js';
+import type { Task } from './task.js';
+
+/** Lessons that people drew from the employee's earlier work. */
+export type RetrieveReviewedExperience = (query: {
+  readonly organizationId: string;
+  readonly employeeId: string;
+  readonly requester: ManagerPrincipal;
+  readonly question: string;
+  readonly max: number;
+}) => Promise<{
+  readonly professionalCompetenceCertified: boolean;
+  readonly evidence: readonly EvidenceItem[];
+}>;
+
+export interface PublicTrainingReader {
+  retrieve(query: {
+    readonly roleId: string;
+    readonly question: string;
+    readonly max: number;
+  }): Promise<{ readonly available: boolean; readonly evidence: readonly object[] }>;
+}
+
+/** The maker's own files, for its manager alone. */
+export interface MakerCorpus<Reference extends CompanyReference = CompanyReference> {
+  retrieveKRTReferences(query: {
+    readonly organization: LoadedOrganization;
+    readonly agent: MaterializedRecord;
+    readonly requester: ManagerPrincipal;
+    readonly question: string;
+  }): Promise<readonly Reference[]>;
+  toVESKEvidence(reference: Reference): EvidenceItem;
+}
+
+export async function reviewedExperience(
+  { organization, employee, requester, text }: Task,
+  retrieve?: RetrieveReviewedExperience,
+): Promise<readonly EvidenceItem[]> {
+  if (!retrieve || isManager(employee)) return [];
+  const scope = { organizationId: organization.orgId, employeeId: employee.id };
+  const found = await retrieve({ ...scope, requester, question: text, max: 2 });
+  const { evidence } = found;
+  const InScope = is.object({
+    professionalCompetenceCertified: is.oneOf(false),
+    evidence: is.list(
+      is.object({
+        organizationId: is.oneOf(scope.organizationId),
+        employeeId: is.oneOf(scope.employeeId),
+        professionalCompetenceCertified: is.oneOf(false),
+        approved: is.oneOf(true),
+      }),
+    ),
+  });
+  if (evidence.length > 0 && !InScope(found)) {
+    throw refusal(403, 'TELK experience escaped authorized review scope');
+  }
+  return evidence;
+}
+
+export async function publicReferences(
+  { employee, text }: Task,
+  reader?: PublicTrainingReader,
+): Promise<Partial<ReasoningRequest>> {
+  const roleId = textOf(employee.values.templateId);
+  if (!reader || roleId === 'vesk-universal' || isManager(employee)) return {};
+  // The reader refuses any other role, and with it the task of every custom employee.
+  const { directoryPreset } = await import('../../../public/workforce/ai-directory.js');
+  if (!directoryPreset(roleId)) return {};
+  const { available, evidence } = await reader.retrieve({ roleId, question: text, max: 3 });
+  return {
+    ...(available && { publicOccupationalReferences: evidence }),
+    publicTrainingExpertQualified: false,
+  };
+}
+
+export async function companyReferences(
+  { organization, employee, requester, text }: Task,
+  corpus?: MakerCorpus,
+  maker: FeatureOrganization = MAKER_ORGANIZATION,
+): Promise<readonly { readonly reference: CompanyReference; readonly row: EvidenceItem }[]> {
+  const { name, templateId } = employee.values;
+  const isMakersManager =
+    isFeatureOrganization(maker, organization.org) &&
+    name === 'VESK' &&
+    isManager(employee) &&
+    templateId === MANAGER_ROLE;
+  if (!corpus || !isMakersManager) return [];
+  const found = await corpus
+    .retrieveKRTReferences({ organization, agent: employee, requester, question: text })
+    .catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return [];
+      throw error;
+    });
+  return found.map((each) => {
+    const { title, sourcePath, sourceSha256, documentStatus } = each;
+    const reference = { title, sourcePath, sourceSha256, documentStatus };
+    return { reference, row: corpus.toVESKEvidence(each) };
+  });
+}

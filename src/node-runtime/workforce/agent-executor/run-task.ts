@@ -1,0 +1,185 @@
+// One checked task from its request to its signed answer.
+
+import { is } from '../../../public/common/shapes.js';
+import { cutText, textOf } from '../../../public/common/text.js';
+import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { refusal } from '../../common/refusal.js';
+import { guardAnswer } from '../answer-guards.js';
+import { type NodeAuthority, withSignedJob } from '../node-authority.js';
+import {
+  BLOCKED_OUTPUT,
+  LONGEST_ANSWER,
+  type ReasoningModel,
+  type ReasoningReceipt,
+  type ReasoningRequest,
+} from '../reasoning.js';
+import { type ExecutorResult, signedResult } from '../signed-result.js';
+import { type Features, fitRequest, prepareRequest } from '../vesk-org-worker.js';
+import { type FixedTools, runFixedTool, toolAnswer } from './fixed-tools.js';
+import {
+  companyReferences,
+  type MakerCorpus,
+  type PublicTrainingReader,
+  publicReferences,
+  type RetrieveReviewedExperience,
+  reviewedExperience,
+} from './references.js';
+import type { Task } from './task.js';
+
+/** An outside provider that the owner has delegated; completes with nothing when there is none. */
+export type WorkforceProvider = (order: {
+  readonly organizationId: string;
+  readonly employeeId: string;
+  readonly requester: ManagerPrincipal;
+  readonly reasoningRequest: ReasoningRequest;
+  readonly signal: AbortSignal;
+}) => Promise<ReasoningReceipt | null | undefined>;
+
+export interface Collaborators extends FixedTools {
+  readonly nodeAuthority: NodeAuthority;
+  readonly model: ReasoningModel;
+  readonly workforceProvider?: WorkforceProvider | undefined;
+  readonly retrieveReviewedExperience?: RetrieveReviewedExperience | undefined;
+  readonly publicTrainingReader?: PublicTrainingReader | undefined;
+  readonly makerCorpus?: MakerCorpus | undefined;
+  readonly features?: Features;
+}
+
+/** The fitted request and the grant. The maker's files are opened only once there is a grant. */
+async function prepare(task: Task, collaborators: Collaborators) {
+  const { organization, employee, assignment, requester, text } = task;
+  const { nodeAuthority, features, makerCorpus } = collaborators;
+  const description = { text, assignmentId: assignment?.id, requester };
+  const prepared = prepareRequest(organization, employee, description, features);
+  const experience = await reviewedExperience(task, collaborators.retrieveReviewedExperience);
+  const occupational = await publicReferences(task, collaborators.publicTrainingReader);
+  const grant = await nodeAuthority.requireGrant({
+    organizationId: organization.orgId,
+    employeeId: employee.id,
+    scope: task.runTests ? 'tests.fixed' : 'ai.reason',
+    requester,
+  });
+  const company = await companyReferences(task, makerCorpus, features?.maker);
+
+  const counted = ({ length }: readonly unknown[]) =>
+    experience.length > 0 && { reviewedExperienceReferenceCount: length };
+  const evidence = [...prepared.evidence, ...experience, ...company.map(({ row }) => row)];
+  const fitted = fitRequest(
+    { ...prepared, evidence, ...counted(experience), ...occupational },
+    prepared.evidence.length,
+  );
+  const kept = new Set(fitted.evidence);
+  return {
+    request: { ...fitted, ...counted(experience.filter((row) => kept.has(row))) },
+    grant,
+    references: company.filter(({ row }) => kept.has(row)).map(({ reference }) => reference),
+  };
+}
+
+async function think(
+  { employee, requester, runTests, hasDraft }: Task,
+  request: ReasoningRequest,
+  { model, workforceProvider, features }: Collaborators,
+  signal: AbortSignal,
+): Promise<ReasoningReceipt> {
+  // Neither a tool's task nor a colleague's draft goes to an outside provider.
+  if (workforceProvider && !runTests && !hasDraft) {
+    const { organizationId, employeeId } = request;
+    const templateId = textOf(employee.values.templateId) || 'custom';
+    const reasoningRequest = { ...request, templateId };
+    const order = { organizationId, employeeId, requester, reasoningRequest, signal };
+    const delegated = await workforceProvider(order);
+    if (delegated) return guardAnswer(request, delegated, features);
+  }
+  return model(request, { signal });
+}
+
+function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt): void {
+  const Receipt = is.object({
+    organizationId: is.oneOf(request.organizationId),
+    employeeId: is.oneOf(request.employeeId),
+    externalActionExecuted: is.oneOf(false),
+    sourceHashes: is.list(is.anything),
+    answer: is.text({ min: 1 }),
+  });
+  if (!Receipt(answer) || (answer.cpuOnly !== true && answer.remoteManaged !== true)) {
+    throw refusal(502, 'Unverified VESK reasoning receipt');
+  }
+  if (answer.citationStatus === BLOCKED_OUTPUT) {
+    throw refusal(
+      422,
+      'The local model failed source-grounded professional execution; no deliverable was accepted. Provide approved task evidence or a qualified model.',
+    );
+  }
+}
+
+export async function runTask(
+  task: Task,
+  toolOnly: boolean,
+  collaborators: Collaborators,
+  signal: AbortSignal,
+): Promise<ExecutorResult> {
+  const { employee, requester, runTests, text, dispatchSha256 } = task;
+  const { request, grant, references } = await prepare(task, collaborators);
+  if (!is.boolean(toolOnly)) throw refusal(400, 'Verified technical tool mode must be explicit');
+  if (toolOnly && !runTests) {
+    throw refusal(403, 'Verified technical tool mode requires an authorized fixed tool');
+  }
+  const { organizationId, employeeId } = request;
+  const order = {
+    organizationId,
+    employeeId,
+    requester,
+    grant,
+    mode: runTests ? 'fixed-test-and-reason' : 'reason',
+    task: dispatchSha256 ? `${dispatchSha256}:${text}` : text,
+  } as const;
+
+  return withSignedJob(collaborators.nodeAuthority, order, async (job) => {
+    const maker = collaborators.features?.maker;
+    const tool = runTests ? await runFixedTool(task, collaborators, signal, maker) : null;
+    const answer =
+      tool && toolOnly ? toolAnswer(task, tool) : await think(task, request, collaborators, signal);
+    requireAcceptable(request, answer);
+    // Cut before signing, or the signature would cover a text that nobody has.
+    const response = cutText(answer.answer, LONGEST_ANSWER);
+    const executionReceipt = tool?.receipt ?? null;
+    const result = signedResult({
+      ...answer,
+      answer: response,
+      executionReceipt,
+      portableDispatchSha256: dispatchSha256,
+    });
+    const { userId, displayName, preferredName, positionTitle, organizationRole } = requester;
+    return {
+      ok: true,
+      organizationId,
+      employeeId,
+      employeeName: textOf(employee.values.name),
+      nodeSignedReceipt: await job.sign(result),
+      grantId: grant.id,
+      nodeSoftwareSigned: true,
+      hardwareAttested: false,
+      jobId: job.id,
+      requestedBy: { userId, displayName, preferredName, positionTitle, organizationRole },
+      assignmentId: task.assignment?.id ?? null,
+      mode: 'human-invoked-scoped-node',
+      telkPortableDispatchSha256: dispatchSha256,
+      response,
+      citationStatus: answer.citationStatus,
+      krtCompanyReferences: references,
+      sourceHashes: answer.sourceHashes,
+      model: answer.model,
+      externalInferenceReceiptId: answer.bridgeReceiptId ?? null,
+      externalModelDraft: answer.citationStatus === 'unverified_external_worker_draft',
+      executionReceipt,
+      modelCpuOnly: result.cpuOnly,
+      modelRemoteManaged: result.remoteManaged,
+      externalActionsExecuted: false,
+      reviewState: 'pending',
+      verifiedTenantBoundary: true,
+      executionNodeSigned: true,
+      completedAt: new Date().toISOString(),
+    };
+  });
+}

@@ -1,0 +1,137 @@
+// Missions: chains of one to five existing assignments that the node runs unattended, each with an
+// optional peer review. A mission approves nothing; its worklogs and draft notes wait for a person.
+
+import { amend } from '../common/journal-file.js';
+import { refusal } from '../common/refusal.js';
+import { hasStopMarker } from '../common/stop-marker.js';
+import { requireAdministrator } from './administrator.js';
+import {
+  AUTONOMY_SCHEMA,
+  type AutonomousMission,
+  openMissionJournal,
+} from './autonomous-workforce/journal.js';
+import { attemptMission, type MissionServices } from './autonomous-workforce/steps.js';
+import { type MissionOrder, submitMission } from './autonomous-workforce/submission.js';
+import { allowExecutionStatus, nextWorkerAttempt, orgAttemptsToday } from './autonomy-controls.js';
+import { type Asker, oneRunAtATime } from './unattended-work.js';
+
+export { AUTONOMY_SCHEMA, type AutonomousMission };
+
+const ENDINGS = {
+  passed: { status: 'review-required', phase: 'human-acceptance' },
+  retried: { status: 'queued', phase: 'retry-wait' },
+  failed: { status: 'failed', phase: 'blocked' },
+} as const;
+
+export function createAutonomousWorkforce(services: MissionServices) {
+  const { root, now = Date.now } = services;
+  const journal = openMissionJournal(root);
+  const timestamp = (): string => new Date(now()).toISOString();
+
+  const submit = (order: MissionOrder) => submitMission(services, journal, order);
+
+  async function list({ organizationId, requester }: Asker) {
+    requireAdministrator(requester, organizationId);
+    const { jobs } = await journal.read();
+    return {
+      schema: AUTONOMY_SCHEMA,
+      manager: 'VESK — human assistant and autonomous workforce manager',
+      jobs: jobs.filter((job) => job.organizationId === organizationId),
+      externalActionsAuthorized: false,
+      autoApprove: false,
+      requiresHumanAcceptance: true,
+    } as const;
+  }
+
+  async function cancel(order: Asker & { readonly missionId: string }): Promise<AutonomousMission> {
+    const { organizationId, missionId, requester } = order;
+    requireAdministrator(requester, organizationId);
+    return journal.change(({ jobs }) => {
+      const job = jobs.find(
+        (each) => each.id === missionId && each.organizationId === organizationId,
+      );
+      if (!job) throw refusal(404, 'Mission not found');
+      if (job.status !== 'queued') throw refusal(409, 'Only queued missions can be cancelled');
+      return amend(jobs, job, { status: 'cancelled', completedAt: timestamp() });
+    });
+  }
+
+  /** At start-up. An interrupted mission is never resumed. */
+  const recover = () =>
+    journal.change(({ jobs }) => {
+      const running = jobs.filter(({ status }) => status === 'running');
+      for (const job of running) {
+        amend(jobs, job, {
+          status: 'interrupted',
+          error: 'Interrupted during execution; inspect encrypted worklogs before resubmission',
+          completedAt: timestamp(),
+        });
+      }
+      return { interrupted: running.length };
+    });
+
+  /** Starts the first due mission, or says why none starts. Later ones never overtake it. */
+  const startNext = () =>
+    journal.change(({ jobs }) => {
+      const due = jobs.find(
+        ({ status, retryAt }) => status === 'queued' && (!retryAt || Date.parse(retryAt) <= now()),
+      );
+      if (!due) return { held: { processed: false } } as const;
+      const startedAt = timestamp();
+      const attemptsToday = orgAttemptsToday(jobs, due.organizationId, startedAt.slice(0, 10));
+      const { allowed, reason } = allowExecutionStatus({ attemptsToday });
+      if (!allowed) return { held: { processed: false, reason } } as const;
+      const attempts = due.attempts + 1;
+      return {
+        mission: amend(jobs, due, { status: 'running', attempts, startedAt, retryAt: null }),
+      };
+    });
+
+  const updateRunning = (id: string, fields: Partial<AutonomousMission>, notRunning: string) =>
+    journal.change(({ jobs }) => {
+      const job = jobs.find((each) => each.id === id);
+      if (job?.status !== 'running') throw refusal(403, notRunning);
+      amend(jobs, job, fields);
+    });
+
+  async function run(mission: AutonomousMission) {
+    const attempt = await attemptMission(services, mission, (progress) =>
+      updateRunning(
+        mission.id,
+        { ...progress, phase: 'specialist-completed' },
+        'Mission changed during execution',
+      ),
+    );
+    const { error, stepIndex, ...stored } = attempt;
+    const passed = error === null;
+    const { retry, retryAt } = passed
+      ? { retry: false, retryAt: null }
+      : nextWorkerAttempt({ ...stored, error, attempts: mission.attempts, now: now() });
+    const ending = passed ? ENDINGS.passed : ENDINGS[retry ? 'retried' : 'failed'];
+    await updateRunning(
+      mission.id,
+      { ...attempt, ...ending, retryAt, completedAt: timestamp() },
+      'Mission state changed during execution',
+    );
+    return {
+      processed: true,
+      missionId: mission.id,
+      passed,
+      reviewRequired: passed,
+      ...stored,
+      completedSteps: stepIndex,
+      error,
+      scheduledRetry: retry,
+    } as const;
+  }
+
+  const runDue = oneRunAtATime(async () => {
+    if (await hasStopMarker(root)) return { processed: false, reason: 'OWNER_STOP' } as const;
+    const { mission, held } = await startNext();
+    return mission ? run(mission) : held;
+  });
+
+  return { submit, list, cancel, recover, runDue };
+}
+
+export type AutonomousWorkforce = ReturnType<typeof createAutonomousWorkforce>;

@@ -1,0 +1,81 @@
+// Who would do one step of a mission, as the workspace and the grants stand at this moment.
+
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { itemsByType } from '../../../public/log/core.js';
+import { refusal } from '../../common/refusal.js';
+import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
+import { requireAdministrator } from '../administrator.js';
+import { activeEmployee, isManager, isRevoked } from '../employees.js';
+import type { Asker, UnattendedServices } from '../unattended-work.js';
+
+/** An employee with the assignment that names it. */
+export interface Assignee {
+  readonly employeeId: string;
+  readonly assignmentId: string;
+  readonly description: string;
+}
+
+export interface Team {
+  readonly managerId: string;
+  readonly worker: Assignee;
+  readonly reviewer: Assignee | null;
+}
+
+export interface StepOrder {
+  readonly assignmentId?: unknown;
+  readonly reviewerAssignmentId?: unknown;
+}
+
+/** Null unless the assignment describes real work and names an employee who is still there. */
+function assigneeOf(organization: LoadedOrganization, assignmentId: string): Assignee | null {
+  const { employeeId, description } =
+    liveRecord(organization, 'ai-assignment', assignmentId)?.values ?? {};
+  const employee = activeEmployee(organization, employeeId);
+  return employee && typeof description === 'string' && description.length >= 12
+    ? { employeeId: employee.id, assignmentId, description }
+    : null;
+}
+
+export async function inspectStep(
+  { loadOrganization, authority }: UnattendedServices,
+  { organizationId, requester }: Asker,
+  step: StepOrder,
+): Promise<Team> {
+  requireAdministrator(requester, organizationId);
+  const { assignmentId } = step;
+  const reviewId = step.reviewerAssignmentId || null;
+  if (
+    !isTypedUuid(organizationId) ||
+    !isTypedUuid(assignmentId) ||
+    !(reviewId === null || isTypedUuid(reviewId))
+  ) {
+    throw refusal(400, 'Invalid organization mission');
+  }
+
+  const organization = await loadOrganization(organizationId);
+  const manager = itemsByType(organization.ops, 'ai-employee').find(
+    (employee) => (employee.values.name === 'VESK' || isManager(employee)) && !isRevoked(employee),
+  );
+  if (!manager) throw refusal(403, 'Organization VESK assistant and manager must be enrolled');
+
+  const worker = assigneeOf(organization, assignmentId);
+  if (!worker || worker.employeeId === manager.id) {
+    throw refusal(403, 'A real specialist assignment is required');
+  }
+  const scopedTo = liveRecord(organization, 'ai-assignment', assignmentId)?.values
+    .scopeOrganizationId;
+  if (scopedTo && scopedTo !== organizationId) {
+    throw refusal(403, 'Cross-organization assignment rejected');
+  }
+
+  const reviewer = reviewId === null ? null : assigneeOf(organization, reviewId);
+  const isIndependent = reviewer && ![worker.employeeId, manager.id].includes(reviewer.employeeId);
+  if (reviewId !== null && !isIndependent) {
+    throw refusal(403, 'Independent specialist review requires a different assigned employee');
+  }
+
+  for (const { employeeId } of reviewer ? [worker, reviewer] : [worker]) {
+    await authority.requireGrant({ organizationId, employeeId, scope: 'ai.reason', requester });
+  }
+  return { managerId: manager.id, worker, reviewer };
+}

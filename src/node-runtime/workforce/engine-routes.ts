@@ -1,0 +1,121 @@
+// Grants, receipts, readiness and execution over HTTP. All of it is for the owner's own machine.
+
+import { listOf } from '../../public/common/fields.js';
+import { is } from '../../public/common/shapes.js';
+import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
+import { demand, refusal } from '../common/refusal.js';
+import { guard, type Route, route } from '../http/route.js';
+import type { LoadedOrganization, LoadOrganization } from '../workspace/organization-loader.js';
+import type { AgentExecutor } from './agent-executor.js';
+import { activeEmployee } from './employees.js';
+import { ownerNodeGuards } from './route-guards.js';
+import { employeeSourceReadiness } from './vesk-org-worker.js';
+
+const Enrollment = is.exact({ employeeId: is.anything, scopes: is.anything });
+const Revocation = is.exact({ grantId: is.anything });
+const Verification = is.exact({ receipt: is.anything, signature: is.anything });
+
+/** Decides who may be granted "tests.fixed". */
+export type FixedTestPolicy = (asked: {
+  readonly organization: LoadedOrganization;
+  readonly employee: MaterializedRecord;
+}) => { readonly allowed: boolean; readonly reason: string };
+
+const nobody: FixedTestPolicy = () => ({
+  allowed: false,
+  reason: 'Fixed diagnostics are limited to registered KRT engineering staff',
+});
+
+export function createEngineRoutes(options: {
+  readonly executor: AgentExecutor;
+  readonly loadOrganization: LoadOrganization;
+  readonly fixedTestPolicy?: FixedTestPolicy;
+}): readonly Route[] {
+  const { executor, loadOrganization, fixedTestPolicy = nobody } = options;
+  const authority = executor.nodeAuthority;
+  const guards = ownerNodeGuards({
+    notLocal: 'Local owner-node enrollment only',
+    foreign: 'Cross-origin node authorization denied',
+  });
+  const enrollment = {
+    otherMethods: { refuse: 'Unsupported node enrollment method' },
+    guards,
+    body: { limit: 4096 },
+  };
+  return [
+    route({
+      ...enrollment,
+      path: '/api/ai/orgs/{organizationId}/nodes',
+      methods: ['GET', 'POST'],
+      serve({ request, ids: { organizationId }, principal: requester }) {
+        if (request.method === 'POST') throw refusal(404, 'Unknown node endpoint');
+        return authority.list({ organizationId, requester });
+      },
+    }),
+    route({
+      ...enrollment,
+      path: '/api/ai/orgs/{organizationId}/nodes/enroll',
+      methods: ['POST'],
+      async serve({ ids: { organizationId }, principal: requester, body }) {
+        const asked = demand(Enrollment, body, 400, 'Invalid node enrollment schema');
+        const organization = await loadOrganization(organizationId);
+        const employee = activeEmployee(organization, asked.employeeId);
+        if (!employee) throw refusal(403, 'Employee is not enrolled with this organization');
+        const { scopes } = asked;
+        if (listOf(scopes).includes('tests.fixed')) {
+          const { allowed, reason } = fixedTestPolicy({ organization, employee });
+          if (!allowed) throw refusal(403, reason);
+        }
+        const order = { organizationId, employeeId: employee.id, scopes, requester };
+        return { grant: await authority.enroll(order) };
+      },
+    }),
+    route({
+      ...enrollment,
+      path: '/api/ai/orgs/{organizationId}/nodes/revoke',
+      methods: ['POST'],
+      async serve({ ids: { organizationId }, principal: requester, body }) {
+        const { grantId } = demand(Revocation, body, 400, 'Invalid node revocation schema');
+        return { grant: await authority.revoke({ organizationId, grantId, requester }) };
+      },
+    }),
+    route({
+      path: '/api/ai/orgs/{organizationId}/receipts/verify',
+      methods: ['POST'],
+      otherMethods: { refuse: 'Unsupported receipt verification method' },
+      guards,
+      body: { limit: 5000 },
+      serve({ ids: { organizationId }, principal: requester, body }) {
+        const payload = demand(Verification, body, 400, 'Invalid receipt verification request');
+        return authority.verifySigned({ organizationId, requester, payload });
+      },
+    }),
+    route({
+      path: '/api/ai/orgs/{organizationId}/readiness',
+      methods: ['GET'],
+      otherMethods: { refuse: 'Method not allowed' },
+      guards: [
+        guard.ownerLocal('Owner-local VESK readiness only'),
+        guard.method,
+        guard.member,
+        guard.administrator('Organization AI readiness requires owner or administrator'),
+      ],
+      async serve({ ids: { organizationId } }) {
+        const organization = await loadOrganization(organizationId);
+        const employees = itemsByType(organization.ops, 'ai-employee').map((employee) =>
+          employeeSourceReadiness(organization, employee),
+        );
+        return { organizationId, employees };
+      },
+    }),
+    route({
+      path: '/api/ai/orgs/{organizationId}/execute',
+      methods: ['POST'],
+      otherMethods: { refuse: 'Method not allowed' },
+      // The executor itself asks who calls, and from which page.
+      guards: [guard.ownerLocal('Owner-local VESK node only')],
+      body: { limit: 4096 },
+      serve: ({ request, ids, body }) => executor.execute(request, ids.organizationId, body),
+    }),
+  ];
+}

@@ -1,0 +1,74 @@
+// Runs the installation's own quick checks. Whoever asks for it chooses no command, test or path.
+
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { listedEnvironment, runChild, SYSTEM_VARIABLES } from '../common/child-process.js';
+import { sha256Hex } from '../common/digests.js';
+import { INSTALLATION_ROOT } from '../common/installation.js';
+
+const MOST_TEST_FILES = 250;
+const TIMEOUT_MS = 150_000;
+
+export interface TestRunReceipt {
+  /** Null when the run was stopped. */
+  readonly exitCode: number | null;
+  readonly tests: number;
+  readonly pass: number;
+  readonly fail: number;
+  readonly cancelled: number;
+  readonly skipped: number;
+  /** The digest of the runner's whole output. */
+  readonly sourceSha256: string;
+  readonly kind: 'real_node_test_execution';
+  readonly timedOut: boolean;
+  readonly passed: boolean;
+}
+
+/** The number that the runner's summary gives for a word, or 0. */
+function summaryCount(lines: readonly string[], word: string): number {
+  const beginning = new RegExp(`^\\s*(?:[#ℹ]\\s*)?${word}\\s+\\d`);
+  const line = lines.find((each) => beginning.test(each)) ?? '';
+  return Number(/(?<!\d)\d+$/.exec(line.trimEnd())?.[0] ?? 0);
+}
+
+/** A suite that fails or is stopped is no failure of the run: its receipt says so. */
+export async function runSoftwareTests(
+  options: {
+    readonly cwd?: string;
+    readonly timeoutMs?: number;
+    readonly signal?: AbortSignal | undefined;
+  } = {},
+): Promise<TestRunReceipt> {
+  const { cwd = INSTALLATION_ROOT, timeoutMs = TIMEOUT_MS, signal } = options;
+  const folder = join(cwd, 'tests');
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.test.js')).sort();
+  if (names.length === 0 || names.length > MOST_TEST_FILES) {
+    throw new Error('No approved bounded test suite');
+  }
+  const { ending, exitCode, output } = await runChild({
+    command: process.execPath,
+    args: ['--test', '--test-concurrency=2', ...names.map((name) => join(folder, name))],
+    cwd,
+    env: listedEnvironment(SYSTEM_VARIABLES),
+    mostOutput: 200_000,
+    mostErrors: 20_000,
+    timeoutMs,
+    signal,
+  });
+  if (ending === 'not-started') throw new Error('Software test runner failed to start');
+  const lines = output.split(/\r?\n/);
+  const count = (word: string): number => summaryCount(lines, word);
+  const [tests, fail] = [count('tests'), count('fail')];
+  return {
+    exitCode,
+    tests,
+    pass: count('pass'),
+    fail,
+    cancelled: count('cancelled'),
+    skipped: count('skipped'),
+    sourceSha256: sha256Hex(output),
+    kind: 'real_node_test_execution',
+    timedOut: ending === 'timed-out',
+    passed: exitCode === 0 && tests > 0 && fail === 0,
+  };
+}

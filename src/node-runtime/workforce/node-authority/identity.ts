@@ -1,0 +1,69 @@
+// The node's own software key. It is made once and never leaves the process.
+
+import {
+  createPrivateKey,
+  createPublicKey,
+  generateKeyPairSync,
+  type KeyObject,
+} from 'node:crypto';
+import { join } from 'node:path';
+import { sha256Hex } from '../../common/digests.js';
+import { hasErrorCode, OWNER_FOLDER, publishFile, readTextFile } from '../../common/files.js';
+
+export interface NodeIdentity {
+  readonly privateKey: KeyObject;
+  readonly publicKey: KeyObject;
+  readonly publicKeySpki: string;
+  readonly fingerprint: string;
+  readonly nodeId: string;
+}
+
+/** Every answer about the node says what its key is not. */
+export const SOFTWARE_KEY = {
+  softwareKey: true,
+  hardwareAttested: false,
+  remoteEnrolled: false,
+} as const;
+
+async function readOrMakeKey(path: string): Promise<KeyObject> {
+  const stored = await readTextFile(path);
+  if (stored !== null) return createPrivateKey(stored);
+  const { privateKey } = generateKeyPairSync('ed25519');
+  try {
+    await publishFile(path, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+    return privateKey;
+  } catch (error) {
+    // Another process was first, and its key counts.
+    const other = hasErrorCode(error, 'EEXIST') ? await readTextFile(path) : null;
+    if (other === null) throw error;
+    return createPrivateKey(other);
+  }
+}
+
+async function loadIdentity(root: string): Promise<NodeIdentity> {
+  const privateKey = await readOrMakeKey(
+    join(root, OWNER_FOLDER, 'software-node-ed25519-private.pem'),
+  );
+  const publicKey = createPublicKey(privateKey);
+  const spki = publicKey.export({ type: 'spki', format: 'der' });
+  const fingerprint = sha256Hex(spki);
+  return Object.freeze({
+    privateKey,
+    publicKey,
+    publicKeySpki: spki.toString('base64url'),
+    fingerprint,
+    nodeId: fingerprint.slice(0, 32),
+  });
+}
+
+/** Reads or makes the key on first use; after a failure the next call tries again. */
+export function openIdentity(root: string): () => Promise<NodeIdentity> {
+  let known: Promise<NodeIdentity> | null = null;
+  return () => {
+    known ??= loadIdentity(root).catch((error: unknown) => {
+      known = null;
+      throw error;
+    });
+    return known;
+  };
+}

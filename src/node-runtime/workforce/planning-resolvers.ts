@@ -1,0 +1,70 @@
+// What the mission planner may plan with: the organization's manager, and the assignments whose
+// employees hold a grant.
+
+import { textOf } from '../../public/common/text.js';
+import { itemsByType } from '../../public/log/core.js';
+import type { AuthService } from '../accounts/auth-service.js';
+import { isRefusal } from '../common/refusal.js';
+import type { LoadOrganization } from '../workspace/organization-loader.js';
+import { requireAdministrator } from './administrator.js';
+import { activeEmployee, findManager, isManager } from './employees.js';
+import type { NodeAuthority } from './node-authority.js';
+
+const SHORTEST_DESCRIPTION = 12;
+
+export interface PlannableAssignment {
+  readonly assignmentId: string;
+  readonly employeeId: string;
+  readonly description: string;
+  readonly title: string;
+  readonly role: string;
+  /** Says that a grant exists, not that the employee is qualified. */
+  readonly approved: true;
+}
+
+export function createPlanningResolvers(options: {
+  readonly loadOrganization: LoadOrganization;
+  readonly authority: Pick<NodeAuthority, 'requireGrant'>;
+  readonly resolvePrincipal: AuthService['currentAIPrincipal'];
+}) {
+  const { loadOrganization, authority, resolvePrincipal } = options;
+
+  async function resolveManager(order: {
+    readonly organizationId: string;
+  }): Promise<{ readonly id: string } | null> {
+    const manager = findManager(await loadOrganization(order.organizationId));
+    return manager && { id: manager.id };
+  }
+
+  /** The newest first. */
+  async function resolveAssignments(order: {
+    readonly organizationId: string;
+    readonly requester: { readonly userId: string };
+  }): Promise<PlannableAssignment[]> {
+    const { organizationId } = order;
+    const requester = await resolvePrincipal(organizationId, order.requester.userId);
+    requireAdministrator(requester, organizationId, 'Current organization owner/admin required');
+    const organization = await loadOrganization(organizationId);
+    const plannable: PlannableAssignment[] = [];
+    for (const { id, values } of itemsByType(organization.ops, 'ai-assignment')) {
+      const { description, scopeOrganizationId } = values;
+      const employee = activeEmployee(organization, values.employeeId);
+      if (!employee || isManager(employee)) continue;
+      if (typeof description !== 'string' || description.length < SHORTEST_DESCRIPTION) continue;
+      if (scopeOrganizationId && scopeOrganizationId !== organizationId) continue;
+      const employeeId = employee.id;
+      try {
+        await authority.requireGrant({ organizationId, employeeId, scope: 'ai.reason', requester });
+      } catch (error) {
+        // A damaged journal must not look like an organization without grants.
+        if (isRefusal(error)) continue;
+        throw error;
+      }
+      const [title, role] = [textOf(values.title), textOf(employee.values.role)];
+      plannable.push({ assignmentId: id, employeeId, description, title, role, approved: true });
+    }
+    return plannable;
+  }
+
+  return { resolveManager, resolveAssignments };
+}

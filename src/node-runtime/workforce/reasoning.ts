@@ -1,0 +1,98 @@
+// The one exchange with whatever answers for an AI employee: a bounded request, and a receipt.
+
+import type { Role } from '../accounts/auth-service/records.js';
+
+export const REASONING_SCHEMA = 'vesk.wovent.tenant-reasoning.v1';
+/** The `citationStatus` of an answer that must not be accepted as work. */
+export const BLOCKED_OUTPUT = 'unverified_model_output_blocked';
+/** The most characters of a request's JSON text that the local model takes. */
+export const LONGEST_REQUEST = 17_000;
+export const LONGEST_QUESTION = 1800;
+/** The most characters of an answer that is signed, shown and stored. */
+export const LONGEST_ANSWER = 2200;
+
+/** One approved source of the organization. */
+export interface EvidenceItem {
+  readonly organizationId: string;
+  readonly id: string;
+  readonly title: string;
+  readonly content: string;
+  readonly approved: true;
+  readonly sourceType?: string;
+}
+
+/** What role standards and legal standards have in common. */
+export interface StandardItem {
+  readonly id: string;
+  readonly title: string;
+  readonly content: string;
+  readonly sha256: string;
+}
+
+export interface RequestingPerson {
+  readonly userId: string;
+  readonly organizationId: string;
+  readonly organizationName: string;
+  readonly displayName: string;
+  readonly preferredName: string;
+  readonly organizationRole: Role;
+  readonly positionTitle: string;
+}
+
+export type ReasoningKind =
+  'workforce_manager' | 'software_engineer' | 'profession_specialist' | 'organizational_assistant';
+
+export interface ReasoningRequest {
+  readonly organizationId: string;
+  readonly organizationName: string;
+  readonly employeeId: string;
+  readonly kind: ReasoningKind;
+  readonly question: string;
+  /** The planner's request has none. */
+  readonly roleInstructions?: string;
+  /** Best first. */
+  readonly evidence: readonly EvidenceItem[];
+  readonly roleStandards: readonly StandardItem[];
+  readonly legalStandards: readonly StandardItem[];
+  readonly requester?: RequestingPerson;
+  readonly reviewedExperienceReferenceCount?: number;
+  /** Public descriptions of the occupation; they never count as approved evidence. */
+  readonly publicOccupationalReferences?: readonly object[];
+  readonly publicTrainingExpertQualified?: false;
+  /** Only in the copy for an outside provider. */
+  readonly templateId?: string;
+}
+
+/** A source that an answer rests on: with its id, or its bare digest. */
+export type SourceHash = string | { readonly id: string; readonly sha256: string };
+
+export interface ReasoningReceipt {
+  readonly schema: typeof REASONING_SCHEMA;
+  readonly organizationId: string;
+  readonly employeeId: string;
+  readonly answer: string;
+  readonly model: string;
+  readonly sourceHashes: readonly SourceHash[];
+  readonly citationStatus: string;
+  readonly cpuOnly?: boolean;
+  readonly remoteManaged?: boolean;
+  readonly externalActionExecuted: false;
+  /** Of the local model. */
+  readonly gpuLayers?: number;
+  readonly seconds?: number;
+  /** Of an outside provider. */
+  readonly bridgeReceiptId?: string;
+  readonly bridgeOutputSha256?: string;
+  /** Each source of answers, and each guard, adds flags of its own. */
+  readonly [flag: string]: unknown;
+}
+
+/** Answers a request. A call whose signal fires ends at once, with an error. */
+export type ReasoningModel = (
+  request: ReasoningRequest,
+  options?: { readonly signal?: AbortSignal | undefined },
+) => Promise<ReasoningReceipt>;
+
+/** An employee's request always has a source; only the mission planner asks without any. */
+export const isPlannerRequest = (request: ReasoningRequest): boolean =>
+  request.evidence.length === 0 && request.roleStandards.length === 0;

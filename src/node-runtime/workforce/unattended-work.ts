@@ -1,0 +1,55 @@
+// What the supervised queue and the missions share.
+
+import { cutText, messageOf } from '../../public/common/text.js';
+import type { Authorization, ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import type { LoadOrganization } from '../workspace/organization-loader.js';
+import type { AgentExecutor } from './agent-executor.js';
+import type { NodeAuthority } from './node-authority.js';
+
+export interface UnattendedServices {
+  readonly root: string;
+  readonly loadOrganization: LoadOrganization;
+  readonly authority: Pick<NodeAuthority, 'requireGrant' | 'verifySigned'>;
+  readonly executor: Pick<AgentExecutor, 'executeApproved'>;
+  /** Work stores who ordered it and never a token, so that person is looked up anew for each run. */
+  readonly resolvePrincipal: Authorization['currentAIPrincipal'];
+  readonly now?: () => number;
+}
+
+export interface Asker {
+  readonly organizationId: string;
+  readonly requester: ManagerPrincipal;
+}
+
+export const WORK_STATUSES = [
+  'queued',
+  'running',
+  'review-required',
+  'failed',
+  'cancelled',
+  'interrupted',
+] as const;
+
+export const isActive = ({
+  status,
+}: {
+  readonly status: (typeof WORK_STATUSES)[number];
+}): boolean => status === 'queued' || status === 'running';
+
+/** The text that failed work keeps. It is never empty, since work without an error has passed. */
+export const failureText = (error: unknown, length: number): string =>
+  cutText(messageOf(error), length) || 'Execution rejected';
+
+/** Answers `busy` in place of a second run while one is under way. */
+export function oneRunAtATime<Outcome>(run: () => Promise<Outcome>) {
+  let running = false;
+  return async (): Promise<Outcome | { readonly busy: true }> => {
+    if (running) return { busy: true };
+    running = true;
+    try {
+      return await run();
+    } finally {
+      running = false;
+    }
+  };
+}

@@ -1,0 +1,114 @@
+// What an AI employee may learn from: knowledge and lessons that somebody approved, and that nobody
+// has changed since.
+
+import { is } from '../../../public/common/shapes.js';
+import { cutText, textOf } from '../../../public/common/text.js';
+import {
+  itemsByType,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../../public/log/core.js';
+import { sha256Hex } from '../../common/digests.js';
+import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import { redactForAIEvidence } from '../ca-compliance.js';
+import type { EvidenceItem } from '../reasoning.js';
+
+/** Knowledge with this provenance is every employee's. */
+const BLUEPRINT = 'Wovent organization instructions and owner-approved blueprint';
+const TRAINING_SOURCE = 'organization-reviewed-training';
+const KnowledgeText = is.text({ min: 1, max: 1200 });
+const LessonText = is.text({ min: 12, max: 12_000 });
+const LessonKind = is.oneOf(
+  'lesson',
+  'worked-example',
+  'process',
+  'correction',
+  'document-reference',
+  'evaluation',
+);
+const STOP_WORDS = new Set(
+  'the and with from what about please need this that your company work workplace task'.split(' '),
+);
+const MOST_WORDS = 25;
+
+interface Sources {
+  readonly knowledge: readonly MaterializedRecord[];
+  readonly lessons: readonly MaterializedRecord[];
+}
+
+/** Listing copies every record, and readiness asks once for each of hundreds of employees. */
+const sourcesOfLogs = new WeakMap<OperationLog, Sources>();
+
+function sourcesOf(ops: OperationLog): Sources {
+  const sources = sourcesOfLogs.get(ops) ?? {
+    knowledge: itemsByType(ops, 'ai-knowledge'),
+    lessons: itemsByType(ops, 'ai-training'),
+  };
+  sourcesOfLogs.set(ops, sources);
+  return sources;
+}
+
+type Log = Pick<LoadedOrganization, 'orgId' | 'ops'>;
+
+export const countPendingLessons = ({ ops }: Log, employeeId: string): number =>
+  sourcesOf(ops).lessons.filter(
+    ({ values }) => values.employeeId === employeeId && values.reviewState === 'pending',
+  ).length;
+
+/** Knowledge first, then lessons, each the last changed first. */
+export function approvedEvidence({ orgId, ops }: Log, employeeId: string, max = 8): EvidenceItem[] {
+  const { knowledge, lessons } = sourcesOf(ops);
+  const isApproved = (values: MaterializedRecord['values'], content: string): boolean =>
+    values.reviewState === 'approved' &&
+    values.scopeOrganizationId === orgId &&
+    redactForAIEvidence(values) &&
+    values.sourceSha256 === sha256Hex(content);
+
+  const rows: EvidenceItem[] = [];
+  for (const { id, values } of knowledge) {
+    if (rows.length >= max) return rows;
+    const { content } = values;
+    if (values.employeeId !== employeeId && values.provenance !== BLUEPRINT) continue;
+    if (!KnowledgeText(content) || !isApproved(values, content)) continue;
+    const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
+    rows.push({ organizationId: orgId, id, title, content, approved: true });
+  }
+  for (const { id, values } of lessons) {
+    if (rows.length >= max) return rows;
+    const { content } = values;
+    if (values.employeeId !== employeeId || !LessonKind(values.kind)) continue;
+    if (!LessonText(content) || !isApproved(values, content)) continue;
+    rows.push({
+      organizationId: orgId,
+      id,
+      title: `Role teaching: ${cutText(textOf(values.title) || 'Reviewed lesson', 120)}`,
+      content: cutText(content, 1000),
+      approved: true,
+      sourceType: TRAINING_SOURCE,
+    });
+  }
+  return rows;
+}
+
+/** The rows that share most words with the question; equal ones keep their order. */
+export function rankApprovedEmployeeEvidence(
+  rows: readonly EvidenceItem[],
+  question: string,
+  max = 4,
+): EvidenceItem[] {
+  const words = [...new Set(question.toLowerCase().match(/[a-z]{4,}/g))]
+    .filter((word) => !STOP_WORDS.has(word))
+    .slice(0, MOST_WORDS);
+  const found = (text: string): number => {
+    const lowered = text.toLowerCase();
+    return words.filter((word) => lowered.includes(word)).length;
+  };
+  return rows
+    .map((row) => ({
+      row,
+      score: 6 * found(row.title) + found(row.content) + Number(row.sourceType === TRAINING_SOURCE),
+    }))
+    .sort((a, b) => b.score - a.score)
+    .slice(0, max)
+    .map(({ row }) => row);
+}

@@ -1,0 +1,125 @@
+// Makes the one bounded request from which every answer of an AI employee starts.
+
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { is, read } from '../../../public/common/shapes.js';
+import { cutText } from '../../../public/common/text.js';
+import type { MaterializedRecord } from '../../../public/log/core.js';
+import { refusal } from '../../common/refusal.js';
+import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import { canadianLegalStandards, preflightCanadianTask } from '../ca-compliance.js';
+import { isManager } from '../employees.js';
+import { professionalStandards } from '../occupational-standards.js';
+import {
+  LONGEST_QUESTION,
+  LONGEST_REQUEST,
+  type ReasoningKind,
+  type ReasoningRequest,
+  type RequestingPerson,
+} from '../reasoning.js';
+import { approvedEvidence, rankApprovedEmployeeEvidence } from './evidence.js';
+import { employeeSourceReadiness, requireScope } from './readiness.js';
+import { type Features, roleInstructions } from './role-instructions.js';
+
+/** So many rows are ranked, so that an older lesson that fits is not lost behind newer ones. */
+const RANKED_ROWS = 512;
+const SENT_ROWS = 6;
+
+export interface TaskDescription {
+  readonly text?: string | undefined;
+  readonly assignmentId?: string | null | undefined;
+  readonly requester?: RequestingPerson | undefined;
+}
+
+/** Copies these seven fields alone, whatever else the caller's object holds. */
+function requestingPerson({ org }: LoadedOrganization, given: unknown): RequestingPerson {
+  const Person = is.object({
+    userId: isTypedUuid,
+    organizationId: is.oneOf(org.id),
+    organizationName: is.oneOf(org.name),
+    displayName: is.text({ min: 2, max: 90 }),
+    // "J Smith" is addressed as "J".
+    preferredName: is.text({ min: 1, max: 90 }),
+    organizationRole: is.oneOf('owner', 'admin', 'editor', 'viewer'),
+    positionTitle: is.text({ max: 90 }),
+  });
+  const person = read(
+    Person,
+    given,
+    () => new Error('Verified organization human identity required'),
+  );
+  return {
+    userId: person.userId,
+    organizationId: person.organizationId,
+    organizationName: person.organizationName,
+    displayName: person.displayName,
+    preferredName: person.preferredName,
+    organizationRole: person.organizationRole,
+    positionTitle: person.positionTitle,
+  };
+}
+
+function kindOf(employee: MaterializedRecord, hasRoleStandards: boolean): ReasoningKind {
+  if (isManager(employee)) return 'workforce_manager';
+  if (employee.values.templateId === 'software-engineer') return 'software_engineer';
+  return hasRoleStandards ? 'profession_specialist' : 'organizational_assistant';
+}
+
+/** The request may be too long for a model; `fitRequest` sees to that. */
+export function prepareRequest(
+  organization: LoadedOrganization,
+  employee: MaterializedRecord,
+  { text, assignmentId, requester }: TaskDescription,
+  features: Features = {},
+): ReasoningRequest {
+  requireScope(organization, employee);
+  if (!isTypedUuid(assignmentId) && typeof text !== 'string') {
+    throw new Error('Task input required');
+  }
+  const { org, orgId } = organization;
+  const question = cutText(text ?? '', LONGEST_QUESTION);
+  const { allowed, reason } = preflightCanadianTask({ task: question, organization: org });
+  if (!allowed) throw refusal(422, `Canadian privacy or legal compliance guard: ${reason}`);
+
+  const approved = approvedEvidence(organization, employee.id, RANKED_ROWS);
+  const evidence = rankApprovedEmployeeEvidence(approved, question, SENT_ROWS);
+  const roleStandards = professionalStandards(employee.values.templateId, question);
+  if (evidence.length === 0 && roleStandards.length === 0) {
+    const { message, code, employeeId, pendingTrainingCount } = employeeSourceReadiness(
+      organization,
+      employee,
+    );
+    throw Object.assign(refusal(409, message, code), { employeeId, pendingTrainingCount });
+  }
+  return {
+    organizationId: orgId,
+    organizationName: org.name,
+    employeeId: employee.id,
+    kind: kindOf(employee, roleStandards.length > 0),
+    question,
+    roleInstructions: roleInstructions(organization, employee, features),
+    evidence,
+    roleStandards,
+    legalStandards: canadianLegalStandards({ organization: org, task: question }),
+    ...(requester !== undefined && { requester: requestingPerson(organization, requester) }),
+  };
+}
+
+/**
+ * Leaves out evidence until the request fits the local model, the lowest-ranked row first. Rows from
+ * `ranked` on were picked for this very question and go next to last; the best row goes last, and
+ * never when it is the only source. What is still too long then is for the caller to refuse.
+ */
+export function fitRequest(
+  request: ReasoningRequest,
+  ranked = request.evidence.length,
+): ReasoningRequest {
+  const evidence = [...request.evidence];
+  const fitted = { ...request, evidence };
+  const fewest = request.roleStandards.length > 0 ? 0 : 1;
+  let lowest = ranked - 1;
+  while (evidence.length > fewest && JSON.stringify(fitted).length > LONGEST_REQUEST) {
+    evidence.splice(lowest > 0 ? lowest : -1, 1);
+    lowest -= 1;
+  }
+  return fitted;
+}

@@ -1,0 +1,62 @@
+// What an employee is told about its own job before every task.
+
+import {
+  type FeatureOrganization,
+  isFeatureOrganization,
+  MAKER_ORGANIZATION,
+  SCOUT_GROUP_ORGANIZATION,
+} from '../../../public/common/feature-organizations.js';
+import { cutText, textOf } from '../../../public/common/text.js';
+import type { MaterializedRecord } from '../../../public/log/core.js';
+import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import type { GuardedOrganizations } from '../answer-guards.js';
+import { isRevoked } from '../employees.js';
+
+export interface EmployeePlaybook {
+  readonly project: string;
+  readonly mandate: string;
+  readonly workflow: string;
+  readonly deliverable: string;
+}
+
+/** The organizations with features of their own (the installation's by default) and their packs. */
+export interface Features extends GuardedOrganizations {
+  readonly maker?: FeatureOrganization;
+  /** The maker's playbooks, by employee name. */
+  readonly playbooks?: Pick<ReadonlyMap<string, EmployeePlaybook>, 'get'>;
+}
+
+/** The maker's playbook for one of its own employees, or the empty text. */
+export function krtEmployeeRoleScope(
+  { org }: LoadedOrganization,
+  employee: MaterializedRecord,
+  { maker = MAKER_ORGANIZATION, playbooks }: Features = {},
+): string {
+  if (!isFeatureOrganization(maker, org) || isRevoked(employee)) return '';
+  const playbook = playbooks?.get(textOf(employee.values.name));
+  if (!playbook) return '';
+  return [
+    'KRT-exclusive company role playbook. This describes duties; it is not an approved private company record, a professional qualification, or an external-tool authorization.',
+    `Company employee mandate: ${playbook.mandate}.`,
+    `Job workflow: ${playbook.workflow}.`,
+    `Expected human-reviewed deliverable: ${playbook.deliverable}.`,
+    `Primary company project: ${playbook.project}.`,
+    'Never draw private sources or personal information from another organization.',
+  ].join('\n');
+}
+
+export function roleInstructions(
+  organization: LoadedOrganization,
+  employee: MaterializedRecord,
+  features: Features,
+): string {
+  const { scoutGroup = SCOUT_GROUP_ORGANIZATION } = features;
+  const { scoutsRoleInstructions, instructions } = employee.values;
+  const isScoutGroup = isFeatureOrganization(scoutGroup, organization.org);
+  const parts = [
+    isScoutGroup ? cutText(textOf(scoutsRoleInstructions), 700) : '',
+    cutText(textOf(instructions), 480),
+    krtEmployeeRoleScope(organization, employee, features),
+  ];
+  return cutText(parts.filter(Boolean).join('\n\n'), 1800);
+}

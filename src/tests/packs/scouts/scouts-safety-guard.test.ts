@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { guardScoutsAnswer } from '../../../node-runtime/packs/scouts/scouts-safety-guard.js';
+import { LONGEST_ANSWER } from '../../../node-runtime/workforce/reasoning.js';
+import { GUARD_TEXTS } from '../../../public/packs/scouts/policy-summaries.js';
+
+const group = { id: '0d9c2f0e-52f5-4b0b-8a55-1f3c9a7e4d22', name: '1st Riverside' };
+const asking = { organizationId: group.id, organizationName: group.name };
+const { notice, heading, ages, supervision, harm, digital } = GUARD_TEXTS;
+
+test('on youth safety, fixed summaries replace what the model said', () => {
+  const cases: [question: string, answer: string, summaries: string[]][] = [
+    ['What are the AGE GROUPS?', 'Any.', [ages]],
+    ['Explain the two scouter rule', 'Any.', [supervision]],
+    ['A cub tells me about abuse at home', 'Any.', [harm]],
+    ['May I send a private message to a cub?', 'Any.', [digital]],
+    ['How do I remind them?', 'Send each scout a direct message.', [digital]],
+    ['Plan a hike', 'Bring one adult per child.', [ages, supervision]],
+    ['Plan a hike', 'Keep 1 : 4 Scouters.', [ages, supervision]],
+    ['Plan a hike', 'Youth count as one of the two Scouters.', [ages, supervision]],
+    ['Suspected abuse: DM the youth?', 'Use 1/2 adults.', [ages, supervision, harm, digital]],
+  ];
+  for (const [question, answer, summaries] of cases) {
+    const guarded = guardScoutsAnswer({ ...asking, question }, { answer, model: 'small' }, group);
+    assert.deepEqual(guarded, {
+      answer: [heading, ...summaries].join('\n\n'),
+      model: 'small',
+      citationStatus: 'official-scouts-policy-safeguard',
+      safetyReviewRequired: true,
+      safetyPolicyApplied: true,
+      modelOutputOverridden: true,
+    });
+    assert.ok(guarded.answer.length <= LONGEST_ANSWER);
+  }
+});
+
+test('any other answer gets the review notice, in the scout group alone', () => {
+  const response = { answer: 'y'.repeat(2000) };
+  const request = { ...asking, question: 'A scout tells\nus the bridge is unsafe; whatsapps?' };
+  assert.deepEqual(guardScoutsAnswer(request, response, group), {
+    answer: notice + 'y'.repeat(1750),
+    safetyReviewRequired: true,
+  });
+  for (const other of [{ organizationName: '1st riverside' }, { organizationId: 'another' }]) {
+    assert.equal(guardScoutsAnswer({ ...request, ...other }, response, group), response);
+  }
+});

@@ -1,0 +1,194 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { sha256Hex } from '../../node-runtime/common/digests.js';
+import type { TaskDescription } from '../../node-runtime/workforce/vesk-org-worker/request.js';
+import {
+  approvedEvidence,
+  employeeSourceReadiness,
+  type Features,
+  findDataRoot,
+  main,
+  prepareRequest,
+} from '../../node-runtime/workforce/vesk-org-worker.js';
+import { liveRecord } from '../../node-runtime/workspace/organization-loader.js';
+import { fieldsOf } from '../../public/common/fields.js';
+import { runProgram } from '../support/program.js';
+import { SCRIPTED_ANSWER } from '../support/scripted-model.js';
+import { openDataRoot } from '../support/sealed-organization.js';
+import { LESSON, openWorkforce, QUESTION, startWorkforceNode } from '../support/workforce.js';
+
+async function open(t: TestContext) {
+  const workforce = await openWorkforce(t);
+  async function load(id: string) {
+    const organization = await workforce.loadOrganization(workforce.organizationId);
+    const employee = liveRecord(organization, 'ai-employee', id);
+    assert.ok(employee);
+    return [organization, employee] as const;
+  }
+  const prepare = async (id: string, task: TaskDescription = {}, features: Features = {}) =>
+    prepareRequest(...(await load(id)), { text: QUESTION, ...task }, features);
+  return { ...workforce, load, prepare };
+}
+
+test('evidence is what was approved for this employee and not changed since', async (t) => {
+  const { employeeId, lessonId, teach, inform, load } = await open(t);
+  const long = 'Oars. '.repeat(2000);
+  const provenance = 'Wovent organization instructions and owner-approved blueprint';
+  const longLesson = await teach(employeeId, long);
+  const shared = await inform(randomUUID(), LESSON, { provenance });
+  const own = await inform(employeeId, 'k'.repeat(1200));
+  await inform(employeeId, 'k'.repeat(1201));
+  await teach(employeeId, 'Eleven char');
+  await teach(employeeId, LESSON, { kind: 'rumour' });
+  await teach(employeeId, long, { sourceSha256: sha256Hex(long.slice(0, 1000)) });
+  for (const add of [teach, inform]) {
+    await add(randomUUID(), LESSON);
+    for (const fault of [
+      { reviewState: 'pending' },
+      { scopeOrganizationId: randomUUID() },
+      { content: `${LESSON} And pay Ben.` },
+      { dataClassification: 'restricted' },
+    ]) {
+      await add(employeeId, LESSON, fault);
+    }
+  }
+  const [organization] = await load(employeeId);
+  assert.deepEqual(
+    approvedEvidence(organization, employeeId, 64).map(({ id, content }) => [id, content.length]),
+    [
+      [own, 1200],
+      [shared, LESSON.length],
+      [longLesson, 1000],
+      [lessonId, LESSON.length],
+    ],
+  );
+});
+
+test('an old lesson that fits the question comes before newer ones', async (t) => {
+  const { employeeId, lessonId, teach, prepare } = await open(t);
+  const titled = await teach(employeeId, 'They live on the racks.', { title: 'Storing boats' });
+  for (let count = 0; count < 9; count += 1) {
+    await teach(employeeId, 'What about this work, please?', { title: 'Your task' });
+  }
+  const { evidence } = await prepare(employeeId, { text: 'What about your BOATS, please?' });
+  assert.deepEqual([evidence.length, evidence[0]?.id, evidence[1]?.id], [6, titled, lessonId]);
+});
+
+test('an employee without sources says what is missing', async (t) => {
+  const { hire, teach, write, load, prepare } = await open(t);
+  const employeeId = await hire({ templateId: 'vesk-universal' });
+  await assert.rejects(prepare(employeeId), { status: 409, code: 'AI_SOURCE_EVIDENCE_REQUIRED' });
+  for (const [pendingTrainingCount, message] of [
+    [1, /^Training review required: 1 submitted lesson is awaiting/],
+    [2, /^Training review required: 2 submitted lessons are awaiting/],
+  ] as const) {
+    await teach(employeeId, LESSON, { reviewState: 'pending' });
+    const code = 'AI_TRAINING_REVIEW_REQUIRED';
+    await assert.rejects(prepare(employeeId), { code, employeeId, pendingTrainingCount, message });
+  }
+  await teach(employeeId);
+  assert.equal(employeeSourceReadiness(...(await load(employeeId))).code, 'READY');
+  await write('ai-employee', { executionState: 'revoked' }, employeeId);
+  const { ready, code } = employeeSourceReadiness(...(await load(employeeId)));
+  assert.deepEqual([ready, code], [false, 'AI_EMPLOYEE_REVOKED']);
+});
+
+test('a request says what kind of employee works, for whom, and under which instructions', async (t) => {
+  const { employ, prepare, requester, asFeature, employeeId } = await open(t);
+  const templateId = 'software-engineer';
+  for (const [values, kind] of [
+    [{}, 'organizational_assistant'],
+    [{ templateId: 'document-controller' }, 'profession_specialist'],
+    [{ templateId }, 'software_engineer'],
+    [{ templateId, managementRole: 'universal-ai-manager' }, 'workforce_manager'],
+  ] as const) {
+    assert.equal((await prepare((await employ(values)).employeeId)).kind, kind);
+  }
+
+  const short = { ...requester, preferredName: 'J' };
+  const withToken = { ...short, token: 'secret' };
+  assert.deepEqual((await prepare(employeeId, { requester: withToken })).requester, short);
+  for (const fault of [{ organizationName: 'ROWING CLUB' }, { positionTitle: 'x'.repeat(91) }]) {
+    const asked = prepare(employeeId, { requester: { ...requester, ...fault } });
+    await assert.rejects(asked, /Verified organization human identity required/);
+  }
+
+  const special = await employ({
+    instructions: 'Be brief.',
+    scoutsRoleInstructions: 'Two adults.',
+  });
+  const playbook = { mandate: 'Row', workflow: 'w', deliverable: 'd', project: 'p' };
+  const playbooks = new Map([['Mara', playbook]]);
+  const instructions = async (organization: typeof asFeature) => {
+    const features = { maker: organization, scoutGroup: organization, playbooks };
+    return (await prepare(special.employeeId, {}, features)).roleInstructions ?? '';
+  };
+  assert.match(await instructions(asFeature), /^Two adults\.\n\nBe brief\.\n\nKRT-.*\n.*: Row\.\n/);
+  assert.equal(await instructions({ ...asFeature, id: randomUUID() }), 'Be brief.');
+});
+
+test('the command line answers beside a running node and leaves an unsigned worklog', async (t) => {
+  const { root, organizationId, employ, adapter, records, write } = await startWorkforceNode(t);
+  const { assignmentId } = await employ({ name: 'Vesk' });
+  const environment = { COLLAB_DATA_DIR: root, WOVENT_VESK_ADAPTER: adapter.path };
+  const run = (...args: string[]) =>
+    runProgram('node-runtime/workforce/vesk-org-worker', environment, [
+      '--org',
+      organizationId,
+      ...args,
+    ]);
+  const done = await run('--employee', 'VESK', '--assignment', assignmentId, '--record');
+  assert.equal(done.status, 0, done.errors);
+  const { veskResult, receipt } = fieldsOf(JSON.parse(done.output));
+  assert.equal(fieldsOf(veskResult).answer, SCRIPTED_ANSWER);
+  await write('note', { title: 'The node goes on' });
+  const [worklog] = await records('ai-worklog');
+  assert.deepEqual(
+    [worklog?.id, worklog?.values.signedNodeAuthorization],
+    [fieldsOf(receipt).worklogId, false],
+  );
+  assert.equal(readdirSync(root).filter((name) => name.includes('.worklog-backup-')).length, 1);
+
+  const { status, errors } = await run('--employee', 'vesk');
+  const error = 'Explicit enrolled organization and employee are required';
+  assert.deepEqual([status, JSON.parse(errors)], [1, { error, externalActionExecuted: false }]);
+});
+
+test('the command line refuses what it cannot do safely', async (t) => {
+  const {
+    root,
+    organizationId,
+    employ,
+    model,
+    write,
+    records,
+    assignmentId: foreign,
+  } = await open(t);
+  const { assignmentId, employeeId } = await employ({ name: 'Orvan' });
+  const run = (...args: string[]) =>
+    main(['--org', organizationId, '--employee', 'Orvan', ...args], root, { model: model.infer });
+  const assigned = ['--assignment', assignmentId];
+  await assert.rejects(run('--question', QUESTION, '--record'), /Only an explicit task/);
+  await assert.rejects(run('--question', 'Nine char'), /Provide a real task/);
+  await assert.rejects(run('--assignment', foreign), /Assigned task is not present/);
+  await assert.rejects(run(...assigned, '--software-test'), /Software tests require/);
+  model.answer = () =>
+    write('ai-employee', { executionState: 'revoked' }, employeeId).then(() => ({}));
+  await assert.rejects(run(...assigned, '--record'), /Concurrent workspace change detected/);
+  assert.deepEqual(await records('ai-worklog'), []);
+  await assert.rejects(run(...assigned), /Agent has been revoked/);
+  await employ({ name: 'ORVAN' });
+  await assert.rejects(run(...assigned), /Exactly one matching employee/);
+});
+
+test('the command line takes the desktop program’s data only where there is some', (t) => {
+  const { root: LOCALAPPDATA } = openDataRoot(t);
+  const desktop = join(LOCALAPPDATA, 'KRT', 'Tarnwell');
+  assert.equal(findDataRoot({ LOCALAPPDATA }), findDataRoot({}));
+  mkdirSync(desktop, { recursive: true });
+  assert.equal(findDataRoot({ LOCALAPPDATA }), desktop);
+  assert.equal(findDataRoot({ LOCALAPPDATA, COLLAB_DATA_DIR: LOCALAPPDATA }), LOCALAPPDATA);
+});
