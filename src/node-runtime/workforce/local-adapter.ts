@@ -1,0 +1,52 @@
+// Wovent's own adapter for the model on this machine: one request on standard input, one receipt on
+// standard output. With a language model set up it asks that; without one it quotes.
+//
+//   node local-adapter.js MANIFEST < request.json
+
+import { text } from 'node:stream/consumers';
+import { isMainModule } from '../common/main-module.js';
+import { AdapterFailure } from './local-adapter/failure.js';
+import { readInstalledModel } from './local-adapter/installed-model.js';
+import { answerWithModel } from './local-adapter/model-answer.js';
+import { answerByQuoting } from './local-adapter/quoted-answer.js';
+import { openLanguageModel } from './local-adapter/runtime.js';
+import { type Draft, readRequest } from './local-adapter/sources.js';
+import { REASONING_SCHEMA, type ReasoningReceipt, type ReasoningRequest } from './reasoning.js';
+
+async function draftFor(request: ReasoningRequest, manifest: string): Promise<Draft> {
+  const installed = await readInstalledModel(manifest);
+  if (!installed) return answerByQuoting(request);
+  return answerWithModel(request, await openLanguageModel(installed));
+}
+
+async function receiptFor(input: string, manifest: string): Promise<ReasoningReceipt> {
+  const request = readRequest(input);
+  const { answer, model, cited, citationStatus } = await draftFor(request, manifest);
+  return {
+    schema: REASONING_SCHEMA,
+    organizationId: request.organizationId,
+    employeeId: request.employeeId,
+    answer,
+    model,
+    sourceHashes: [...new Map(cited.map(({ id, sha256 }) => [id, { id, sha256 }])).values()],
+    citationStatus,
+    cpuOnly: true,
+    gpuLayers: 0,
+    externalActionExecuted: false,
+    seconds: Math.round(process.uptime() * 1000) / 1000,
+  };
+}
+
+/** The runtime's threads would keep the process alive, so it ends as soon as the output is out. */
+function finish(exitCode: number, output: object): void {
+  process.stdout.write(JSON.stringify(output), () => process.exit(exitCode));
+}
+
+if (isMainModule(import.meta.url)) {
+  try {
+    finish(0, await receiptFor(await text(process.stdin), process.argv[2] ?? ''));
+  } catch (error) {
+    console.error(error);
+    finish(1, { error: error instanceof AdapterFailure ? error.message : 'RuntimeError' });
+  }
+}

@@ -1,0 +1,81 @@
+// Finds the passages that answer a question. A stray quote misleads more than an honest "nothing
+// matches", so a passage must carry a real share of what was asked, not just one of its words.
+
+import { oneLine, type Source } from './sources.js';
+import { stemsOf } from './terms.js';
+
+const MOST_PASSAGES = 3;
+/** A word that only the title has says what the passage is about, and less than its own words. */
+const TITLE_WEIGHT = 0.7;
+/** Of the weight of the question's words, a passage must carry this share … */
+const LEAST_SHARE = 0.45;
+/** … or, since no passage has half of a long assignment, the weight of so many rare words. */
+const ENOUGH_WORDS = 1.9;
+/** A question of more words than this is an assignment with several subjects. */
+const LONGEST_PLAIN_QUESTION = 6;
+/** A further passage that adds none of the question's words must be about as good as the best. */
+const NEARLY_AS_GOOD = 0.85;
+
+const SENTENCE_BREAK =
+  /\n+|(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.)\s+(?=[\p{Lu}\p{N}"“])|;\s+(?=\d\))/u;
+const CONTINUATION = /^(?:It|Its|They|Their|This|That|These|Those|He|She|Then|Otherwise)\b/;
+
+export interface Passage {
+  readonly source: Source;
+  readonly text: string;
+  readonly stems: ReadonlySet<string>;
+  readonly titleStems: ReadonlySet<string>;
+}
+
+/** A source's sentences; one that refers back stays with the one before it. */
+function passagesOf(source: Source): Passage[] {
+  const texts: string[] = [];
+  for (const sentence of source.content.split(SENTENCE_BREAK).map(oneLine).filter(Boolean)) {
+    const continues = texts.length > 0 && CONTINUATION.test(sentence);
+    texts.push(continues ? `${texts.pop()} ${sentence}` : sentence);
+  }
+  // Every lesson's title begins with the same label, which says nothing about this one.
+  const titleStems = stemsOf(source.title.replace(/^Role teaching: /, ''));
+  return texts.map((text) => ({ source, text, stems: stemsOf(text), titleStems }));
+}
+
+/** Up to three passages, best first. */
+export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
+  const passages = sources.flatMap(passagesOf);
+  // 1 for a word of one passage or of none, down to a half for one that all of them have.
+  const rarity = (stem: string): number => {
+    const count = passages.filter(({ stems }) => stems.has(stem)).length;
+    return count <= 1 ? 1 : 1 - Math.log(count) / Math.log(passages.length) / 2;
+  };
+  const weights = asked.map((stem) => ({ stem, weight: rarity(stem) }));
+  const whole = weights.reduce((sum, { weight }) => sum + weight, 0);
+
+  const ranked = passages
+    .map((passage) => {
+      const { stems, titleStems } = passage;
+      const found = weights.filter(({ stem }) => stems.has(stem) || titleStems.has(stem));
+      const score = found.reduce(
+        (sum, { stem, weight }) => sum + weight * (stems.has(stem) ? 1 : TITLE_WEIGHT),
+        0,
+      );
+      return { passage, score, found: found.map(({ stem }) => stem) };
+    })
+    .filter(({ score, found }) => {
+      if (found.length === 0 || found.length < Math.min(2, asked.length)) return false;
+      const isAssignment = asked.length > LONGEST_PLAIN_QUESTION;
+      return score >= whole * LEAST_SHARE || score >= ENOUGH_WORDS * (isAssignment ? 0.7 : 1);
+    })
+    .sort((left, right) => right.score - left.score);
+
+  const best = ranked[0]?.score ?? 0;
+  const covered = new Set<string>();
+  const chosen: Passage[] = [];
+  for (const { passage, score, found } of ranked) {
+    const addsWords = found.some((stem) => !covered.has(stem));
+    const isRepeat = chosen.some(({ text }) => text === passage.text);
+    if (isRepeat || (!addsWords && score < best * NEARLY_AS_GOOD)) continue;
+    for (const stem of found) covered.add(stem);
+    if (chosen.push(passage) === MOST_PASSAGES) break;
+  }
+  return chosen;
+}

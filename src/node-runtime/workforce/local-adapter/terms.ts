@@ -1,0 +1,72 @@
+// The words by which a question is compared with a passage.
+
+import { stemmer } from 'stemmer';
+
+const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
+
+const STOP_WORDS = wordSet(`
+  a about above after again all also am an and another any anybody anyone anything are as at be
+  because been before being below between both but by can cannot could did do does doing done don
+  down during each either else ever every for from get gets getting go goes going got had has have
+  having he her here him his how i if in into is isn it its just like ll many may me might more
+  most much must my no nor not now of off often on once one only onto or other our ours out over
+  own per re really s same shall she should so some somebody someone something still such t than
+  that the their them then there these they this those through to too under until up us usually ve
+  very was we were what when where whether which while who whom whose why will with within without
+  would you your`);
+
+/** Words that say how to answer, not what about. They count in a passage and not in a question. */
+const ASKING_WORDS = wordSet(`
+  allowed answer brief describe draft explain give happen happens help know let list long look make
+  need needed needs outline please policy prepare procedure provide rule rules question say says short show summarise summarize
+  summary supposed take tell use using vesk want write`);
+
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+
+/** Everyday words that people use for one another when they ask. */
+const ALIKE = [
+  'cost fee price charge dues',
+  'buy bought purchase',
+  'pay paid payment',
+  'child children kid',
+  'rubbish garbage trash',
+  'night dark overnight',
+  'begin start',
+  'repair fix mend',
+  'broken damage',
+  'clean wash rinse',
+  'shop store',
+  'cash money',
+  'sick ill',
+  'phone telephone',
+  'holiday vacation',
+  'staff employee',
+  'food feed fed eat',
+];
+
+const firstAlike: ReadonlyMap<string, string> = new Map(
+  ALIKE.flatMap((line) => {
+    const stems = line.split(' ').map((word) => stemmer(word));
+    return stems.map((stem) => [stem, stems[0] ?? stem] as const);
+  }),
+);
+
+function stemOf(word: string): string {
+  const stem = stemmer(word.normalize('NFD').replace(/\p{M}/gu, ''));
+  return firstAlike.get(stem) ?? stem;
+}
+
+export const stemsOf = (text: string): ReadonlySet<string> =>
+  new Set(
+    wordsOf(text)
+      .filter((word) => !STOP_WORDS.has(word))
+      .map(stemOf),
+  );
+
+/** What a question is about: each stem, with the word as the question has it. */
+export const askedTerms = (question: string): ReadonlyMap<string, string> =>
+  new Map(
+    wordsOf(question)
+      .filter((word) => !STOP_WORDS.has(word) && !ASKING_WORDS.has(word))
+      .map((word) => [stemOf(word), word]),
+  );

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { engineFolder, engineManifest } from '../../node-runtime/common/engines.js';
+import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
+import {
+  readInstalledModel,
+  requireUsableModel,
+} from '../../node-runtime/workforce/local-adapter/installed-model.js';
+import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
+import { download } from '../../tools/setup/download.js';
+import { installRuntime, RUNTIME_FOLDER, setUpModel } from '../../tools/setup/model.js';
+import { planRequest } from '../support/taught-sources.js';
+import { tinyModel } from '../support/tiny-model.js';
+import { LESSON, startWorkforceNode } from '../support/workforce.js';
+
+const MODEL = tinyModel();
+const quiet = (): void => {};
+
+async function temporaryFolder(t: TestContext): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'wovent-engines-'));
+  t.after(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+/** Serves the model, each request in the next of the given ways and after them properly. */
+async function serveModel(
+  t: TestContext,
+  ...ways: ('breaks off' | 'damages' | 'ignores ranges')[]
+) {
+  const ranges: unknown[] = [];
+  const server = createServer(({ headers }, response) => {
+    const way = ways.shift();
+    ranges.push(headers.range);
+    const from = way === 'ignores ranges' ? 0 : Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0);
+    const rest = MODEL.subarray(from);
+    response.writeHead(from > 0 ? 206 : 200, { 'content-length': rest.length });
+    if (way === 'breaks off') response.write(rest.subarray(0, 1000));
+    else response.end(way === 'damages' ? Buffer.alloc(rest.length) : rest);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => server.close().closeAllConnections());
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/tiny.gguf`;
+  const pinned = { name: 'Tiny', url, bytes: MODEL.length, sha256: sha256Hex(MODEL) };
+  return { pinned, ranges, hangUp: () => server.closeAllConnections() };
+}
+
+test('a download goes on where it broke off, and a damaged one is thrown away', async (t) => {
+  const folder = await temporaryFolder(t);
+  const path = join(folder, 'tiny.gguf');
+  const { pinned, ranges, hangUp } = await serveModel(
+    t,
+    'breaks off',
+    'damages',
+    'breaks off',
+    'breaks off',
+    'ignores ranges',
+  );
+  const interrupted = () => assert.rejects(download(pinned, path, hangUp), /broke off/);
+
+  await interrupted();
+  assert.deepEqual(await readdir(folder), ['tiny.gguf.part']);
+  await assert.rejects(download(pinned, path, quiet), /damaged/);
+  assert.deepEqual(await readdir(folder), []);
+
+  await interrupted();
+  await interrupted();
+  await download(pinned, path, quiet);
+  assert.deepEqual(ranges, [undefined, 'bytes=1000-', undefined, 'bytes=1000-', 'bytes=2000-']);
+  assert.ok(MODEL.equals(await readFile(path)));
+});
+
+test('after the setup the real runtime answers, and what is wrong with a model is named', async (t) => {
+  const environment = { WOVENT_ENGINES_DIR: await temporaryFolder(t) };
+  const folder = engineFolder('model', environment);
+  const manifest = engineManifest('model', environment);
+  // Kept between runs, since installing takes longer than all the rest.
+  const runtime = join(INSTALLATION_ROOT, '..', 'node_modules', '.cache', RUNTIME_FOLDER);
+  await installRuntime(runtime);
+  await mkdir(folder);
+  await symlink(runtime, join(folder, RUNTIME_FOLDER), 'junction');
+  const setup = { environment, say: quiet, progress: quiet };
+  const node = await startWorkforceNode(t, { ...environment, WOVENT_VESK_ADAPTER: '' });
+
+  const ownFile = join(folder, 'own.gguf');
+  await writeFile(ownFile, MODEL.subarray(0, 500));
+  await assert.rejects(setUpModel({ ...setup, ownFile }), /The file is damaged.*not put to use/);
+  assert.equal(existsSync(manifest), false);
+  assert.equal((await node.execute()).citationStatus, 'quoted_sources_no_model');
+
+  await setUpModel({ ...setup, offered: (await serveModel(t)).pinned });
+  const { model, citationStatus, sourceHashes } = await node.execute();
+  assert.deepEqual([model, citationStatus], ['Tiny', 'verified_indices']);
+  assert.deepEqual(sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
+  const { answer } = await runPinnedVESK(planRequest(), { environment });
+  assert.equal(answer, '{"steps":[{"assignmentId":"first","dependsOn":[]}]}');
+
+  const installed = await readInstalledModel(manifest);
+  assert.ok(installed);
+  await assert.rejects(requireUsableModel(installed, 100_000_000), /MemoryError/);
+  // One changed weight: the runtime itself would load this without a word.
+  await writeFile(installed.file, Buffer.concat([MODEL.subarray(0, -4), Buffer.alloc(4)]));
+  await assert.rejects(node.execute(), /engine unavailable \(ModelFileDamaged\)/);
+  await rm(installed.file);
+  await assert.rejects(node.execute(), /engine unavailable \(ModelFileMissing\)/);
+});
