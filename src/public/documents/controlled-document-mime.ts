@@ -1,6 +1,7 @@
 // Which files the document store takes, and under which media type.
 
 import { textOf } from '../common/text.js';
+import { DOCX_TYPE, XLSX_TYPE } from './document-entry.js';
 
 const JSON_BYTES = 12 * 1024 * 1024;
 const UNKNOWN_FILE = 'application/octet-stream';
@@ -17,14 +18,14 @@ const FILE_TYPES: ReadonlyMap<string, FileType> = new Map([
   [
     'docx',
     {
-      mime: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      mime: DOCX_TYPE,
       aliases: ['application/zip'],
     },
   ],
   [
     'xlsx',
     {
-      mime: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+      mime: XLSX_TYPE,
       aliases: ['application/zip'],
     },
   ],

@@ -1,32 +1,35 @@
-// The library of templates. The page's shell carries out what the buttons of a card ask for.
+// The Templates page: the organization's own templates, the starter templates that everybody has,
+// and in the maker organization its legal sources.
 
+import { isFeatureOrganization, MAKER_ORGANIZATION } from '../common/feature-organizations.js';
 import { html, type Markup } from '../ui/markup.js';
-import { DOCUMENT_TEMPLATES, type StarterTemplate } from './wovent-templates.js';
+import { createCorraAssignment } from './template-library/corra-assignment.js';
+import { createLegalSection } from './template-library/legal-section.js';
+import type { TemplateLibraryOptions } from './template-library/options.js';
+import { createOwnTemplates } from './template-library/own-templates.js';
+import { STARTER_SECTION } from './template-library/starter-section.js';
 
-const starterCard = ({ id, kind, label, description }: StarterTemplate): Markup => html`<article
-  class="card"
-  aria-label="${label}"
->
-  <div class="spread">
-    <span class="symbol" aria-hidden="true">${kind === 'sheet' ? '▦' : '≡'}</span>
-    <span class="badge">${kind}</span>
-  </div>
-  <h3>${label}</h3>
-  <p class="muted">${description}</p>
-  <footer>
-    <button type="button" class="primary" data-template="${id}">
-      ${kind === 'sheet' ? 'New sheet' : 'Use template'}
-    </button>
-    <button type="button" data-export="${id}">Export</button>
-    <button type="button" data-print-template="${id}">Print blank</button>
-  </footer>
-</article>`;
+export const KRT_TEMPLATES_ORG = MAKER_ORGANIZATION.id;
 
-export function makeTemplateLibrary(): { readonly render: () => Markup } {
+export type TemplateLibrary = ReturnType<typeof makeTemplateLibrary>;
+
+export function makeTemplateLibrary(options: TemplateLibraryOptions) {
+  const corraAssignment = createCorraAssignment(options);
+  const own = createOwnTemplates(options, corraAssignment);
+  const legal = createLegalSection(options, corraAssignment);
+
   return {
-    render: () => html`<section class="stack">
-      <h2>Universal starter templates (${DOCUMENT_TEMPLATES.length})</h2>
-      <div class="grid">${DOCUMENT_TEMPLATES.map(starterCard)}</div>
-    </section>`,
+    render(): Markup {
+      const workspace = options.workspace();
+      if (!workspace) return html``;
+      const isMaker = isFeatureOrganization(MAKER_ORGANIZATION, workspace);
+      return html`${own.render(workspace)}${STARTER_SECTION}${isMaker && legal.render()}`;
+    },
+    refresh: legal.refresh,
+    corraAssignment,
+    reset(): void {
+      own.reset();
+      legal.reset();
+    },
   };
 }

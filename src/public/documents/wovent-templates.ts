@@ -26,11 +26,19 @@ export function templateRows(
   return records.map((record) => template.columns.map((column) => CELLS[column](record)));
 }
 
+const FORMULA_START = /^[=+\-@\t\r]/;
+const SIGNED_NUMBER = /^[+-](?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+
+/** A spreadsheet program would run what any member typed as a formula, on the reader's machine. */
+const asPlainText = (cell: string): string =>
+  FORMULA_START.test(cell) && !SIGNED_NUMBER.test(cell) ? `'${cell}` : cell;
+
 /** A sheet template as CSV: its column titles, then a row for each record. */
 export function asCsv(
   template: StarterTemplate | null | undefined,
   records: readonly RowRecord[] = [],
 ): string {
   if (template?.kind !== 'sheet') throw new Error('Not a sheet template');
-  return toCsv([template.columns, ...templateRows(template, records)]);
+  const rows = templateRows(template, records).map((row) => row.map(asPlainText));
+  return toCsv([template.columns, ...rows]);
 }

@@ -9,8 +9,9 @@ import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import type { ControlledDocumentEntry } from '../../node-runtime/documents/document-store/entry.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
+import type { ControlledDocumentEntry } from '../../public/documents/document-entry.js';
+import { generateSecret, inviteProof } from '../../public/log/crypto.js';
 import { refused, startTestNode } from '../support/node.js';
 
 const LARGEST = 12_582_944;
@@ -265,6 +266,33 @@ test('whatever breaks off leaves no stray file and can be repeated', async (t) =
   assert.equal((await add()).version, 1);
 });
 
+test('a file that was encrypted under an earlier key is not stored', async (t) => {
+  const { call, upload, add, list, folder, editor } = await openLibrary(t);
+  const { organizations } = await call('GET', '/api/auth/me', editor);
+  const [{ secret }] = organizations as [{ readonly secret: string }];
+  const document = await add({ 'x-workspace-proof': await inviteProof(secret) });
+  for (const proof of [await inviteProof(generateSecret()), '']) {
+    assert.deepEqual(
+      await refused(await upload(editor, randomBytes(40), { 'x-workspace-proof': proof })),
+      [409, 'Organization key changed; upload the document again'],
+    );
+  }
+  assert.deepEqual(await list(), [document]);
+  assert.deepEqual((await readdir(folder)).sort(), [`${document.id}.wvn`, 'index.json'].sort());
+});
+
+test('a draft that has lost its file can only be deleted', async (t) => {
+  const { ask, add, review, list, path, folder, owner } = await openLibrary(t);
+  const { id } = await add();
+  await rm(join(folder, `${id}.wvn`));
+  assert.deepEqual(await refused(await review(owner, id, 'archived')), [
+    409,
+    'Document file is missing',
+  ]);
+  assert.ok((await ask('DELETE', `${path}/${id}`, owner)).ok);
+  assert.deepEqual(await list(), []);
+});
+
 test('an AI employee reaches the store directly, as far as its token allows', async (t) => {
   const { root, id: organizationId, owner, editor, call } = await openLibrary(t);
   const accounts = createAuthService(root);
@@ -272,6 +300,7 @@ test('an AI employee reaches the store directly, as far as its token allows', as
     root,
     accounts.authorizeDocumentService,
     accounts.authorizePrivateVault,
+    accounts.currentWorkspaceEncryptionSecret,
   );
   const { user } = await call('GET', '/api/auth/me', owner);
   const issue = (scope: 'document.draft' | 'document.verify') =>

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { parseCsv } from '../../public/documents/spreadsheet-engine/csv.js';
 import { asCsv, findTemplate, templateRows } from '../../public/documents/wovent-templates.js';
 
 const shopping = findTemplate('shopping');
@@ -30,6 +31,23 @@ test('CSV keeps quotes, commas and line breaks inside their cell', () => {
     `${HEADER}"2"" pipe,\nsteel","0","each","0","0.00","",""\r\n`,
   );
   assert.throws(() => asCsv(findTemplate('minutes')), { message: 'Not a sheet template' });
+});
+
+test('what a member typed never becomes a formula in the export, and numbers stay numbers', () => {
+  const exported = (title: string) => parseCsv(asCsv(shopping, [{ values: { title } }]))[1]?.[0];
+  for (const text of [
+    '=HYPERLINK("x")',
+    '+1+1',
+    '-2+A1',
+    '@SUM(A1)',
+    '\t=1',
+    '\r=1',
+    '-',
+    '-1\n',
+  ]) {
+    assert.equal(exported(text), `'${text}`);
+  }
+  for (const text of ['-5', '+2.50', '-.5', '-1e3', 'a=b']) assert.equal(exported(text), text);
 });
 
 test('a starter template is found by its own id, with the blanks that its lists need', () => {

@@ -1,12 +1,12 @@
 type CsvValue = string | number | boolean | null | undefined;
 
 /** Reads CSV text into rows of texts. Every text is CSV of some kind, so nothing is refused. */
-export function parseCsv(text: string): string[][] {
+export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
   let quoted = false;
-  for (let at = 0; at < text.length; at++) {
+  for (let at = 0; at < text.length && rows.length < mostRows; at++) {
     const character = text.charAt(at);
     if (character === '"') {
       if (quoted && text.charAt(at + 1) === '"') {

@@ -1,0 +1,126 @@
+// The Documents page: the organization's controlled documents and their revisions. The page
+// encrypts and decrypts every file itself; the node's store sees only ciphertext and metadata.
+
+import { messageOf } from '../common/text.js';
+import { onActions } from '../ui/actions.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { pickFile } from '../ui/file-picker.js';
+import { html, type Markup } from '../ui/markup.js';
+import { useStyles } from '../ui/styles.js';
+import { controlledDocumentMime, validateJSONDocument } from './controlled-document-mime.js';
+import { createEntryActions } from './document-control/entry-actions.js';
+import type { DocumentControlOptions } from './document-control/options.js';
+import { documentsMarkup, type PageChoices } from './document-control/page-markup.js';
+import { createRegister } from './document-control/register.js';
+import { createSavers } from './document-control/savers.js';
+import { createTransfers, LARGEST_DOCUMENT } from './document-control/transfers.js';
+
+useStyles('./document-control.css', import.meta.url);
+
+const EXTENSIONS = '.pdf,.docx,.xlsx,.json,.png,.jpg,.jpeg';
+
+export type DocumentControl = ReturnType<typeof makeDocumentControl>;
+
+export function makeDocumentControl(options: DocumentControlOptions) {
+  const { workspace, notify, onUpdated } = options;
+  const choices: PageChoices = {
+    search: '',
+    allVersions: false,
+    activity: '',
+    classification: 'general',
+  };
+  let status = '';
+  const register = createRegister(options);
+  const transfers = createTransfers(options, register, () => choices.activity);
+  const entries = createEntryActions(options, register, transfers);
+
+  const isProtected = (): boolean => choices.classification === 'protected';
+
+  function showStatus(text: string): void {
+    status = text;
+    onUpdated();
+  }
+
+  async function upload(): Promise<void> {
+    if (isProtected()) {
+      notify(
+        'Protected documents must be entered in Protected Records with explicitly authorized recipients, not the shared file library.',
+      );
+      options.setPage('protected');
+      return;
+    }
+    // The device's dialog can stay open for long; the file belongs where it was asked for.
+    const session = register.session();
+    const file = await pickFile(EXTENSIONS);
+    if (!file) return;
+    showStatus(`Checking and encrypting ${file.name}…`);
+    try {
+      if (isProtected()) {
+        throw new Error(
+          'Select Protected Records for confidential, youth, medical, payroll and legal records',
+        );
+      }
+      const mime = controlledDocumentMime(file.name, file.type);
+      // One byte too many is enough to refuse a file, however large it is.
+      const bytes = new Uint8Array(await file.slice(0, LARGEST_DOCUMENT + 1).arrayBuffer());
+      validateJSONDocument(file.name, mime, bytes);
+      const { name, version } = await transfers.sendEncrypted(
+        { name: file.name, mime, bytes },
+        session,
+      );
+      showStatus('');
+      notify(`${name} saved as revision ${version}`);
+    } catch (error) {
+      showStatus(messageOf(error));
+      throw error;
+    }
+  }
+
+  onActions(document, 'data-document-action', notify, {
+    upload,
+    refresh: register.refresh,
+    download: (id, button) => whileDisabled(button, () => entries.open(id)),
+    print: (id, button) => whileDisabled(button, () => entries.printControlled(id)),
+    corra: entries.assignCorraToDocument,
+    remove: (id, button) => whileDisabled(button, () => entries.remove(id)),
+  });
+
+  document.addEventListener('input', ({ target }) => {
+    if (!(target instanceof HTMLInputElement)) return;
+    if (target.id === 'documentSearch') choices.search = target.value;
+    else if (target.id === 'documentVersions') choices.allVersions = target.checked;
+    else return;
+    onUpdated();
+  });
+
+  document.addEventListener('change', ({ target }) => {
+    if (!(target instanceof HTMLSelectElement)) return;
+    if (target.id === 'documentActivity') choices.activity = target.value;
+    else if (target.id === 'documentClassification') choices.classification = target.value;
+    else if (target.dataset.lifecycleOf) void entries.review(target.dataset.lifecycleOf, target);
+  });
+
+  return {
+    ...createSavers(options, transfers),
+    refresh: register.refresh,
+    summary(): Markup {
+      const active = workspace();
+      if (!active) return html``;
+      const { documents, isLoading } = register.state();
+      const isReviewer = entries.isReviewer();
+      return documentsMarkup({
+        workspace: active,
+        documents,
+        isLoading,
+        isReviewer,
+        status,
+        ...choices,
+      });
+    },
+    reset(): void {
+      choices.activity = '';
+      status = '';
+      register.reset();
+    },
+  };
+}

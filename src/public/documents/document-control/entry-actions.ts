@@ -1,0 +1,104 @@
+// What a member can do with one revision in the list.
+
+import { cutText, messageOf } from '../../common/text.js';
+import { openPrintPreview } from '../../ui/document-print.js';
+import { offerDownload } from '../../ui/downloads.js';
+import { readReply } from '../../ui/node-calls.js';
+import { isManager, roleIn } from '../../ui/roles.js';
+import { findCorra, hasReview } from '../corra-review.js';
+import { lifecycleOf } from '../document-entry.js';
+import type { DocumentControlOptions } from './options.js';
+import { type Register, readEntry } from './register.js';
+import type { Transfers } from './transfers.js';
+
+export function createEntryActions(
+  options: DocumentControlOptions,
+  register: Register,
+  { readDecrypted }: Transfers,
+) {
+  const { workspace, account, notify } = options;
+  const isReviewer = (): boolean => isManager(roleIn(account(), workspace()));
+
+  async function open(id: string): Promise<void> {
+    const { entry, bytes } = await readDecrypted(id);
+    offerDownload({ content: bytes, name: entry.name, type: entry.mime });
+  }
+
+  async function printControlled(id: string): Promise<void> {
+    const { entry, bytes, workspace: readFor } = await readDecrypted(id);
+    if (workspace() !== readFor) throw new Error('Organization changed before print preview');
+    openPrintPreview({
+      title: entry.name,
+      filename: entry.name,
+      mime: entry.mime,
+      bytes,
+      organization: readFor.name,
+      revision: `Version ${entry.version ?? 1}`,
+      classification: `Shared organizational document · ${lifecycleOf(entry)}`,
+      note: 'Source revision is verified by AES-GCM. Printed copies leave Wovent access controls.',
+    });
+  }
+
+  /** Asks the store for the state chosen in a revision's select. */
+  async function review(id: string, select: HTMLSelectElement): Promise<void> {
+    const [session, lifecycle] = [register.session(), select.value];
+    try {
+      if (!session || !isReviewer()) throw new Error('Organization reviewer permissions required');
+      const response = await session.request(id, {
+        method: 'PATCH',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ lifecycle }),
+      });
+      const entry = await readEntry(response, 'Review not accepted');
+      if (session.isCurrent()) register.put(entry);
+      notify(`Document marked ${lifecycle}`);
+      // An approval supersedes the revision that was approved before.
+      if (lifecycle === 'approved') await register.refresh();
+    } catch (error) {
+      notify(messageOf(error));
+      const stored = register.find(id);
+      if (stored) select.value = lifecycleOf(stored);
+    }
+  }
+
+  async function remove(id: string): Promise<void> {
+    const session = register.session();
+    const question =
+      'Permanently remove this unreviewed draft? Approved documents can only be archived.';
+    if (!session || !confirm(question)) return;
+    await readReply(await session.request(id, { method: 'DELETE' }), 'Deletion declined');
+    if (session.isCurrent()) register.drop(id);
+  }
+
+  async function assignCorraToDocument(id: string): Promise<void> {
+    const entry = register.find(id);
+    if (!entry || !isReviewer()) throw new Error('Owner/admin Document Control review required');
+    const corra = findCorra(workspace());
+    if (!corra) {
+      notify('Corra document-control employee not yet enrolled for this organization');
+      options.setPage('workforce');
+      return;
+    }
+    const { name, sha256 } = entry;
+    const templateReviewKey = `controlled-doc:${id}:${sha256}`;
+    if (hasReview(workspace(), templateReviewKey)) {
+      throw new Error('Corra review already assigned for this exact version');
+    }
+    const saved = await options.commit('ai-assignment', crypto.randomUUID(), {
+      employeeId: corra.id,
+      employeeName: 'Corra',
+      title: `Corra document-control review: ${cutText(name, 90)}`,
+      description: `Review this controlled-document metadata, classification, version, lifecycle, checksum and source ID. Document ID: ${id}; SHA-256: ${sha256}. Human owner must approve document release before AI can analyze protected text.`,
+      templateReviewKey,
+      sourceDocumentId: id,
+      sourceSha256: sha256,
+      reviewState: 'pending',
+      state: 'awaiting-human-source-review',
+      externalActionsAuthorized: false,
+      createdAt: new Date().toISOString(),
+    });
+    if (saved) notify('Corra document review assigned; actual contents remain access controlled');
+  }
+
+  return { isReviewer, open, printControlled, review, remove, assignCorraToDocument };
+}

@@ -1,0 +1,148 @@
+// What the Documents page shows.
+
+import { textOf } from '../../common/text.js';
+import { itemsByType } from '../../log/core.js';
+import { icon } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import {
+  type ControlledDocumentEntry,
+  LIFECYCLES,
+  type Lifecycle,
+  lifecycleOf,
+  logicalKeyOf,
+} from '../document-entry.js';
+
+/** What the member has set on the page. */
+export interface PageChoices {
+  search: string;
+  allVersions: boolean;
+  /** An event's id, or "" for the organization library. */
+  activity: string;
+  classification: string;
+}
+
+interface PageState extends Readonly<PageChoices> {
+  readonly workspace: LocalWorkspace;
+  readonly documents: readonly ControlledDocumentEntry[];
+  readonly isLoading: boolean;
+  readonly isReviewer: boolean;
+  /** How the last upload is going, or why it failed. */
+  readonly status: string;
+}
+
+const SYMBOLS: Readonly<Record<string, string>> = {
+  'application/pdf': 'PDF',
+  'application/json': 'JSON',
+};
+const TONES: Readonly<Partial<Record<Lifecycle, string>>> = {
+  'in-review': 'progress',
+  approved: 'done',
+};
+
+const dateFormat = new Intl.DateTimeFormat();
+const versionOf = ({ version }: ControlledDocumentEntry): number => version ?? 1;
+
+function dateOf({ uploadedAt }: ControlledDocumentEntry): string {
+  const time = Date.parse(uploadedAt);
+  return Number.isNaN(time) ? '' : dateFormat.format(time);
+}
+
+function liveRows({ documents, search, allVersions }: PageState): ControlledDocumentEntry[] {
+  const matching = documents.filter(({ name, recordType = '', recordId = '' }) =>
+    `${name} ${recordType} ${recordId}`.toLowerCase().includes(search.toLowerCase()),
+  );
+  if (allVersions) return matching;
+  const newest = new Map<string, ControlledDocumentEntry>();
+  for (const entry of matching) {
+    const other = newest.get(logicalKeyOf(entry));
+    if (!other || versionOf(entry) > versionOf(other)) newest.set(logicalKeyOf(entry), entry);
+  }
+  return [...newest.values()].sort(
+    (a, b) => Number(a.uploadedAt < b.uploadedAt) - Number(a.uploadedAt > b.uploadedAt),
+  );
+}
+
+const option = (value: string, label: string, chosen: string): Markup =>
+  html`<option value="${value}" ${value === chosen && 'selected'}>${label}</option>`;
+
+function rowOf(entry: ControlledDocumentEntry, isReviewer: boolean): Markup {
+  const { id, name, mime, size, sha256, recordType = 'work', recordId, linkedEvent } = entry;
+  const state = lifecycleOf(entry);
+  const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}">
+      ${LIFECYCLES.map((each) => option(each, each, state))}
+    </select>
+    <button type="button" class="quiet" data-document-action="corra">Corra review</button>
+    ${state === 'draft' && html`<button type="button" class="danger" data-document-action="remove">Delete draft</button>`}`;
+  return html`<li class="row document" data-id="${id}">
+    <span class="symbol" data-tone="${TONES[state]}">${SYMBOLS[mime] ?? 'DOC'}</span>
+    <span>
+      <b>${name}</b>
+      <small class="muted document-facts">
+        <span>v${versionOf(entry)} · ${state} · ${dateOf(entry)} · ${Math.ceil(size / 1024)} KB</span>
+        ${recordId && html`<span>Saved ${recordType} · ${recordId.slice(0, 8)}</span>`}
+        ${linkedEvent && html`<span>Linked activity</span>`}
+        <span title="Encrypted-content digest">SHA-256: ${sha256.slice(0, 16)}…</span>
+      </small>
+    </span>
+    <span class="document-actions">
+      <button type="button" class="quiet" data-document-action="download">Download</button>
+      <button type="button" class="quiet" data-document-action="print">Print</button>
+      ${isReviewer && reviewing}
+    </span>
+  </li>`;
+}
+
+const uploadPanel = ({ workspace, activity, classification, status }: PageState): Markup =>
+  html`<section class="panel stack document-upload" aria-label="Upload">
+    <div class="toolbar">
+      <label class="field">
+        <span>Link to activity (optional)</span>
+        <select id="documentActivity">
+          ${option('', 'Organization library', activity)}
+          ${itemsByType(workspace.ops, 'event').map(({ id, values }) => option(id, textOf(values.title) || 'Event', activity))}
+        </select>
+      </label>
+      <label class="field">
+        <span>Data classification</span>
+        <select id="documentClassification">
+          ${option('general', 'General — shared with all organization members', classification)}
+          ${option('protected', 'Protected — use individual Protected Records instead', classification)}
+        </select>
+      </label>
+      <button type="button" class="primary end" data-document-action="upload">+ Upload document</button>
+    </div>
+    <small class="muted">
+      General organization library: documents use the shared organization key. Confidential personal, medical, payroll or youth records must stay in ${icon('protected')} Protected Records, which has per-person access controls.
+    </small>
+    <p class="message" role="status" aria-live="polite">${status}</p>
+  </section>`;
+
+export function documentsMarkup(state: PageState): Markup {
+  const { documents, isLoading, isReviewer, search, allVersions } = state;
+  const rows = liveRows(state);
+  const items = new Set(documents.map(logicalKeyOf)).size;
+  return html`<header>
+      <h2 class="visually-hidden">Document Control</h2>
+      <p class="muted">Versioned, encrypted organization library for PDFs, Office documents and saved Wovent work.</p>
+    </header>
+    ${uploadPanel(state)}
+    <section class="panel stack tight" aria-label="Register">
+      <div class="toolbar">
+        <input type="search" id="documentSearch" aria-label="Search documents" placeholder="Find title or linked work" value="${search}" autocomplete="off" />
+        <label class="check"><input type="checkbox" id="documentVersions" ${allVersions && 'checked'} /> Show all versions</label>
+        <small class="muted end number">${items} controlled items · ${documents.length} file revisions${isLoading && ' · Refreshing'}</small>
+        <button type="button" class="quiet" data-icon="sync" data-document-action="refresh">Refresh register</button>
+      </div>
+      ${
+        rows.length > 0
+          ? html`<ul class="rows">${rows.map((entry) => rowOf(entry, isReviewer))}</ul>`
+          : html`<p class="empty" data-icon="document-control">
+              No matching documents yet. Upload a PDF/Office file or select “Save to Document Control” on a Wovent work item.
+            </p>`
+      }
+    </section>
+    <small class="muted">
+      Document approval identifies an organization reviewer; it is not a legal signature, retention certification or professional attestation. A new version is a separate, hash-verified encrypted document entry.
+    </small>`;
+}

@@ -1,0 +1,78 @@
+// The dialog in which a member writes a template for the organization.
+
+import { cutText } from '../../common/text.js';
+import { lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { isWriter, roleIn } from '../../ui/roles.js';
+import { createMemberDialog } from '../member-dialog.js';
+import type { TemplateLibraryOptions } from './options.js';
+
+const LONGEST_CATEGORY = 65;
+
+const FORM = html`<form class="stack">
+  <div class="field-columns">
+    <label class="field"><span>Template title</span><input name="title" maxlength="130" required autofocus /></label>
+    <label class="field">
+      <span>Category</span>
+      <input name="category" maxlength="${LONGEST_CATEGORY}" placeholder="Operations, Meetings, Corporate…" required />
+    </label>
+  </div>
+  <label class="field">
+    <span>Reusable content</span>
+    <textarea name="body" rows="10" maxlength="60000" required></textarea>
+  </label>
+  <small class="muted">Shared with members of this organization only. Do not include restricted records.</small>
+  <div class="actions">
+    <p class="message error" role="alert"></p>
+    <button type="button" class="quiet" data-dialog-action="close">Close</button>
+    <button class="primary">Save organization template</button>
+  </div>
+</form>`;
+
+export function createNewTemplateDialog(options: TemplateLibraryOptions) {
+  const { account, notify } = options;
+  const dialog = createMemberDialog('newTemplateDialog', account);
+
+  async function save(workspace: LocalWorkspace, form: HTMLFormElement): Promise<void> {
+    if (options.workspace() !== workspace) throw new Error('Organization changed');
+
+    const trimmed = (name: string): string =>
+      form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value.trim() ?? '';
+    const patch = {
+      title: trimmed('title'),
+      category: cutText(trimmed('category'), LONGEST_CATEGORY),
+      body: trimmed('body'),
+      reviewState: 'draft',
+      source: 'created-in-organization',
+      scopeOrganizationId: workspace.id,
+      createdAt: new Date().toISOString(),
+    };
+    if (patch.title.length < 3 || patch.body.length < 10) {
+      throw new Error('Template title and substantive content required');
+    }
+    const entityId = crypto.randomUUID();
+    if (options.isTooLongToShare({ entityType: 'template', entityId, patch })) {
+      throw new Error('Too long to share; shorten the text');
+    }
+    const saving = options.commit('template', entityId, patch);
+    dialog.close();
+    options.setPage('templates');
+    if (await saving) notify('Organization template saved for review');
+  }
+
+  function createCustom(): void {
+    const workspace = options.workspace();
+    if (!workspace) return;
+    if (!isWriter(roleIn(account(), workspace))) {
+      throw new Error('Organization edit permission required to create templates');
+    }
+    dialog.show('New organization template', FORM);
+    const form = dialog.part('form', HTMLFormElement);
+    onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), () =>
+      save(workspace, form),
+    );
+  }
+
+  return { createCustom, reset: dialog.reset };
+}

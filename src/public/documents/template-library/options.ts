@@ -1,0 +1,18 @@
+import type { AccountApi, Change, Commit, LocalWorkspace } from '../../ui/page.js';
+import type { DocumentControl } from '../document-control.js';
+
+/** What the page hands the template library. */
+export interface TemplateLibraryOptions {
+  workspace(): LocalWorkspace | null;
+  account(): AccountApi | null;
+  notify(message: string): void;
+  setPage(key: string): void;
+  readonly commit: Commit;
+  isTooLongToShare(change: Change): boolean;
+  /** Draws the Templates page again if it is shown. */
+  onUpdated(): void;
+  readonly documentControl: Pick<
+    DocumentControl,
+    'saveTemplateSource' | 'saveBinaryTemplateSource' | 'saveCustomTemplate'
+  >;
+}

@@ -1,0 +1,165 @@
+// The templates that an organization's members have written, and what can be made of one.
+
+import { textOf } from '../../common/text.js';
+import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { onActions } from '../../ui/actions.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { openPrintPreview } from '../../ui/document-print.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { isWriter, roleIn } from '../../ui/roles.js';
+import { createMemberDialog } from '../member-dialog.js';
+import type { CorraAssignment } from './corra-assignment.js';
+import { createNewTemplateDialog } from './new-template-dialog.js';
+import type { TemplateLibraryOptions } from './options.js';
+
+const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'draft';
+
+const cardShared = (template: MaterializedRecord): Markup => {
+  const { title, category } = template.values;
+  return html`<article class="card" data-id="${template.id}" aria-label="${textOf(title)}">
+    <span class="badge">Organization</span>
+    <h3>${textOf(title)}</h3>
+    <p class="muted">${textOf(category) || 'Custom template'} · ${stateOf(template)}</p>
+    <footer>
+      <button type="button" data-library-action="use">Use template</button>
+      <button type="button" class="quiet" data-library-action="corra">Corra review</button>
+      <button type="button" class="quiet" data-library-action="print">Print</button>
+    </footer>
+  </article>`;
+};
+
+const dialogOf = ({ id, values }: MaterializedRecord): Markup =>
+  html`<pre class="output" tabindex="0">${'\n'}${textOf(values.body)}</pre>
+    <div class="actions" data-id="${id}">
+      <button type="button" class="quiet" data-dialog-action="close">Close</button>
+      <button type="button" data-library-action="print">Print template</button>
+      <button type="button" data-library-action="saveControlled">Save to Document Control</button>
+      <button type="button" class="primary" data-library-action="createNote">Create note from template</button>
+    </div>`;
+
+export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra: CorraAssignment) {
+  const { workspace, account, notify, setPage } = options;
+  const newTemplate = createNewTemplateDialog(options);
+  const dialog = createMemberDialog('templateDialog', account);
+  dialog.element.classList.add('wide');
+  let opened:
+    | { readonly template: MaterializedRecord; readonly workspace: LocalWorkspace | null }
+    | undefined;
+
+  const mayWrite = (): boolean => isWriter(roleIn(account(), workspace()));
+  const isForeign = ({ values }: MaterializedRecord): boolean =>
+    Boolean(values.scopeOrganizationId) && values.scopeOrganizationId !== workspace()?.id;
+
+  function liveTemplate(id: string): MaterializedRecord | null {
+    const template = getRecord(workspace()?.ops, 'template', id);
+    return template?.deleted ? null : template;
+  }
+
+  function useShared(id: string): void {
+    const template = liveTemplate(id);
+    if (!template) return;
+    if (isForeign(template)) throw new Error('Foreign organization template blocked');
+    opened = { template, workspace: workspace() };
+    dialog.show(textOf(template.values.title), dialogOf(template));
+  }
+
+  /** The dialog's template, if the member may still write where it was opened. */
+  function openedTemplate(): MaterializedRecord {
+    if (opened?.workspace !== workspace() || !mayWrite()) {
+      throw new Error('Organization write permission required');
+    }
+    return opened.template;
+  }
+
+  async function createNote(): Promise<void> {
+    const { id, values } = openedTemplate();
+    const patch = {
+      title: values.title,
+      body: values.body ?? '',
+      originTemplateId: id,
+      status: 'open',
+    };
+    const saving = options.commit('note', crypto.randomUUID(), patch);
+    dialog.close();
+    setPage('notes');
+    if (await saving) notify('New organization note created from template');
+  }
+
+  async function saveControlled(): Promise<void> {
+    const template = openedTemplate();
+    if (!confirm('Save this template as an encrypted shared-key Document Control draft?')) return;
+    const { name } = await options.documentControl.saveCustomTemplate(template);
+    dialog.close();
+    notify(`Saved ${name}`);
+    setPage('documents');
+  }
+
+  function printShared(id: string): void {
+    const template = liveTemplate(id);
+    if (!template || isForeign(template)) {
+      throw new Error('This template is not available in the active organization');
+    }
+    openPrintPreview({
+      title: template.values.title,
+      mime: 'text/plain',
+      content: template.values.body,
+      organization: workspace()?.name,
+      revision: `Organization template · ${stateOf(template)}`,
+      classification: 'Shared organization template',
+    });
+  }
+
+  function review(id: string): void {
+    const { values } = liveTemplate(id) ?? {};
+    if (!values) return;
+    assignCorra({
+      title: textOf(values.title),
+      sourceKind: 'organization-template',
+      sourceId: id,
+      category: textOf(values.category),
+      description: 'Owner must approve source content before training use',
+    });
+  }
+
+  onActions(document, 'data-library-action', notify, {
+    create: newTemplate.createCustom,
+    use: useShared,
+    corra: review,
+    print: printShared,
+    createNote,
+    saveControlled: (_, button) => whileDisabled(button, saveControlled),
+  });
+
+  function render({ ops }: LocalWorkspace): Markup {
+    const templates = itemsByType(ops, 'template');
+    return html`<header class="spread">
+        <h2 class="visually-hidden">Template Library</h2>
+        <p class="muted">
+          Reusable documents and forms, with separate controlled records and Corra review. Each organization has its own templates.
+        </p>
+        <button type="button" class="primary" data-library-action="create" ${!mayWrite() && html`disabled title="Organization edit access required"`}>+ New organization template</button>
+      </header>
+      <section class="stack">
+        <div class="section-heading">
+          <h2>Organization templates (${templates.length})</h2>
+          <p class="muted">
+            Saved in this organization’s encrypted shared workspace. Do not add confidential personal, youth, medical or corporate-restricted source content here.
+          </p>
+        </div>
+        ${
+          templates.length > 0
+            ? html`<div class="grid">${templates.map(cardShared)}</div>`
+            : html`<p class="empty" data-icon="template">No organization-created templates yet.</p>`
+        }
+      </section>`;
+  }
+
+  return {
+    render,
+    reset(): void {
+      newTemplate.reset();
+      dialog.reset();
+    },
+  };
+}

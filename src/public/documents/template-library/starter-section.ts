@@ -1,0 +1,25 @@
+// The templates that every organization has. The page's shell carries out what their buttons ask for.
+
+import { icon } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { DOCUMENT_TEMPLATES, type StarterTemplate } from '../wovent-templates.js';
+
+const cardBuiltIn = ({ id, kind, label, description }: StarterTemplate): Markup =>
+  html`<article class="card" aria-label="${label}">
+    <div class="spread">
+      <span class="symbol">${icon(kind)}</span>
+      <span class="badge">${kind}</span>
+    </div>
+    <h3>${label}</h3>
+    <p class="muted">${description}</p>
+    <footer>
+      <button type="button" data-template="${id}">${kind === 'sheet' ? 'New sheet' : 'Use template'}</button>
+      <button type="button" class="quiet" data-export="${id}">Export</button>
+      <button type="button" class="quiet" data-print-template="${id}">Print blank</button>
+    </footer>
+  </article>`;
+
+export const STARTER_SECTION = html`<section class="stack">
+  <h2>Universal starter templates (${DOCUMENT_TEMPLATES.length})</h2>
+  <div class="grid">${DOCUMENT_TEMPLATES.map(cardBuiltIn)}</div>
+</section>`;

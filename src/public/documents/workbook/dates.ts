@@ -1,0 +1,93 @@
+// A workbook keeps a date as a number of days; only the cell's format says that it is one.
+
+import type { Archive } from './unzip.js';
+import { scanXml } from './xml.js';
+
+export type DateKind = 'date' | 'time';
+
+const DAY_SECONDS = 86_400;
+const LAST_DAY = Date.UTC(9999, 11, 31, 23, 59, 59);
+const LONGEST_FORMAT = 255;
+
+/** The formats that a workbook only names by their number. */
+const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind])[] = [
+  [14, 17, 'date'],
+  [18, 21, 'time'],
+  [22, 22, 'date'],
+  [27, 31, 'date'],
+  [32, 35, 'time'],
+  [36, 36, 'date'],
+  [45, 47, 'time'],
+  [50, 58, 'date'],
+];
+
+/** Quoted words, escaped and padding characters, colours, conditions and currencies. */
+const LITERALS = /"[^"]*"|[\\_*].|\[(?![hms]+\])[^\]]*\]/gi;
+
+function kindOfFormat(code: string): DateKind | null {
+  const signs = code.slice(0, LONGEST_FORMAT).replace(LITERALS, '');
+  if (/[dy]/i.test(signs)) return 'date';
+  if (/[hs]|\[m/i.test(signs)) return 'time';
+  return /m/i.test(signs) ? 'date' : null;
+}
+
+/** Which of the wanted cell styles show a date or a time, by their number. */
+export async function readDateStyles(
+  archive: Archive,
+  path: string,
+  wanted: ReadonlySet<number>,
+): Promise<ReadonlyMap<number, DateKind>> {
+  const formats = new Map<number, string>();
+  const styles = new Map<number, DateKind>();
+  let list = '';
+  let index = 0;
+  await scanXml(archive.read(path), {
+    open(name, attributes) {
+      if (name === 'numFmts' || name === 'cellXfs') list = name;
+      else if (list === 'numFmts' && name === 'numFmt') {
+        const format = attributes();
+        formats.set(Number(format.get('numFmtId')), format.get('formatCode') ?? '');
+      } else if (list === 'cellXfs' && name === 'xf') {
+        const style = index++;
+        if (!wanted.has(style)) return;
+        const id = Number(attributes().get('numFmtId'));
+        const code = formats.get(id);
+        const kind =
+          code === undefined
+            ? BUILT_IN.find(([first, last]) => id >= first && id <= last)?.[2]
+            : kindOfFormat(code);
+        if (kind) styles.set(style, kind);
+      }
+    },
+    close(name) {
+      if (name === list) list = '';
+    },
+  });
+  return styles;
+}
+
+function clockText(seconds: number): string {
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return (parts[2] === 0 ? parts.slice(0, 2) : parts)
+    .map((part) => String(part).padStart(2, '0'))
+    .join(':');
+}
+
+/** "2026-03-01", or "2026-03-01 14:30" for a moment in ISO form that has a time of day. */
+export function momentText(iso: string): string {
+  const [, day, time = '00:00', seconds = ':00'] =
+    /^(\d{4}-\d\d-\d\d)(?:T(\d\d:\d\d)(:\d\d)?)?/.exec(iso) ?? [];
+  if (day === undefined) return iso;
+  const clock = seconds === ':00' ? time : time + seconds;
+  return clock === '00:00' ? day : `${day} ${clock}`;
+}
+
+/** A number of days as a date or a time; as the number itself where no calendar has it. */
+export function dateText(days: number, kind: DateKind, startsIn1904: boolean): string {
+  const seconds = Math.round(days * DAY_SECONDS);
+  // The usual system counts a 29 February 1900, which never was.
+  const start = startsIn1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, days < 60 ? 31 : 30);
+  const moment = start + seconds * 1000;
+  if (days < 0 || moment > LAST_DAY) return String(days);
+  return kind === 'time' ? clockText(seconds) : momentText(new Date(moment).toISOString());
+}

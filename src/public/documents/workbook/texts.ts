@@ -1,0 +1,71 @@
+// The texts of cells. Characters that XML can't carry stand in them as `_x000D_`.
+
+import type { Archive } from './unzip.js';
+import { scanXml, type XmlReader } from './xml.js';
+
+const ESCAPED = /_x([\da-fA-F]{4})_/g;
+// oxlint-disable-next-line no-control-regex
+const TO_ESCAPE = /[\u0000-\u0008\u000b-\u001f\ufffe\uffff\p{Surrogate}]|_(?=x[\da-fA-F]{4})/gu;
+
+export const unescapeCharacters = (text: string): string =>
+  text.replace(ESCAPED, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+
+export const escapeCharacters = (text: string): string =>
+  text.replace(
+    TO_ESCAPE,
+    (character) => `_x${character.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`,
+  );
+
+export interface Runs extends Required<Omit<XmlReader, 'isDone'>> {
+  /** The text of all runs since the last call. */
+  take(): string;
+}
+
+/** Joins the runs of a text, without the phonetic readings that may stand among them. */
+export function collectRuns(): Runs {
+  let collected = '';
+  let inRun = false;
+  let inReading = false;
+  const mark = (name: string, isOpen: boolean): void => {
+    if (name === 't') inRun = isOpen;
+    else if (name === 'rPh') inReading = isOpen;
+  };
+  return {
+    open: (name) => mark(name, true),
+    close: (name) => mark(name, false),
+    text(text) {
+      if (inRun && !inReading) collected += text;
+    },
+    take() {
+      const text = collected;
+      collected = '';
+      return text && unescapeCharacters(text);
+    },
+  };
+}
+
+/** The wanted ones of the texts that all sheets share, by their number. */
+export async function readSharedTexts(
+  archive: Archive,
+  path: string,
+  wanted: ReadonlySet<number>,
+): Promise<ReadonlyMap<number, string>> {
+  const texts = new Map<number, string>();
+  const runs = collectRuns();
+  let index = 0;
+  let hasMore = false;
+  await scanXml(archive.read(path), {
+    ...runs,
+    close(name) {
+      runs.close(name);
+      if (name !== 'si') return;
+      const text = runs.take();
+      // Only a file that is read to its end has its checksum compared, so one more text must come.
+      hasMore = texts.size === wanted.size;
+      if (wanted.has(index)) texts.set(index, text);
+      index += 1;
+    },
+    isDone: () => hasMore,
+  });
+  return texts;
+}

@@ -1,0 +1,101 @@
+// The cells of a worksheet as its file has them, as far as the grid reaches.
+
+import { COLS, ROWS } from '../spreadsheet-engine.js';
+import { damaged } from './failures.js';
+import { moveFormula, type Position, positionOf } from './references.js';
+import { collectRuns, unescapeCharacters } from './texts.js';
+import type { Archive } from './unzip.js';
+import { type Attributes, scanXml } from './xml.js';
+
+/** More than a cell takes. Without a bound, one long formula could be filled into all of them. */
+const LONGEST_FORMULA = 4096;
+/** Below the grid, so many tags are searched for a value. Formatted, empty rows can be a million. */
+const LOOK_AHEAD = 20_000;
+
+export interface StoredCell extends Position {
+  readonly type: string;
+  readonly style: number;
+  value: string;
+  formula: string;
+  /** Names the formula that this cell shares with those that it was filled from or into. */
+  group?: string | undefined;
+}
+
+export interface Worksheet {
+  readonly cells: readonly StoredCell[];
+  readonly rowCount: number;
+  readonly columnCount: number;
+  /** Whether it has values beyond the grid, or may have them where the search ended. */
+  readonly hasMore: boolean;
+}
+
+export async function readWorksheet(archive: Archive, path: string): Promise<Worksheet> {
+  const cells = new Map<number, StoredCell>();
+  const origins = new Map<string, StoredCell>();
+  const runs = collectRuns();
+  let cell: StoredCell | undefined;
+  let field: 'value' | 'formula' | undefined;
+  let [row, column, rowCount, columnCount, tagsBelow] = [0, 0, 0, 0, 0];
+  let hasMore = false;
+
+  /** A row or a cell without an address follows the one before it. */
+  function beginRow(attributes: Attributes): void {
+    row = Number(attributes().get('r') ?? row + 1);
+    column = 0;
+  }
+
+  function beginCell(attributes: Attributes): void {
+    const given = attributes();
+    const address = given.get('r');
+    const position = address === undefined ? { row, column: column + 1 } : positionOf(address);
+    if (!position || !Number.isInteger(position.row) || position.row < 1) throw damaged();
+    ({ row, column } = position);
+    const type = given.get('t') ?? 'n';
+    cell = { row, column, type, style: Number(given.get('s') ?? 0), value: '', formula: '' };
+  }
+
+  function endCell(ended: StoredCell): void {
+    ended.value = runs.take() || ended.value;
+    ended.formula &&= unescapeCharacters(ended.formula.slice(0, LONGEST_FORMULA));
+    if (ended.group !== undefined && ended.formula !== '') origins.set(ended.group, ended);
+    if (row <= ROWS && column <= COLS) cells.set(row * COLS + column, ended);
+    else if (ended.value === '' && ended.formula === '') return;
+    else hasMore = true;
+    rowCount = Math.max(rowCount, Math.min(row, ROWS));
+    columnCount = Math.max(columnCount, Math.min(column, COLS));
+  }
+
+  await scanXml(archive.read(path), {
+    open(name, attributes) {
+      if (row > ROWS) tagsBelow += 1;
+      hasMore ||= tagsBelow > LOOK_AHEAD;
+      if (name === 'row') beginRow(attributes);
+      else if (name === 'c') beginCell(attributes);
+      else if (!cell) return;
+      else if (name === 'v') field = 'value';
+      else if (name === 'f') {
+        field = 'formula';
+        cell.group = attributes().get('si');
+      } else runs.open(name, attributes);
+    },
+    text(text) {
+      if (cell && field) cell[field] += text;
+      else runs.text(text);
+    },
+    close(name) {
+      field = undefined;
+      runs.close(name);
+      if (name !== 'c' || !cell) return;
+      endCell(cell);
+      cell = undefined;
+    },
+    isDone: () => row > ROWS && hasMore,
+  });
+
+  for (const filled of cells.values()) {
+    const origin = filled.group === undefined ? undefined : origins.get(filled.group);
+    if (origin && filled.formula === '')
+      filled.formula = moveFormula(origin.formula, origin, filled);
+  }
+  return { cells: [...cells.values()], rowCount, columnCount, hasMore };
+}

@@ -1,0 +1,27 @@
+// The Spreadsheets and Forms pages. Sheets, cells and filled forms are ordinary records of the
+// workspace, so they merge and travel like every other change.
+
+import { useStyles } from '../ui/styles.js';
+import { createFormsPage } from './workspace-tools/forms-page.js';
+import type { WorkToolsOptions } from './workspace-tools/options.js';
+import { createSheetsPage } from './workspace-tools/sheets-page.js';
+
+useStyles('./workspace-tools.css', import.meta.url);
+
+export type WorkTools = ReturnType<typeof makeWorkspaceTools>;
+
+export function makeWorkspaceTools(options: WorkToolsOptions) {
+  const sheets = createSheetsPage(options);
+  const forms = createFormsPage(options);
+  return {
+    spreadsheet: sheets.render,
+    forms: forms.render,
+    createTemplateSheet: sheets.createTemplateSheet,
+    activeSheet: sheets.activeSheet,
+    afterDraw: sheets.afterDraw,
+    reset(): void {
+      sheets.reset();
+      forms.reset();
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// The Forms page: the organization's filled forms, and the catalog to start one from.
+
+import { textOf } from '../../common/text.js';
+import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { onActions } from '../../ui/actions.js';
+import { icon } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { FORM_TEMPLATES, type FormTemplate, getFormTemplate } from '../form-catalog.js';
+import { createFormDialog } from './form-dialog.js';
+import type { WorkToolsOptions } from './options.js';
+
+const ALL = 'All';
+const CATEGORIES = [ALL, ...new Set(FORM_TEMPLATES.map(({ category }) => category))];
+
+const templateOf = ({ values }: MaterializedRecord) => getFormTemplate(textOf(values.templateId));
+
+const formButton = (form: MaterializedRecord): Markup =>
+  html`<button type="button" class="row" data-form-action="open" data-id="${form.id}">
+    <span class="symbol">${icon('form')}</span>
+    <span><b>${textOf(form.values.title)}</b><small class="muted">${templateOf(form)?.category ?? 'Form'}</small></span>
+  </button>`;
+
+const templateButton = ({ id, title, category, fields }: FormTemplate): Markup =>
+  html`<button type="button" class="row" data-form-action="start" data-id="${id}">
+    <span><b>${title}</b><small class="muted">${category} · ${fields.length} fields</small></span>
+  </button>`;
+
+export function createFormsPage(options: WorkToolsOptions) {
+  const dialog = createFormDialog(options);
+  let filter = ALL;
+
+  function render({ ops }: LocalWorkspace): Markup {
+    const forms = itemsByType(ops, 'form');
+    const templates = FORM_TEMPLATES.filter(
+      ({ category }) => filter === ALL || category === filter,
+    );
+    return html`<header class="spread">
+        <h2 class="visually-hidden">Forms</h2>
+        <p class="muted">Structured reusable forms for families, nonprofits, projects and corporations.</p>
+        <span class="badge">${FORM_TEMPLATES.length} templates</span>
+      </header>
+      <section class="panel stack tight">
+        <h2>Your forms (${forms.length})</h2>
+        ${
+          forms.length > 0
+            ? html`<div class="form-list">${forms.map(formButton)}</div>`
+            : html`<p class="muted">No forms created yet. Choose a template below.</p>`
+        }
+      </section>
+      <section class="panel stack" aria-label="Form templates">
+        <div class="cluster" role="group" aria-label="Category">
+          ${CATEGORIES.map(
+            (category) =>
+              html`<button type="button" class="chip" aria-pressed="${String(category === filter)}" data-form-action="filter" data-id="${category}">${category}</button>`,
+          )}
+        </div>
+        <div class="form-list">${templates.map(templateButton)}</div>
+      </section>`;
+  }
+
+  onActions(document, 'data-form-action', options.notify, {
+    filter(category) {
+      filter = category;
+      options.onUpdated();
+    },
+    start: (id) => dialog.openForm(getFormTemplate(id)),
+    open(id) {
+      const form = getRecord(options.workspace()?.ops, 'form', id);
+      if (form) dialog.openForm(templateOf(form), form);
+    },
+    print: dialog.print,
+  });
+
+  return { render, reset: dialog.reset };
+}

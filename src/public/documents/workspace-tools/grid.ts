@@ -1,0 +1,217 @@
+// The grid of one sheet with its formula bar. It is drawn once; from then on only the fields whose
+// text has changed are touched, and never one in which the member is typing.
+
+import { html } from '../../ui/markup.js';
+import { append } from '../../ui/render.js';
+import { COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
+import { cellAfterKey, isComposing } from './grid-keys.js';
+import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
+import { type TextField, textField } from './text-field.js';
+
+/** The sheet behind a grid. */
+export interface GridSheet {
+  read(): SheetTexts;
+  write(address: string, text: string): void;
+  paste(address: string, rows: Rows): void;
+}
+
+export interface Grid {
+  readonly host: HTMLElement;
+  /** Shows what the sheet holds now. */
+  update(): void;
+  /** Writes what has been typed and not yet written. */
+  flush(): void;
+}
+
+interface Cell {
+  readonly index: number;
+  readonly address: string;
+  readonly field: TextField;
+  /** The text that its field was last given, so that an update need not ask 2600 fields. */
+  text: string;
+}
+
+const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
+
+const GRID = html`<form class="formula-bar">
+    <label for="sheetFormula" class="muted">Formula / value</label>
+    <output for="sheetFormula" aria-label="Selected cell" aria-live="off"></output>
+    <input id="sheetFormula" placeholder="=SUM(A1:A10)" spellcheck="false" autocomplete="off" />
+    <button>Apply</button>
+  </form>
+  <div class="sheet-grid" role="grid" aria-label="Cells">
+    <div role="row">
+      <div role="columnheader" aria-label="Row"></div>
+      ${Array.from({ length: COLS }, (_, column) => html`<div role="columnheader">${columnName(column)}</div>`)}
+    </div>
+    ${ADDRESSES.map(
+      (addresses, row) =>
+        html`<div role="row"><div role="rowheader">${row + 1}</div>${addresses.map(
+          (address) =>
+            html`<div role="gridcell"><input aria-label="${address}" tabindex="-1" spellcheck="false" autocomplete="off" /></div>`,
+        )}</div>`,
+    )}
+  </div>`;
+
+const rowsOfPaste = (text: string): Rows =>
+  text
+    .trimEnd()
+    .split(/\r?\n/)
+    .map((line) => line.split('\t'));
+
+export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
+  append(host, GRID);
+  const [barInput, ...inputs] = host.querySelectorAll('input');
+  const columnHeaders = host.querySelectorAll('[role="columnheader"]:not(:first-child)');
+  const rowHeaders = host.querySelectorAll('[role="rowheader"]');
+  const addressLine = host.querySelector('output');
+  const cells = inputs.map((input, index): Cell => {
+    const address = ADDRESSES[Math.floor(index / COLS)]?.[index % COLS] ?? '';
+    return { index, address, field: textField(input), text: '' };
+  });
+  const [first] = cells;
+  if (!barInput || !addressLine || !first || cells.length !== ROWS * COLS) {
+    throw new Error('The grid was not drawn');
+  }
+  const bar = textField(barInput);
+  const cellByInput = new Map<EventTarget | null, Cell>(
+    cells.map((cell) => [cell.field.input, cell]),
+  );
+  let selected = first;
+  /** Whether the selected cell has the focus, and so shows its text instead of its value. */
+  let isEditing = false;
+  let texts: SheetTexts = {};
+  let calculator = makeCalculator(texts);
+
+  const selectedText = (): string => texts[selected.address] ?? '';
+  const headersOf = ({ index }: Cell) => [
+    columnHeaders[index % COLS],
+    rowHeaders[Math.floor(index / COLS)],
+  ];
+
+  function showIn(cell: Cell, text: string): void {
+    cell.text = text;
+    cell.field.show(text);
+    cell.field.input.classList.toggle('number', NUMBER.test(text));
+  }
+
+  /** Shows the selected cell as the sheet has it, in its field and in the bar. */
+  function restore(): void {
+    showIn(selected, isEditing ? selectedText() : String(calculator.value(selected.address)));
+    bar.show(selectedText());
+  }
+
+  function leave(): void {
+    isEditing = false;
+    restore();
+  }
+
+  function update(): void {
+    texts = sheet.read();
+    calculator = makeCalculator(texts);
+    for (const cell of cells) {
+      if (cell === selected && isEditing) continue;
+      const text = cell.address in texts ? String(calculator.value(cell.address)) : '';
+      if (text !== cell.text) showIn(cell, text);
+    }
+    if (selected.field.typed() === null && bar.typed() === null) restore();
+  }
+
+  function flush(): void {
+    const typed = selected.field.typed() ?? bar.typed();
+    if (typed === null) return;
+    // From here on it counts as written: writing may lead back here.
+    showIn(selected, typed);
+    bar.show(typed);
+    sheet.write(selected.address, typed);
+    update();
+  }
+
+  function select(cell: Cell): void {
+    const mark = (isSelected: boolean): void => {
+      const { input } = selected.field;
+      // The keyboard enters the grid at its selected cell.
+      input.tabIndex = isSelected ? 0 : -1;
+      for (const element of [input, ...headersOf(selected)])
+        element?.classList.toggle('selected', isSelected);
+    };
+    mark(false);
+    selected = cell;
+    mark(true);
+    if (addressLine) addressLine.value = cell.address;
+  }
+
+  function reveal(): void {
+    const [columnHeader] = headersOf(selected);
+    for (const element of [selected.field.input, columnHeader]) {
+      element?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+    }
+  }
+
+  function moveTo({ field: { input } }: Cell): void {
+    flush();
+    input.focus({ preventScroll: true });
+    input.select();
+    reveal();
+  }
+
+  host.addEventListener('focusin', ({ target }) => {
+    const cell = cellByInput.get(target);
+    if (!cell || (cell === selected && isEditing)) return;
+    flush();
+    if (isEditing) leave();
+    select(cell);
+    isEditing = true;
+    restore();
+    cell.field.input.select();
+    // Under a pressed pointer nothing may move; the click reveals the cell.
+    if (!host.matches(':active')) reveal();
+  });
+
+  host.addEventListener('focusout', ({ target }) => {
+    if (target !== selected.field.input) return;
+    flush();
+    // The window lost the focus and not the cell: its caret must be there when the member returns.
+    if (document.activeElement !== target) leave();
+  });
+
+  host.addEventListener('click', ({ target }) => {
+    if (cellByInput.has(target)) reveal();
+  });
+
+  host.addEventListener('input', ({ target }) => {
+    if (target === selected.field.input) bar.show(selected.field.typed() ?? selectedText());
+  });
+
+  host.addEventListener('keydown', (event) => {
+    const inBar = event.target === barInput;
+    if (isComposing(event) || !(inBar || event.target === selected.field.input)) return;
+    if (event.key === 'Escape') {
+      restore();
+      (inBar ? bar : selected.field).input.select();
+      return;
+    }
+    const next = inBar ? undefined : cells[cellAfterKey(selected.index, event) ?? -1];
+    if (!next) return;
+    event.preventDefault();
+    moveTo(next);
+  });
+
+  host.addEventListener('submit', (event) => {
+    event.preventDefault();
+    moveTo(selected);
+  });
+
+  host.addEventListener('paste', (event) => {
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    if (event.target !== selected.field.input || !/[\t\n]/.test(text)) return;
+    event.preventDefault();
+    restore();
+    sheet.paste(selected.address, rowsOfPaste(text));
+    update();
+  });
+
+  select(first);
+  update();
+  return { host, update, flush };
+}

@@ -1,0 +1,40 @@
+// Asks for a sheet's name. The browser's own `prompt` doesn't exist in the desktop app's windows.
+
+import { createDialog } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+
+export interface NameQuestion {
+  readonly title: string;
+  readonly label: string;
+  readonly proposal: string;
+  readonly action: string;
+  /** Gets the trimmed name, unless it is empty or the member cancels. */
+  readonly onName: (name: string) => void;
+}
+
+export function createNameDialog() {
+  const dialog = createDialog('sheetNameDialog');
+
+  function ask({ title, label, proposal, action, onName }: NameQuestion): void {
+    dialog.fill(
+      title,
+      html`<form class="stack">
+        <label class="field"><span>${label}</span><input value="${proposal}" autocomplete="off" autofocus /></label>
+        <div class="actions">
+          <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
+          <button class="primary">${action}</button>
+        </div>
+      </form>`,
+    );
+    const input = dialog.part('input', HTMLInputElement);
+    dialog.part('form', HTMLFormElement).addEventListener('submit', (event) => {
+      event.preventDefault();
+      dialog.close();
+      if (input.value.trim() !== '') onName(input.value.trim());
+    });
+    dialog.open();
+    input.select();
+  }
+
+  return { ask, close: dialog.close };
+}

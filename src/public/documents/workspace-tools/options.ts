@@ -1,0 +1,23 @@
+import type { EntityType } from '../../log/core.js';
+import type { AccountApi, Change, LocalWorkspace } from '../../ui/page.js';
+
+/** What the page hands the work tools. Neither kind of commit draws anything. */
+export interface WorkToolsOptions {
+  workspace(): LocalWorkspace | null;
+  account(): AccountApi | null;
+  /** Writes into `workspace`, by default the active one; true once the change is on the disk. */
+  commit(
+    type: EntityType,
+    id: string,
+    patch: Readonly<Record<string, unknown>>,
+    deleted?: boolean,
+    workspace?: LocalWorkspace,
+  ): Promise<boolean>;
+  commitBatch(changes: readonly Change[]): Promise<boolean>;
+  /** Counts what `commit` adds to the patch too. */
+  isTooLongToShare(change: Change): boolean;
+  notify(message: string): void;
+  setPage(key: string): void;
+  /** Draws the page again if it is one of the work tools'. */
+  onUpdated(): void;
+}

@@ -1,0 +1,94 @@
+// A sheet's cells as records of the workspace, and the changes that write them.
+
+import { cutText, textOf } from '../../common/text.js';
+import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
+import { type CellValue, COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
+
+/** Of a pasted or imported value. */
+const LONGEST_VALUE = 4000;
+
+/** What was typed into a sheet, by address. */
+export type SheetTexts = Readonly<Record<string, string>>;
+
+export type Rows = readonly (readonly string[])[];
+
+/** Both count from 0. */
+export const addressAt = (row: number, column: number): string => `${columnName(column)}${row + 1}`;
+
+/** The grid's addresses, row by row. */
+export const ADDRESSES: Rows = Array.from({ length: ROWS }, (_, row) =>
+  Array.from({ length: COLS }, (_, column) => addressAt(row, column)),
+);
+
+/** The cells that were last asked for. A change replaces the log, so this can't be out of date. */
+const lastAsked = new WeakMap<object, { sheetId: string; cells: readonly MaterializedRecord[] }>();
+
+export function cellsOf({ ops }: LocalWorkspace, sheetId: string): readonly MaterializedRecord[] {
+  const last = lastAsked.get(ops);
+  if (last?.sheetId === sheetId) return last.cells;
+  const cells = itemsByType(ops, 'cell').filter(({ values }) => values.sheetId === sheetId);
+  lastAsked.set(ops, { sheetId, cells });
+  return cells;
+}
+
+export function textsOf(workspace: LocalWorkspace, sheetId: string): SheetTexts {
+  // Without a prototype: a record's address can be any text.
+  const texts = Object.create(null) as Record<string, string>;
+  for (const { values } of cellsOf(workspace, sheetId))
+    texts[textOf(values.address)] = textOf(values.value);
+  return texts;
+}
+
+/** Every cell of the grid, row by row, as it was typed and as it shows. */
+export function calculate(texts: SheetTexts): { text: string; value: CellValue }[][] {
+  const { value } = makeCalculator(texts);
+  return ADDRESSES.map((row) =>
+    row.map((address) => ({ text: texts[address] ?? '', value: value(address) })),
+  );
+}
+
+export const cellChange = (sheetId: string, address: string, value: string) =>
+  ({
+    entityType: 'cell',
+    entityId: `${sheetId}:${address}`,
+    patch: { sheetId, address, value },
+  }) as const satisfies Change;
+
+export interface Block {
+  readonly rows: Rows;
+  /** Whether its source goes on beyond these rows and columns. */
+  readonly hasMore?: boolean;
+}
+
+/**
+ * The changes that write a block from an address on, and what a notice must add about its losses.
+ * Cells that already have their value are left out: a room holds only so many operations.
+ */
+export function fillMatrix(
+  sheetId: string,
+  texts: SheetTexts,
+  start: string,
+  { rows, hasMore = false }: Block,
+): { readonly changes: readonly Change[]; readonly losses: string } {
+  const place = placeOf(start);
+  if (place === undefined) return { changes: [], losses: '' };
+  const changes: Change[] = [];
+  let isDropped = hasMore;
+  let isCut = false;
+  rows.forEach((values, row) => {
+    values.forEach((whole, column) => {
+      const address = ADDRESSES[rowOf(place) - 1 + row]?.[columnOf(place) + column];
+      if (address === undefined) isDropped ||= whole !== '';
+      else if (whole !== texts[address]) {
+        const value = cutText(whole, LONGEST_VALUE);
+        isCut ||= value !== whole;
+        if (value !== (texts[address] ?? '')) changes.push(cellChange(sheetId, address, value));
+      }
+    });
+  });
+  const dropped = isDropped ? '; cells beyond column Z or row 100 were left out' : '';
+  const cut = isCut ? `; long texts were cut to ${LONGEST_VALUE} characters` : '';
+  return { changes, losses: dropped + cut };
+}

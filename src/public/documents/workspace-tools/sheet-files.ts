@@ -1,0 +1,76 @@
+// A sheet on its way out of the workspace and into it: paper, CSV and XLSX.
+
+import { openPrintPreview } from '../../ui/document-print.js';
+import { offerDownload } from '../../ui/downloads.js';
+import { XLSX_TYPE } from '../document-entry.js';
+import { parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
+import { type Block, calculate, type SheetTexts } from './sheet-cells.js';
+
+const DOWNLOAD_KEPT_MS = 5000;
+/** How much of a CSV file is read, and how many of its rows are searched for what the grid drops. */
+const CSV_BYTES = 12 * 1024 * 1024;
+const CSV_ROWS = 10 * ROWS;
+
+export interface FileFormat {
+  /** What the file dialog offers. */
+  readonly accept: string;
+  read(file: Blob): Promise<Block>;
+  readonly imported: string;
+}
+
+const loadWorkbook = (failure: string) =>
+  import('../workbook.js').catch(() => Promise.reject(new Error(failure)));
+
+const download = (content: BlobPart, title: string, extension: string, type: string): void =>
+  offerDownload({
+    content,
+    name: `${title || 'Wovent'}.${extension}`,
+    type,
+    keptMs: DOWNLOAD_KEPT_MS,
+  });
+
+export const CSV: FileFormat = {
+  accept: '.csv,text/csv',
+  async read(file) {
+    const text = await file.slice(0, CSV_BYTES).text();
+    if (text.includes('\0')) throw new Error('This file is not CSV text');
+    const rows = parseCsv(text, CSV_ROWS);
+    if (file.size > CSV_BYTES && rows.length <= ROWS) throw new Error('CSV file is too large');
+    return { rows, hasMore: rows.length === CSV_ROWS || file.size > CSV_BYTES };
+  },
+  imported: 'CSV imported and queued for synchronization',
+};
+
+export const XLSX: FileFormat = {
+  accept: `.xlsx,${XLSX_TYPE}`,
+  read: async (file) => (await loadWorkbook('Workbook engine unavailable')).readWorkbook(file),
+  imported: 'Workbook imported and queued for sync',
+};
+
+export function exportCsv(title: string, texts: SheetTexts): void {
+  const rows = calculate(texts).map((row) => row.map(({ text }) => text));
+  download(toCsv(rows), title, 'csv', 'text/csv');
+}
+
+export async function exportXlsx(title: string, texts: SheetTexts): Promise<void> {
+  const { writeWorkbook } = await loadWorkbook('Excel workbook engine unavailable');
+  download(writeWorkbook(title, calculate(texts)), title, 'xlsx', XLSX_TYPE);
+}
+
+export function printSheet(title: string, texts: SheetTexts, organization: string): void {
+  const rows = calculate(texts);
+  const widths = rows.map((row) => row.findLastIndex(({ text }) => text !== '') + 1);
+  const width = Math.max(...widths);
+  if (width === 0) throw new Error('There are no spreadsheet cells to print');
+  openPrintPreview({
+    title: title || 'Organization spreadsheet',
+    mime: 'text/plain',
+    table: rows
+      .slice(0, widths.findLastIndex((used) => used > 0) + 1)
+      .map((row) => row.slice(0, width).map(({ value }) => String(value))),
+    organization,
+    revision: 'Current calculated values',
+    classification: 'Shared organization spreadsheet',
+    note: 'Printed values are a snapshot; verify calculations and approved figures before distribution.',
+  });
+}

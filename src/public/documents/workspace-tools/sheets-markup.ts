@@ -1,0 +1,54 @@
+// The Spreadsheets page around its grid.
+
+import { textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import type { IconName } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+
+const HEADING = html`<header class="spread">
+  <h2 class="visually-hidden">Spreadsheets</h2>
+  <p class="muted">
+    Editable shared cells, calculations, imports and exports. Saved locally and synchronized as workspace changes.
+  </p>
+  <button type="button" class="primary" data-sheet-action="create">+ New spreadsheet</button>
+</header>`;
+
+const TOOLS: readonly (readonly [action: string, label: string, icon: IconName])[] = [
+  ['rename', 'Rename', 'edit'],
+  ['print', 'Print sheet', 'print'],
+  ['exportXlsx', 'Export XLSX', 'download'],
+  ['importXlsx', 'Import XLSX', 'upload'],
+  ['exportCsv', 'Export CSV', 'download'],
+  ['importCsv', 'Import CSV', 'upload'],
+];
+
+export function sheetsMarkup(
+  sheets: readonly MaterializedRecord[],
+  shownId: string | null,
+): Markup {
+  if (shownId === null) {
+    return html`${HEADING}
+      <p class="empty" data-icon="sheet">
+        Create a spreadsheet to begin. Each sheet has editable rows, columns and formulas.
+      </p>`;
+  }
+  const choices = sheets.map(
+    ({ id, values }) =>
+      html`<option value="${id}" ${id === shownId && 'selected'}>${textOf(values.title)}</option>`,
+  );
+  return html`${HEADING}
+    <section class="sheet">
+      <div class="sheet-tools">
+        <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
+        ${TOOLS.map(
+          ([action, label, icon]) =>
+            html`<button type="button" class="quiet small" data-icon="${icon}" data-sheet-action="${action}">${label}</button>`,
+        )}
+        <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
+      </div>
+      <div id="sheetEditor" data-keep data-key="${shownId}"></div>
+    </section>
+    <small class="muted">
+      Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
+    </small>`;
+}

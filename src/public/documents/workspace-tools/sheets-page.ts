@@ -1,0 +1,217 @@
+// The Spreadsheets page: which sheet is on show, and what its toolbar does.
+
+import { cutText, messageOf, textOf } from '../../common/text.js';
+import { getRecord, itemsByType } from '../../log/core.js';
+import { type Action, onActions } from '../../ui/actions.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { pickFile } from '../../ui/file-picker.js';
+import type { Markup } from '../../ui/markup.js';
+import type { Change, LocalWorkspace } from '../../ui/page.js';
+import type { SheetTemplate } from '../wovent-templates.js';
+import { createGrid, type Grid } from './grid.js';
+import { createNameDialog } from './name-dialog.js';
+import type { WorkToolsOptions } from './options.js';
+import { addressAt, type Block, cellChange, cellsOf, fillMatrix, textsOf } from './sheet-cells.js';
+import { CSV, exportCsv, exportXlsx, type FileFormat, printSheet, XLSX } from './sheet-files.js';
+import { sheetsMarkup } from './sheets-markup.js';
+
+const LONGEST_NEW_TITLE = 100;
+
+/** A sheet with the workspace that it belongs to, which may no longer be the active one. */
+interface Sheet {
+  readonly workspace: LocalWorkspace;
+  readonly id: string;
+}
+
+const recordOf = ({ workspace, id }: Sheet) => getRecord(workspace.ops, 'sheet', id);
+const isLive = (sheet: Sheet): boolean => recordOf(sheet)?.deleted === false;
+const titleOf = (sheet: Sheet): string => textOf(recordOf(sheet)?.values.title);
+const read = ({ workspace, id }: Sheet) => textsOf(workspace, id);
+
+export function createSheetsPage(options: WorkToolsOptions) {
+  const { workspace: activeWorkspace, commit, commitBatch, notify, onUpdated } = options;
+  const nameDialog = createNameDialog();
+  let activeSheet: string | null = null;
+  let grid: Grid | undefined;
+  /** The log that the grid last showed. Most drawings find it unchanged. */
+  let shownLog: unknown;
+
+  function sheetOnShow(): Sheet | null {
+    const workspace = activeWorkspace();
+    if (!workspace) return null;
+    if (activeSheet === null || !isLive({ workspace, id: activeSheet })) {
+      activeSheet = itemsByType(workspace.ops, 'sheet')[0]?.id ?? null;
+    }
+    return activeSheet === null ? null : { workspace, id: activeSheet };
+  }
+
+  function isOnShow({ workspace, id }: Sheet): boolean {
+    const shown = sheetOnShow();
+    return shown?.workspace === workspace && shown.id === id;
+  }
+
+  function commitCell(sheet: Sheet, address: string, value: string): void {
+    // A write would bring the sheet back, with this as its only cell.
+    if (!isLive(sheet)) {
+      notify('This spreadsheet has been deleted; your text was not saved');
+      return;
+    }
+    const { workspace, id } = sheet;
+    const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
+    if (textOf(record?.values.value) === value) return;
+    const { entityId, patch } = cellChange(id, address, value);
+    void commit('cell', record?.id ?? entityId, patch, false, workspace);
+  }
+
+  async function writeBlock(
+    sheet: Sheet,
+    start: string,
+    block: Block,
+    notice: string,
+  ): Promise<void> {
+    const { changes, losses } = fillMatrix(sheet.id, read(sheet), start, block);
+    const saving = changes.length === 0 || commitBatch(changes);
+    onUpdated();
+    if (await saving) notify(notice + losses);
+  }
+
+  function afterDraw(): void {
+    const host = document.getElementById('sheetEditor');
+    const sheet = sheetOnShow();
+    if (host !== grid?.host) closeGrid();
+    if (!host || !sheet) return;
+    if (!grid) {
+      grid = createGrid(host, {
+        read: () => read(sheet),
+        write: (address, text) => commitCell(sheet, address, text),
+        paste: (address, rows) =>
+          void writeBlock(sheet, address, { rows }, 'Pasted cells synced locally'),
+      });
+    } else if (shownLog !== sheet.workspace.ops) grid.update();
+    shownLog = sheet.workspace.ops;
+  }
+
+  function closeGrid(): void {
+    grid?.flush();
+    grid = undefined;
+  }
+
+  function create(): void {
+    if (!activeWorkspace()) return;
+    nameDialog.ask({
+      title: 'New spreadsheet',
+      label: 'Spreadsheet name:',
+      proposal: 'New spreadsheet',
+      action: 'Create',
+      onName(name) {
+        activeSheet = crypto.randomUUID();
+        void commit('sheet', activeSheet, { title: cutText(name, LONGEST_NEW_TITLE) });
+        onUpdated();
+      },
+    });
+  }
+
+  function rename(sheet: Sheet): void {
+    nameDialog.ask({
+      title: 'Rename',
+      label: 'Rename spreadsheet:',
+      proposal: titleOf(sheet),
+      action: 'Save',
+      onName(title) {
+        if (isLive(sheet)) void commit('sheet', sheet.id, { title });
+        onUpdated();
+      },
+    });
+  }
+
+  function remove({ workspace, id }: Sheet): void {
+    if (!confirm('Delete this spreadsheet and its cells?')) return;
+    const cells = cellsOf(workspace, id).map(
+      (cell): Change => ({ entityType: 'cell', entityId: cell.id, deleted: true }),
+    );
+    void commitBatch([{ entityType: 'sheet', entityId: id, deleted: true }, ...cells]);
+    activeSheet = null;
+    onUpdated();
+  }
+
+  async function importFile(
+    sheet: Sheet,
+    format: FileFormat,
+    button: HTMLButtonElement,
+  ): Promise<void> {
+    const file = await pickFile(format.accept);
+    if (!file) return;
+    try {
+      const block = await whileDisabled(button, () => format.read(file));
+      if (!isOnShow(sheet)) throw new Error('Organization or sheet changed; nothing was imported');
+      if (block) await writeBlock(sheet, 'A1', block, format.imported);
+    } catch (error) {
+      notify(`Import unavailable: ${messageOf(error)}`);
+    }
+  }
+
+  async function exportWorkbook(sheet: Sheet): Promise<void> {
+    try {
+      await exportXlsx(titleOf(sheet), read(sheet));
+      notify('Excel workbook exported');
+    } catch (error) {
+      notify(`Export unavailable: ${messageOf(error)}`);
+    }
+  }
+
+  function createTemplateSheet({ id: templateId, label, columns }: SheetTemplate): void {
+    if (!activeWorkspace()) return;
+    const id = crypto.randomUUID();
+    const saving = commitBatch([
+      { entityType: 'sheet', entityId: id, patch: { title: label, templateId } },
+      ...columns.map((title, column) => cellChange(id, addressAt(0, column), title)),
+    ]);
+    activeSheet = id;
+    options.setPage('spreadsheets');
+    void saving.then((saved) => saved && notify('Spreadsheet created from template'));
+  }
+
+  const withSheet =
+    (action: (sheet: Sheet, button: HTMLButtonElement) => unknown): Action =>
+    (_, button) => {
+      grid?.flush();
+      const sheet = sheetOnShow();
+      return sheet && action(sheet, button);
+    };
+
+  onActions(document, 'data-sheet-action', notify, {
+    create,
+    rename: withSheet(rename),
+    remove: withSheet(remove),
+    print: withSheet((sheet) => printSheet(titleOf(sheet), read(sheet), sheet.workspace.name)),
+    exportCsv: withSheet((sheet) => exportCsv(titleOf(sheet), read(sheet))),
+    exportXlsx: withSheet(exportWorkbook),
+    importCsv: withSheet((sheet, button) => importFile(sheet, CSV, button)),
+    importXlsx: withSheet((sheet, button) => importFile(sheet, XLSX, button)),
+  });
+
+  document.addEventListener('change', ({ target }) => {
+    if (!(target instanceof HTMLSelectElement) || target.id !== 'sheetChoice') return;
+    activeSheet = target.value;
+    onUpdated();
+  });
+
+  // A page that is closed or put away takes no focus from its field. Phones send only the last event.
+  const flush = (): void => grid?.flush();
+  addEventListener('beforeunload', flush);
+  addEventListener('pagehide', flush);
+  document.addEventListener('visibilitychange', () => document.hidden && flush());
+
+  return {
+    render: ({ ops }: LocalWorkspace): Markup =>
+      sheetsMarkup(itemsByType(ops, 'sheet'), sheetOnShow()?.id ?? null),
+    createTemplateSheet,
+    activeSheet: (): string | null => sheetOnShow()?.id ?? null,
+    afterDraw,
+    reset(): void {
+      closeGrid();
+      nameDialog.close();
+      activeSheet = null;
+    },
+  };
+}
