@@ -1,0 +1,200 @@
+// The dialog "Private AI worker nodes". It belongs to the organization that it was opened for.
+
+import { read, type Shape } from '../common/shapes.js';
+import { messageOf, textOf } from '../common/text.js';
+import { itemsByType } from '../log/core.js';
+import { onActions } from '../ui/actions.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
+import { html } from '../ui/markup.js';
+import type { AccountApi, LocalWorkspace, Role } from '../ui/page.js';
+import { isManager } from '../ui/roles.js';
+import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
+import { activationBox, listingContent } from './mesh-ui/content.js';
+
+const TITLE = 'Private AI worker nodes';
+
+export interface MeshUIOptions {
+  readonly workspace: () => LocalWorkspace | null;
+  readonly request: AccountApi['request'];
+  readonly getRole: () => Role | '';
+  readonly notify: (message: string) => void;
+  /** Completes once the node has what this device wrote. */
+  readonly catchUp: () => Promise<unknown>;
+}
+
+/** One opening of the dialog. A late answer changes only the visit that asked for it. */
+interface Visit {
+  readonly organizationId: string;
+  listing?: Listing;
+  enrolment?: Enrolment | undefined;
+  failure: string;
+  refreshing?: Promise<void> | undefined;
+}
+
+const answerOf = <Value>(shape: Shape<Value>, answer: unknown): Value =>
+  read(shape, answer, () => new Error('The node gave an unexpected answer'));
+
+export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: MeshUIOptions) {
+  let dialog: PageDialog | undefined;
+  let current: Visit | undefined;
+
+  const workspaceOf = ({ organizationId }: Visit): LocalWorkspace | null =>
+    workspace()?.id === organizationId ? workspace() : null;
+
+  const call = ({ organizationId }: Visit, path: string, body?: object): Promise<unknown> =>
+    request(`/api/ai/mesh/orgs/${organizationId}/${path}`, body ? 'POST' : 'GET', body);
+
+  function draw(visit: Visit): void {
+    const shown = workspaceOf(visit);
+    if (visit !== current || !shown) return;
+    const { listing, enrolment, failure } = visit;
+    const waiting = failure ? '' : html`<p class="muted">Verifying registered worker nodes...</p>`;
+    dialog?.update(
+      TITLE,
+      html`${CLOSE_BUTTON}<div class="stack" aria-live="polite">
+          ${enrolment ? activationBox(enrolment) : ''}
+          ${listing ? listingContent(listing, shown, getRole() === 'owner') : waiting}
+        </div>
+        <p class="message error" role="alert">${failure}</p>
+        <div class="actions">
+          <button type="button" data-icon="sync" data-mesh-action="refresh">Refresh nodes</button>
+        </div>`,
+    );
+  }
+
+  /** A notice is gone after a moment, so a refusal also stays in the dialog. */
+  function fail(visit: Visit, message: string): void {
+    notify(message);
+    visit.failure = message;
+    draw(visit);
+    dialog?.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  async function readListing(visit: Visit): Promise<void> {
+    try {
+      visit.listing = answerOf(isListing, await call(visit, 'nodes'));
+      visit.failure = '';
+    } catch (error) {
+      visit.failure = `Private node status unavailable: ${messageOf(error)}`;
+    }
+    visit.enrolment = undefined;
+    visit.refreshing = undefined;
+    draw(visit);
+  }
+
+  async function refresh(): Promise<void> {
+    if (!current || !dialog?.element.open) return;
+    if (!workspaceOf(current)) return dialog.close();
+    current.refreshing ??= readListing(current);
+    await current.refreshing;
+  }
+
+  /** A refresh that began before a change would show the state before it, so that one ends first. */
+  async function refreshAfterChange(visit: Visit): Promise<void> {
+    await visit.refreshing;
+    await refresh();
+  }
+
+  async function revoke(visit: Visit, nodeId: string): Promise<void> {
+    if (getRole() !== 'owner') return;
+    if (!confirm('Revoke this private AI worker and interrupt outstanding assigned work?')) return;
+    await call(visit, `nodes/${nodeId}/revoke`, {});
+    notify('Private worker revoked');
+    await refreshAfterChange(visit);
+  }
+
+  async function enroll(visit: Visit, form: HTMLFormElement): Promise<void> {
+    if (getRole() !== 'owner')
+      throw new Error('Only the organization owner can enroll worker identities');
+    const typed = new FormData(form);
+    await catchUp();
+    const answer = await call(visit, 'nodes', {
+      employeeId: typed.get('employeeId'),
+      label: typed.get('label'),
+      signingPublicKey: textOf(typed.get('signingPublicKey')).trim(),
+      encryptionPublicKey: textOf(typed.get('encryptionPublicKey')).trim(),
+      capabilities: ['ai.reason'],
+    });
+    if (!workspaceOf(visit)) throw new Error('Organization switched');
+    form.reset();
+    form.closest('details')?.removeAttribute('open');
+    // The challenge is never shown again, so it is shown also when the dialog was closed meanwhile.
+    current = visit;
+    dialog?.open();
+    await refreshAfterChange(visit);
+    visit.enrolment = answerOf(isEnrolment, answer);
+    draw(visit);
+    dialog?.element.querySelector<HTMLElement>('[data-activation]')?.focus();
+  }
+
+  async function dispatch(visit: Visit, form: HTMLFormElement): Promise<void> {
+    if (!isManager(getRole())) throw new Error('Administrator required');
+    const { nodeId, assignmentId } = Object.fromEntries(new FormData(form));
+    const assignment = itemsByType(workspace()?.ops, 'ai-assignment').find(
+      ({ id }) => id === assignmentId,
+    );
+    if (!assignment) throw new Error('Selected assignment no longer exists');
+    if (
+      !confirm(
+        'Authorize this exact assignment on the private AI worker? Result requires human review.',
+      )
+    )
+      return;
+    await catchUp();
+    await call(visit, 'jobs', { nodeId, assignmentId, employeeId: assignment.values.employeeId });
+    notify('Signed private AI work job queued');
+    await refreshAfterChange(visit);
+  }
+
+  function act(
+    button: HTMLButtonElement,
+    prefix: string,
+    action: (visit: Visit) => Promise<void>,
+  ): void {
+    const visit = current;
+    if (!visit || !workspaceOf(visit)) return;
+    whileDisabled(button, () => action(visit)).catch((error: unknown) =>
+      fail(visit, prefix + messageOf(error)),
+    );
+  }
+
+  function makeDialog(): PageDialog {
+    const made = createDialog('meshDialog');
+    made.element.classList.add('wide');
+    onActions(made.element, 'data-mesh-action', notify, {
+      refresh,
+      revoke: (nodeId, button) =>
+        act(button, 'Revocation denied: ', (visit) => revoke(visit, nodeId)),
+    });
+    made.element.addEventListener('submit', (event) => {
+      event.preventDefault();
+      const form = event.target as HTMLFormElement;
+      const button = form.querySelector('button');
+      const action = form.dataset.meshForm === 'enroll' ? enroll : dispatch;
+      if (button) act(button, 'Private worker action: ', (visit) => action(visit, form));
+    });
+    return made;
+  }
+
+  async function open(): Promise<void> {
+    if (!isManager(getRole())) return notify('Organization administrator permission required');
+    const organizationId = workspace()?.id;
+    if (!organizationId) return;
+    dialog ??= makeDialog();
+    current = { organizationId, failure: '' };
+    dialog.fill(TITLE, html``);
+    draw(current);
+    dialog.open();
+    await refresh();
+  }
+
+  /** Another organization or account: nothing of the last one stays, least of all a challenge. */
+  function reset(): void {
+    current = undefined;
+    dialog?.close();
+    dialog?.fill(TITLE, html``);
+  }
+
+  return { open, refresh, reset };
+}

@@ -1,0 +1,112 @@
+// What the dialog of worker nodes shows.
+
+import { textOf } from '../../common/text.js';
+import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import {
+  type Enrolment,
+  type JobView,
+  type Listing,
+  type NodeView,
+  WORKER_COMMAND,
+} from '../mesh-listing.js';
+
+const SHOWN_JOBS = 20;
+
+const TONES = {
+  pending: 'caution',
+  active: 'done',
+  revoked: '',
+  queued: '',
+  leased: 'progress',
+  'review-required': 'done',
+  interrupted: 'danger',
+} as const;
+
+const badge = ({ status }: NodeView | JobView): Markup =>
+  html`<span class="badge" data-tone="${TONES[status]}">${status}</span>`;
+
+const option = (value: string, what: unknown, whose: string): Markup =>
+  html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
+
+export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =>
+  html`<section class="panel notice stack tight" data-key="activation" data-activation tabindex="-1">
+    <h3>Worker enrolled: activate on the worker machine</h3>
+    <pre class="output">${[
+      `Node ID: ${node.id}`,
+      `One-time challenge: ${challenge}`,
+      `Activate: ${WORKER_COMMAND} activate <worker-identity-folder> ${node.id} ${gateway ?? location.origin} ${challenge}`,
+    ].join('\n')}</pre>
+  </section>`;
+
+const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
+  html`<details class="fold" data-key="enroll">
+    <summary>Enroll a private AI worker</summary>
+    <form class="stack" data-mesh-form="enroll">
+      <div class="field-columns">
+        <label class="field"><span>AI employee</span><select name="employeeId" required>${employees.map(({ id, values }) => option(id, values.name, textOf(values.role) || 'AI employee'))}</select></label>
+        <label class="field"><span>Node label</span><input name="label" required maxlength="90" placeholder="Private AI compute node" /></label>
+      </div>
+      <label class="field"><span>Ed25519 public signing key</span><textarea name="signingPublicKey" required rows="2" spellcheck="false"></textarea></label>
+      <label class="field"><span>X25519 public encryption key</span><textarea name="encryptionPublicKey" required rows="2" spellcheck="false"></textarea></label>
+      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent.</small>
+      <div class="cluster"><button class="primary">Enroll worker for AI reasoning</button></div>
+    </form>
+  </details>`;
+
+const jobRow = (job: JobView): Markup =>
+  html`<li class="row" data-key="${job.id}">
+    <span>
+      <b>${badge(job)}</b>
+      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · <time>${job.createdAt}</time></small>
+      ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
+      ${job.error ? html`<small>${job.error}</small>` : ''}
+    </span>
+  </li>`;
+
+const rows = (items: readonly Markup[], none: string): Markup =>
+  items.length > 0 ? html`<ul class="rows">${items}</ul>` : html`<p class="muted">${none}</p>`;
+
+export function listingContent(
+  { nodes, jobs }: Listing,
+  { ops }: LocalWorkspace,
+  isOwner: boolean,
+): Markup {
+  const employees = itemsByType(ops, 'ai-employee').filter(
+    ({ values }) => values.executionState !== 'revoked',
+  );
+  const nameOf = (id: unknown, otherwise: string): string =>
+    textOf(employees.find((employee) => employee.id === id)?.values.name) || otherwise;
+  const active = nodes.filter(({ status }) => status === 'active');
+  const assignments = itemsByType(ops, 'ai-assignment').filter(({ values }) =>
+    active.some(({ employeeId }) => employeeId === values.employeeId),
+  );
+
+  const nodeRow = (node: NodeView): Markup =>
+    html`<li class="row" data-key="${node.id}" data-id="${node.id}">
+      <span>
+        <b>${node.label}</b>
+        <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
+        <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ?? 'never'}</small>
+      </span>
+      ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
+    </li>`;
+
+  return html`<div class="stack" data-key="listing">
+    <p class="muted">Remote workers are software-key enrolled per organization and AI employee. Only source-reviewed assignments may execute; every result requires human review. No external service permissions are granted.</p>
+    <p class="panel spread"><b>Registered private workers: ${nodes.length}</b> <span class="muted">Active: ${active.length} · Queued/reviewed jobs: ${jobs.length}</span></p>
+    <section class="stack tight"><h3>Registered nodes</h3>${rows(nodes.map(nodeRow), 'No enrolled private workers yet.')}</section>
+    ${isOwner ? enrolmentForm(employees) : ''}
+    <details class="fold" data-key="dispatch">
+      <summary>Dispatch an approved AI assignment</summary>
+      <form class="stack" data-mesh-form="dispatch">
+        <label class="field"><span>Worker</span><select name="nodeId" required><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
+        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${assignments.map(({ id, values }) => option(id, values.title, nameOf(values.employeeId, 'Employee')))}</select></label>
+        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
+        <div class="cluster"><button class="primary">Authorize one task</button></div>
+      </form>
+    </details>
+    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(jobs.slice(-SHOWN_JOBS).reverse().map(jobRow), 'No remote worker jobs yet.')}</section>
+  </div>`;
+}
