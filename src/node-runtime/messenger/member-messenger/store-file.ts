@@ -1,0 +1,70 @@
+// One organization's file of devices and messages, parsed again only after it changed on disk.
+
+import { is } from '../../../public/common/shapes.js';
+import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
+import { rememberFile } from '../../common/files.js';
+import { type GrowingList, growingList } from '../../common/growing-list.js';
+import { demand } from '../../common/refusal.js';
+
+const SCHEMA = 'wovent.messenger.encrypted.v1';
+const CLOSING = Buffer.from(']}');
+
+export interface MessengerDevice extends RosterDevice {
+  readonly revokedAt?: string;
+}
+
+/** Enough of a message to find it and to know who may fetch it. */
+interface Heading {
+  readonly id: string;
+  readonly participants: readonly string[];
+}
+
+export interface MessengerState {
+  readonly devices: readonly MessengerDevice[];
+  /** One for each message, in the same order. */
+  readonly headings: readonly Heading[];
+  readonly messages: GrowingList;
+}
+
+const Stored = is.object({
+  schema: is.oneOf(SCHEMA),
+  devices: is.list(RosterDevice),
+  messages: is.list(StoredMessage),
+});
+
+const headingOf = ({ payload, senderUserId }: StoredMessage): Heading => ({
+  id: payload.id,
+  participants: [senderUserId, ...payload.recipientUserIds],
+});
+
+function parse(text: string): MessengerState {
+  const file: unknown = JSON.parse(text);
+  const { devices, messages } = demand(Stored, file, 500, 'Messenger storage integrity invalid');
+  return { devices, headings: messages.map(headingOf), messages: growingList(messages) };
+}
+
+export const messageAt = (state: MessengerState, index: number): StoredMessage =>
+  state.messages.at(index) as StoredMessage;
+
+export const withMessage = (state: MessengerState, message: StoredMessage): MessengerState => ({
+  devices: state.devices,
+  headings: [...state.headings, headingOf(message)],
+  messages: state.messages.with(message),
+});
+
+export interface StoreFile {
+  read(): Promise<MessengerState>;
+  write(state: MessengerState): Promise<void>;
+}
+
+export function openStoreFile(path: string, orgId: string): StoreFile {
+  const file = rememberFile(path, parse);
+  return {
+    read: async () => (await file.read()) ?? { devices: [], headings: [], messages: growingList() },
+    write(state) {
+      const fields = JSON.stringify({ schema: SCHEMA, orgId, devices: state.devices }).slice(0, -1);
+      const opening = Buffer.from(`${fields},"messages":[`);
+      return file.replace([opening, state.messages.text, CLOSING], state);
+    },
+  };
+}

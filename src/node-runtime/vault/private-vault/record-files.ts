@@ -1,0 +1,82 @@
+// One organization's folder in the vault. Of a record only the verified heading stays in memory,
+// for as long as its file stays the same; its content is read and verified at every use.
+
+import { join } from 'node:path';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { namesIn, type RememberedFile, readTextFile, rememberFile } from '../../common/files.js';
+import { refusal } from '../../common/refusal.js';
+import { openAuditList, type VaultEvent } from './audit-list.js';
+import {
+  headingOf,
+  type RecordHeading,
+  type VaultRecord,
+  verifiedRecord,
+} from './sealed-record.js';
+
+const ENDING = '.json';
+
+export interface RecordFiles {
+  headings(): Promise<readonly RecordHeading[]>;
+  get(id: string): Promise<VaultRecord>;
+  audit(event: VaultEvent): Promise<void>;
+  /**
+   * Appends the event and only then saves the version. A kill or a full disk in between leaves an
+   * entry for a change that was never answered, and never a change without its entry.
+   */
+  save(record: VaultRecord, event: VaultEvent): Promise<void>;
+}
+
+export function openRecordFiles(
+  vaultFolder: string,
+  organizationId: string,
+  master: () => Promise<Buffer>,
+): RecordFiles {
+  const folder = join(vaultFolder, organizationId);
+  const remembered = new Map<string, RememberedFile<RecordHeading>>();
+  let appendEvent: ReturnType<typeof openAuditList> | undefined;
+
+  function pathOf(id: string): string {
+    if (!isTypedUuid(organizationId) || !isTypedUuid(id)) {
+      throw refusal(400, 'Malformed private record identifier');
+    }
+    return join(folder, `${id}${ENDING}`);
+  }
+
+  async function fileOf(id: string): Promise<RememberedFile<RecordHeading>> {
+    const key = await master();
+    const file =
+      remembered.get(id) ??
+      rememberFile(pathOf(id), (text) => headingOf(verifiedRecord(key, text, organizationId, id)));
+    remembered.set(id, file);
+    return file;
+  }
+
+  async function audit(event: VaultEvent): Promise<void> {
+    appendEvent ??= openAuditList(join(folder, 'audit.json'), await master());
+    await appendEvent(event);
+  }
+
+  return {
+    audit,
+    async headings() {
+      const headings: RecordHeading[] = [];
+      for (const name of await namesIn(folder)) {
+        const id = name.slice(0, -ENDING.length);
+        if (!name.endsWith(ENDING) || !isTypedUuid(id)) continue;
+        const heading = await (await fileOf(id)).read();
+        if (heading) headings.push(heading);
+      }
+      return headings;
+    },
+    async get(id) {
+      const text = await readTextFile(pathOf(id));
+      if (text === null) throw refusal(404, 'Private record unavailable');
+      return verifiedRecord(await master(), text, organizationId, id);
+    },
+    async save(record, event) {
+      const file = await fileOf(record.id);
+      await audit(event);
+      await file.replace(JSON.stringify(record), headingOf(record));
+    },
+  };
+}

@@ -1,0 +1,148 @@
+// What this browser profile keeps of the messenger, for each organization and member: keys and
+// ciphertext, never a message's text. All windows of the profile share it.
+
+import type { RosterDevice, SignedMessengerMessage, StoredMessage } from './message-format.js';
+import type { MessengerIdentity } from './messenger-crypto.js';
+
+const DATABASE = 'wovent-member-messenger-v1';
+const STORE = 'records';
+
+export interface MessageRecord extends StoredMessage {
+  /** Kept with the message, because a device leaves the roster when it is revoked. */
+  readonly senderDevice: RosterDevice | null;
+  /** Why the relay refused this message of the member's own for good. */
+  readonly refusal?: string | undefined;
+}
+
+/** The entries of one scope, by the kind that starts their key. */
+export interface CachedSession {
+  readonly identity: MessengerIdentity | null;
+  /** Revoked identities of this profile; they still open what was sealed for them. */
+  readonly retired: readonly MessengerIdentity[];
+  readonly directory: readonly RosterDevice[];
+  readonly messages: readonly MessageRecord[];
+  readonly outbox: readonly SignedMessengerMessage[];
+  readonly cursor: number;
+}
+
+type Kind = keyof CachedSession;
+
+const ABSENT: CachedSession = {
+  identity: null,
+  retired: [],
+  directory: [],
+  messages: [],
+  outbox: [],
+  cursor: 0,
+};
+
+let connection: Promise<IDBDatabase> | null = null;
+
+function connect(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    if (typeof indexedDB === 'undefined') throw new Error('Secure offline storage unavailable');
+    const request = indexedDB.open(DATABASE, 1);
+    request.addEventListener('upgradeneeded', () => {
+      if (request.result.objectStoreNames.contains(STORE)) return;
+      request.result.createObjectStore(STORE, { keyPath: 'key' });
+    });
+    request.addEventListener('success', () => {
+      // The browser closes the connection when somebody clears the site's data.
+      request.result.addEventListener('close', () => {
+        connection = null;
+      });
+      resolve(request.result);
+    });
+    request.addEventListener('error', () =>
+      reject(request.error ?? new Error('Secure device storage unavailable')),
+    );
+  });
+}
+
+function database(): Promise<IDBDatabase> {
+  connection ??= connect().catch((error: unknown) => {
+    connection = null;
+    throw error;
+  });
+  return connection;
+}
+
+/** Runs work in a transaction of its own; completes with its result once that is on disk. */
+async function transact<Result>(
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => Result | Promise<Result>,
+): Promise<Result> {
+  const transaction = (await database()).transaction(STORE, mode, { durability: 'strict' });
+  const ended = new Promise<void>((resolve, reject) => {
+    transaction.addEventListener('complete', () => resolve());
+    transaction.addEventListener('error', () => reject(new Error('Device storage failed')));
+    transaction.addEventListener('abort', () => reject(new Error('Device storage aborted')));
+  });
+  const working = async (): Promise<Result> => {
+    try {
+      return await work(transaction.objectStore(STORE));
+    } catch (error) {
+      // Otherwise the writes before the failure would be committed without those after it.
+      if (!transaction.error) transaction.abort();
+      throw error;
+    }
+  };
+  const [result] = await Promise.all([working(), ended]);
+  return result;
+}
+
+const valueOf = (store: IDBObjectStore, key: string): Promise<unknown> =>
+  new Promise((resolve, reject) => {
+    const request = store.get(key) as IDBRequest<{ readonly value: unknown } | undefined>;
+    request.addEventListener('success', () => resolve(request.result?.value ?? null));
+    request.addEventListener('error', () =>
+      reject(request.error ?? new Error('Device storage operation failed')),
+    );
+  });
+
+async function entriesOf<Read extends Kind>(
+  store: IDBObjectStore,
+  scope: string,
+  kinds: readonly Read[],
+): Promise<Pick<CachedSession, Read>> {
+  const entries = await Promise.all(
+    kinds.map(async (kind) => [kind, (await valueOf(store, `${kind}:${scope}`)) ?? ABSENT[kind]]),
+  );
+  return Object.fromEntries(entries) as Pick<CachedSession, Read>;
+}
+
+const scope = (organizationId: string, userId: string): string => `${organizationId}:${userId}`;
+
+const read = <Read extends Kind>(scope: string, kinds: readonly Read[]) =>
+  transact('readonly', (store) => entriesOf(store, scope, kinds));
+
+export const messengerCache = {
+  scope,
+  get: (key: string): Promise<unknown> => transact('readonly', (store) => valueOf(store, key)),
+  put: (key: string, value: unknown): Promise<void> =>
+    transact('readwrite', (store) => void store.put({ key, value })),
+  remove: (key: string): Promise<void> => transact('readwrite', (store) => void store.delete(key)),
+
+  /** Some entries of a scope as they stood together at one moment. */
+  read,
+
+  loadSession: (organizationId: string, userId: string): Promise<CachedSession> =>
+    read(scope(organizationId, userId), Object.keys(ABSENT) as Kind[]),
+
+  /**
+   * Reads entries and writes what `change` makes of them in one transaction, so that no other
+   * window's write falls in between and is lost. Completes with the entries as they then stand.
+   */
+  update: <Read extends Kind>(
+    scope: string,
+    kinds: readonly Read[],
+    change: (stored: Pick<CachedSession, Read>) => Partial<CachedSession>,
+  ): Promise<Pick<CachedSession, Read>> =>
+    transact('readwrite', async (store) => {
+      const stored = await entriesOf(store, scope, kinds);
+      const changed = change(stored);
+      for (const [kind, value] of Object.entries(changed))
+        store.put({ key: `${kind}:${scope}`, value });
+      return { ...stored, ...changed };
+    }),
+} as const;

@@ -1,0 +1,28 @@
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+
+/** What chats and meetings get from the page around them. */
+export interface Surroundings {
+  readonly workspace: () => LocalWorkspace | null;
+  readonly account: () => AccountApi | null;
+  /** Shows a short message. */
+  readonly notify: (message: string) => void;
+  /** Asks for the page to be drawn again. */
+  readonly onUpdated: () => void;
+}
+
+/** One member in one organization. */
+export interface Owner {
+  readonly orgId: string;
+  readonly userId: string;
+}
+
+/** Who works where at this moment; an id is empty while there is none. */
+export const currentOwner = ({ workspace, account }: Surroundings): Owner => ({
+  orgId: workspace()?.id ?? '',
+  userId: account()?.user?.id ?? '',
+});
+
+export function isCurrentOwner(surroundings: Surroundings, owner: Owner): boolean {
+  const { orgId, userId } = currentOwner(surroundings);
+  return orgId === owner.orgId && userId === owner.userId;
+}

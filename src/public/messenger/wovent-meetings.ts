@@ -1,0 +1,251 @@
+// Live meetings. Every participant's browser sends its sound and picture straight to every other;
+// the node only passes on the signals by which they find each other.
+
+import { fieldsOf, listOf } from '../common/fields.js';
+import { isUuid } from '../common/identifiers.js';
+import { messageOf } from '../common/text.js';
+import type { Markup } from '../ui/markup.js';
+import { callNode, statusOf } from '../ui/node-calls.js';
+import { channelAddress } from '../workspace/live-channel.js';
+import type { Member } from './members.js';
+import { currentOwner, isCurrentOwner, type Owner, type Surroundings } from './surroundings.js';
+import { blackPicture, captureLocal, stopTracks } from './wovent-meetings/capture.js';
+import { PANEL, ROOM_FIELD, renderPanel } from './wovent-meetings/panel.js';
+import { enterRoom, type Room, roomTitle } from './wovent-meetings/room.js';
+import { createStage } from './wovent-meetings/stage.js';
+
+const IDLE = 'Not in a meeting';
+const NETWORK_DENIED = 'Meeting network configuration access denied';
+
+/** One meeting, from the press that joins it until it is left. */
+interface Meeting {
+  readonly roomId: string;
+  readonly owner: Owner;
+  local: MediaStream | null;
+  /** What is sent in place of the camera. */
+  presented: MediaStream | null;
+  /** How often the browser was asked for the screen; only the last answer counts. */
+  screenRequests: number;
+  room: Room | null;
+  isMuted: boolean;
+  isCameraOff: boolean;
+}
+
+function requireCallsPossible(): void {
+  if (!navigator.onLine)
+    throw new Error('Live calls require a network; text messages remain available offline');
+  if (typeof RTCPeerConnection === 'undefined' || typeof WebSocket === 'undefined') {
+    throw new Error('WebRTC video calling not supported on this device');
+  }
+  if (!isSecureContext && !['localhost', '127.0.0.1'].includes(location.hostname)) {
+    throw new Error('Video calling requires authenticated HTTPS/WSS');
+  }
+}
+
+async function networkConfiguration(orgId: string, token: string) {
+  const answer = await callNode(`/api/orgs/${orgId}/meetings/ice`, {
+    token,
+    refusal: NETWORK_DENIED,
+  }).catch((error: unknown) => {
+    throw statusOf(error) === 0 ? error : new Error(NETWORK_DENIED);
+  });
+  const { iceServers, remoteConnectivityConfigured } = fieldsOf(answer);
+  return {
+    iceServers: listOf(iceServers) as readonly RTCIceServer[],
+    hasTurn: remoteConnectivityConfigured === true,
+  };
+}
+
+export function createWoventMeetings(options: Surroundings) {
+  const { account, notify, onUpdated } = options;
+  const stage = createStage();
+  let current: Meeting | null = null;
+  let status = IDLE;
+  let members: readonly Pick<Member, 'id' | 'displayName'>[] = [];
+
+  const attachLocal = (): void =>
+    stage.showLocal(current?.local ?? null, account()?.user?.displayName ?? '');
+
+  const mountRemote = (): void =>
+    stage.showRemote(
+      Array.from(current?.room?.peers ?? [], ([id, { stream }]) => ({
+        id,
+        stream,
+        name: members.find((member) => member.id === id)?.displayName ?? 'Organization participant',
+      })),
+    );
+
+  /** The tiles follow also while another page is shown and nothing is drawn. */
+  function update(newStatus = status): void {
+    status = newStatus;
+    onUpdated();
+    attachLocal();
+    mountRemote();
+  }
+
+  function leave(): void {
+    if (current) {
+      current.room?.close();
+      stopTracks(current.local);
+      stopTracks(current.presented);
+    }
+    current = null;
+    update(IDLE);
+  }
+
+  async function connect(meeting: Meeting, token: string): Promise<void> {
+    const { roomId, owner } = meeting;
+    const local = await captureLocal(() => meeting === current);
+    // The member may have left, or joined another meeting, while the browser was asking them.
+    if (meeting === current) meeting.local = local;
+    else stopTracks(local);
+    if (!isCurrentOwner(options, owner))
+      throw new Error('Organization switched during meeting setup');
+    if (meeting !== current) return;
+    const isViewOnly = local.getTracks().length === 0;
+    const notices = isViewOnly
+      ? ['Camera and microphone unavailable; joining in view-only mode']
+      : [];
+    attachLocal();
+
+    const { iceServers, hasTurn } = await networkConfiguration(owner.orgId, token);
+    if (meeting !== current) return;
+    if (!hasTurn)
+      notices.push(
+        'No TURN configured: Internet calls across restrictive networks may not connect',
+      );
+    // Together, because the page shows one notice at a time.
+    if (notices.length > 0) notify(notices.join('. '));
+    const address = channelAddress('/api/meetings/signal');
+    if (!address) throw new Error('Unencrypted remote meeting signaling denied');
+    meeting.room = enterRoom({
+      ...owner,
+      address,
+      roomId,
+      token,
+      iceServers,
+      local,
+      mayStay() {
+        if (!isCurrentOwner(options, owner)) leave();
+        return meeting === current;
+      },
+      onStatus: update,
+      onPeers: mountRemote,
+      onDisconnected() {
+        leave();
+        update('Meeting signaling disconnected; call ended safely');
+      },
+    });
+  }
+
+  async function join(roomId: string): Promise<void> {
+    if (!isUuid(roomId)) throw new Error('Select a valid meeting invitation');
+    const owner = currentOwner(options);
+    const token = account()?.token ?? '';
+    if (token === '' || owner.orgId === '')
+      throw new Error('Sign in to an organization before joining');
+    requireCallsPossible();
+    leave();
+    const meeting: Meeting = {
+      roomId,
+      owner,
+      local: null,
+      presented: null,
+      screenRequests: 0,
+      room: null,
+      isMuted: false,
+      isCameraOff: false,
+    };
+    current = meeting;
+    update('Checking microphone, camera and meeting connectivity…');
+    document.getElementById(PANEL)?.scrollIntoView({ block: 'start' });
+    try {
+      await connect(meeting, token);
+    } catch (error) {
+      if (meeting === current) leave();
+      throw error;
+    }
+  }
+
+  function toggle(kind: 'audio' | 'video'): void {
+    const tracks = current?.local?.getTracks().filter((track) => track.kind === kind) ?? [];
+    if (!current || tracks.length === 0) {
+      throw new Error(kind === 'audio' ? 'No microphone connected' : 'No camera connected');
+    }
+    const mark = kind === 'audio' ? 'isMuted' : 'isCameraOff';
+    current[mark] = !current[mark];
+    for (const track of tracks) track.enabled = !current[mark];
+    update();
+  }
+
+  /** Sends everybody another picture than the camera's, or with null the camera's again. */
+  async function present(meeting: Meeting, stream: MediaStream | null): Promise<void> {
+    stopTracks(meeting.presented);
+    meeting.presented = stream;
+    const track = (stream ?? meeting.local)?.getVideoTracks()[0] ?? null;
+    // A participant who leaves at this moment must not keep it from the others.
+    await Promise.allSettled(
+      Array.from(meeting.room?.peers.values() ?? [], (peer) => peer.sendVideo(track)),
+    );
+  }
+
+  async function shareScreen(): Promise<void> {
+    const meeting = current;
+    if (!meeting) throw new Error('Join a meeting before screen sharing');
+    if (!navigator.mediaDevices?.getDisplayMedia)
+      throw new Error('Screen sharing not supported on this device');
+    meeting.screenRequests += 1;
+    const request = meeting.screenRequests;
+    const screen = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: false });
+    const [track] = screen.getVideoTracks();
+    if (!track || meeting !== current || request !== meeting.screenRequests)
+      return stopTracks(screen);
+    const isPresenting = (): boolean => meeting === current && meeting.presented === screen;
+    track.addEventListener('ended', () => {
+      if (!isPresenting()) return;
+      void present(meeting, meeting.local?.getVideoTracks().length ? null : blackPicture());
+      update('Screen sharing stopped');
+    });
+    await present(meeting, screen);
+    if (isPresenting()) update(`Presenting screen · ${roomTitle(meeting.roomId)}`);
+  }
+
+  async function press(action: string | undefined): Promise<void> {
+    const typedId = document.querySelector<HTMLInputElement>(`#${ROOM_FIELD}`)?.value.trim() ?? '';
+    if (action === 'start') await join(crypto.randomUUID());
+    else if (action === 'join') await join(typedId);
+    else if (action === 'microphone') toggle('audio');
+    else if (action === 'camera') toggle('video');
+    else if (action === 'screen') await shareScreen();
+    else if (action === 'leave') leave();
+    else if (action === 'copy' && current) {
+      await navigator.clipboard.writeText(current.roomId);
+      notify('Meeting ID copied; share only with authorized members');
+    }
+  }
+
+  return {
+    join,
+    leave,
+    attachLocal,
+    mountRemote,
+    get roomId(): string {
+      return current?.roomId ?? '';
+    },
+    render: (): Markup =>
+      renderPanel({ status, roomId: '', isMuted: false, isCameraOff: false, ...current }),
+    /** Whether the click was on one of its controls; it is then handled. */
+    click({ target }: MouseEvent): boolean {
+      const control =
+        target instanceof Element && target.closest<HTMLElement>('[data-meeting-action]');
+      if (!control) return false;
+      press(control.dataset.meetingAction).catch((error: unknown) => notify(messageOf(error)));
+      return true;
+    },
+    /** Takes the organization's members, by whose names the tiles are labelled. */
+    setDevices(list: typeof members): void {
+      members = list;
+      update();
+    },
+  };
+}

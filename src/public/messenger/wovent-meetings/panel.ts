@@ -1,0 +1,46 @@
+import type { IconName } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { STAGE_PLACE } from './stage.js';
+
+export const PANEL = 'meetingPanel';
+export const ROOM_FIELD = 'meetingRoomId';
+
+export interface PanelState {
+  readonly status: string;
+  /** Empty outside a meeting. */
+  readonly roomId: string;
+  readonly isMuted: boolean;
+  readonly isCameraOff: boolean;
+}
+
+export function renderPanel({ status, roomId, isMuted, isCameraOff }: PanelState): Markup {
+  const isIdle = roomId === '';
+  const control = (action: string, icon: IconName, label: string, kind = ''): Markup =>
+    html`<button type="button" class="${kind}" data-icon="${icon}" data-meeting-action="${action}" ${isIdle && html`disabled`}>${label}</button>`;
+  return html`<section id="${PANEL}" class="panel meeting ${!isIdle && 'live'}" aria-labelledby="meetingTitle">
+    <header class="section-heading">
+      <div class="cluster">
+        <h2 id="meetingTitle">Live video meetings</h2>
+        <span class="badge" role="status" data-tone="${!isIdle && 'done'}">${status}</span>
+      </div>
+      <p class="muted">Organization-member WebRTC calls with microphone, camera, screen sharing and a private meeting ID. Calls require a working network connection.</p>
+    </header>
+    <div class="spread">
+      <div class="toolbar meeting-entry">
+        <button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>
+        <input id="${ROOM_FIELD}" data-key="${roomId}" value="${roomId}" aria-label="Meeting room ID"
+          placeholder="Paste meeting ID" autocomplete="off" spellcheck="false" />
+        <button type="button" data-meeting-action="join">Join by ID</button>
+        ${!isIdle && control('copy', 'copy', 'Copy meeting ID', 'quiet')}
+      </div>
+      <div class="cluster meeting-controls">
+        ${isMuted ? control('microphone', 'microphone-off', 'Unmute') : control('microphone', 'microphone', 'Mute')}
+        ${isCameraOff ? control('camera', 'video-off', 'Enable camera') : control('camera', 'video', 'Disable camera')}
+        ${control('screen', 'screen', 'Share screen')}
+        ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
+      </div>
+    </div>
+    ${STAGE_PLACE}
+    <p class="muted meeting-note">Media is encrypted by WebRTC and never recorded by Wovent. Without a configured STUN/TURN service, calling across the public Internet may fail. Only signed-in members of this organization may join.</p>
+  </section>`;
+}

@@ -1,0 +1,134 @@
+// The direct connection to one other participant.
+
+export type SignalType = 'offer' | 'answer' | 'candidate';
+
+export interface PeerOptions {
+  readonly iceServers: readonly RTCIceServer[];
+  readonly local: MediaStream;
+  readonly signal: (type: SignalType, data: object) => void;
+  /** Called when a track has joined the peer's `stream`. */
+  readonly onTrack: () => void;
+  readonly onEnded: () => void;
+}
+
+export interface Peer {
+  /** What can be heard and seen of the participant. */
+  readonly stream: MediaStream;
+  offer(): Promise<void>;
+  receive(type: SignalType, data: unknown): Promise<void>;
+  /** Sends this picture in place of the present one. */
+  sendVideo(track: MediaStreamTrack | null): Promise<void>;
+  close(): void;
+}
+
+/**
+ * A video element waits for its first picture before it plays any sound, and somebody without a
+ * camera sends none until they present their screen. So their video track stays out of their tile
+ * until then. That it is unmuted is not enough: the empty packets by which a browser measures the
+ * line unmute it too.
+ */
+function onFirstPicture(track: MediaStreamTrack, signal: AbortSignal, listener: () => void): void {
+  const probe = Object.assign(document.createElement('video'), { muted: true, playsInline: true });
+  const release = (): void => {
+    probe.srcObject = null;
+  };
+  signal.addEventListener('abort', release);
+  probe.addEventListener(
+    'loadedmetadata',
+    () => {
+      release();
+      listener();
+    },
+    { signal },
+  );
+  probe.srcObject = new MediaStream([track]);
+  probe.play().catch(() => undefined);
+}
+
+export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: PeerOptions): Peer {
+  const connection = new RTCPeerConnection({
+    iceServers: [...iceServers],
+    iceCandidatePoolSize: 0,
+    // Sound and picture share one path, which halves the candidates to be signalled.
+    bundlePolicy: 'max-bundle',
+  });
+  const stream = new MediaStream();
+  const listening = new AbortController();
+  const untilClosed = { signal: listening.signal };
+  /** Candidates that came before the other side's description; null once that is set. */
+  let early: RTCIceCandidateInit[] | null = [];
+
+  connection.addEventListener(
+    'icecandidate',
+    ({ candidate }) => {
+      if (candidate) signal('candidate', candidate.toJSON());
+    },
+    untilClosed,
+  );
+  connection.addEventListener(
+    'track',
+    ({ track }) => {
+      const add = (): void => {
+        stream.addTrack(track);
+        onTrack();
+      };
+      if (track.kind === 'video') onFirstPicture(track, listening.signal, add);
+      else add();
+    },
+    untilClosed,
+  );
+  connection.addEventListener(
+    'connectionstatechange',
+    () => {
+      if (['failed', 'closed'].includes(connection.connectionState)) onEnded();
+    },
+    untilClosed,
+  );
+  for (const track of local.getTracks()) connection.addTrack(track, local);
+
+  const transceiverFor = (kind: 'audio' | 'video') =>
+    connection.getTransceivers().find(({ receiver }) => receiver.track.kind === kind);
+
+  /** One that the connection refuses is one path less; the others may still work. */
+  const addCandidate = (candidate: RTCIceCandidateInit): Promise<void> =>
+    connection.addIceCandidate(candidate).catch(() => undefined);
+
+  async function describe(description: RTCSessionDescriptionInit, type: SignalType): Promise<void> {
+    await connection.setLocalDescription(description);
+    signal(type, { type, sdp: description.sdp });
+  }
+
+  return {
+    stream,
+    async offer() {
+      // An answer can use only what the offer names, also when this device has nothing to send.
+      if (!transceiverFor('audio')) connection.addTransceiver('audio', { direction: 'recvonly' });
+      if (!transceiverFor('video')) connection.addTransceiver('video', { direction: 'sendrecv' });
+      await describe(await connection.createOffer(), 'offer');
+    },
+    async receive(type, data) {
+      if (type === 'candidate') {
+        if (data && early) early.push(data);
+        else if (data) await addCandidate(data);
+        return;
+      }
+      await connection.setRemoteDescription(data as RTCSessionDescriptionInit);
+      const waiting = early ?? [];
+      early = null;
+      await Promise.all(waiting.map(addCandidate));
+      if (type === 'answer') return;
+      // Without a camera it would only receive, and a screen presented later would go nowhere.
+      const video = transceiverFor('video');
+      if (video) video.direction = 'sendrecv';
+      await describe(await connection.createAnswer(), 'answer');
+    },
+    async sendVideo(track) {
+      await transceiverFor('video')?.sender.replaceTrack(track);
+    },
+    close() {
+      listening.abort();
+      connection.close();
+      for (const track of stream.getTracks()) track.stop();
+    },
+  };
+}

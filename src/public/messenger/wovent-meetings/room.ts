@@ -1,0 +1,109 @@
+// One stay in a meeting room: the signalling connection, and a peer for each other participant.
+
+import { listOf } from '../../common/fields.js';
+import { isUuid } from '../../common/identifiers.js';
+import { messageOf, textOf } from '../../common/text.js';
+import { makeOutgoingQueue } from '../../workspace/device-channel-client/outgoing-queue.js';
+import { closeQuietly, frameFields } from '../../workspace/live-channel.js';
+import type { Owner } from '../surroundings.js';
+import { connectPeer, type Peer, type PeerOptions } from './peer.js';
+
+export const roomTitle = (roomId: string): string => `Meeting ${roomId.slice(0, 8)}`;
+
+export interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local'> {
+  readonly address: string;
+  readonly roomId: string;
+  readonly token: string;
+  /** Asked before each frame is handled. */
+  readonly mayStay: () => boolean;
+  readonly onStatus: (status: string) => void;
+  /** Called when a participant or one of their tracks came or went. */
+  readonly onPeers: () => void;
+  /** Called when the connection ends other than by `close`. */
+  readonly onDisconnected: () => void;
+}
+
+export interface Room {
+  readonly peers: ReadonlyMap<string, Peer>;
+  close(): void;
+}
+
+export function enterRoom(options: RoomOptions): Room {
+  const { orgId: organizationId, userId, roomId, token, onStatus, onPeers } = options;
+  const socket = new WebSocket(options.address);
+  const peers = new Map<string, Peer>();
+  const listening = new AbortController();
+  const untilClosed = { signal: listening.signal };
+  // The node ends a connection that signals too fast, and a lost signal would cost a participant.
+  const outgoing = makeOutgoingQueue({ longestWaitMs: Infinity });
+
+  function peerOf(id: unknown): Peer | undefined {
+    if (!isUuid(id) || id === userId) return undefined;
+    const known = peers.get(id);
+    if (known) return known;
+    const peer = connectPeer({
+      iceServers: options.iceServers,
+      local: options.local,
+      signal: (type, data) =>
+        void outgoing.add(async () => {
+          if (socket.readyState !== WebSocket.OPEN || peers.get(id) !== peer) return false;
+          socket.send(JSON.stringify({ type, to: id, data }));
+          return true;
+        }),
+      onTrack: onPeers,
+      onEnded: () => onStatus('Connection to a participant ended; retry joining if necessary'),
+    });
+    peers.set(id, peer);
+    onPeers();
+    return peer;
+  }
+
+  async function handle(frame: Readonly<Record<string, unknown>>): Promise<void> {
+    const { type } = frame;
+    if (type === 'joined') {
+      onStatus(`Live · ${roomTitle(roomId)}`);
+      // The newcomer makes the offers. All peers exist before the first wait, so that a
+      // participant who leaves meanwhile is found and removed.
+      await Promise.all(listOf(frame.participants).map(async (id) => peerOf(id)?.offer()));
+    } else if (type === 'peer-joined') {
+      onStatus(`Another organization member joined · ${roomTitle(roomId)}`);
+    } else if (type === 'peer-left') {
+      peers.get(textOf(frame.userId))?.close();
+      peers.delete(textOf(frame.userId));
+      onPeers();
+      onStatus('A participant left');
+    } else if (type === 'offer' || type === 'answer' || type === 'candidate') {
+      await peerOf(frame.from)?.receive(type, frame.data);
+    } else if (type === 'error') {
+      onStatus(textOf(frame.error) || 'Meeting signaling denied');
+    }
+  }
+
+  socket.addEventListener(
+    'open',
+    () => socket.send(JSON.stringify({ type: 'join', organizationId, roomId, token })),
+    untilClosed,
+  );
+  socket.addEventListener(
+    'message',
+    ({ data }) => {
+      if (!options.mayStay()) return;
+      handle(frameFields(data) ?? {}).catch((error: unknown) => {
+        if (!listening.signal.aborted) onStatus(`Meeting signal error: ${messageOf(error)}`);
+      });
+    },
+    untilClosed,
+  );
+  socket.addEventListener('error', () => onStatus('Meeting signal unavailable'), untilClosed);
+  socket.addEventListener('close', options.onDisconnected, untilClosed);
+
+  return {
+    peers,
+    close() {
+      listening.abort();
+      closeQuietly(socket);
+      for (const peer of peers.values()) peer.close();
+      peers.clear();
+    },
+  };
+}

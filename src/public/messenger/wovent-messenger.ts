@@ -1,0 +1,222 @@
+// The "Messenger & Meetings" page: end-to-end encrypted chats, the agenda and live meetings.
+
+import { messageOf } from '../common/text.js';
+import { html } from '../ui/markup.js';
+import type { Commit } from '../ui/page.js';
+import type { Drawing } from '../ui/render.js';
+import { useStyles } from '../ui/styles.js';
+import type { Member } from './members.js';
+import type { Surroundings } from './surroundings.js';
+import { createWoventMeetings } from './wovent-meetings.js';
+import { renderAgenda, SCHEDULE_FORM, scheduleMeeting } from './wovent-messenger/agenda.js';
+import { COMPOSE_FORM, renderChat } from './wovent-messenger/chat-view.js';
+import { createConnection } from './wovent-messenger/connection.js';
+import {
+  type Conversation,
+  conversationOf,
+  conversationsOf,
+  othersIn,
+} from './wovent-messenger/conversations.js';
+import { renewIdentity } from './wovent-messenger/enrolment.js';
+import { invitationTo } from './wovent-messenger/invitation.js';
+import { deliver, enqueue, sealDraft } from './wovent-messenger/outbox.js';
+import { deviceName, renderDevices, renderStatus } from './wovent-messenger/status-view.js';
+
+useStyles('./wovent-messenger.css', import.meta.url);
+
+const CONTROLS = '[data-messenger-action], [data-messenger-thread], [data-messenger-join-room]';
+const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
+
+const composeField = () => document.querySelector<HTMLTextAreaElement>(COMPOSE_FIELD);
+const isComposeField = (target: unknown): target is HTMLTextAreaElement =>
+  target !== null && target === composeField();
+const hasKeyboard = (): boolean => matchMedia('(pointer: fine)').matches;
+
+export function createWoventMessenger(options: Surroundings & { readonly commit: Commit }) {
+  const { workspace, account, notify, onUpdated } = options;
+  const meetings = createWoventMeetings(options);
+  const connection = createConnection({
+    ...options,
+    onUpdated() {
+      const members = connection.state().session?.members;
+      if (!members || members === namedMembers) return onUpdated();
+      namedMembers = members;
+      meetings.setDevices(members);
+    },
+  });
+  let namedMembers: readonly Member[] = [];
+  let selected: Conversation | null = null;
+  let draft = '';
+  let isSending = false;
+
+  const report = (error: unknown): void => notify(messageOf(error));
+
+  function select(conversation: Conversation): void {
+    if (conversation.id !== selected?.id) draft = '';
+    selected = conversation;
+    onUpdated();
+    composeField()?.closest('section')?.scrollIntoView({ block: 'nearest' });
+    // On a touch screen the focus would cover the thread with a keyboard.
+    if (hasKeyboard()) composeField()?.focus({ preventScroll: true });
+  }
+
+  async function startChat(): Promise<void> {
+    const ticked = [...document.querySelectorAll<HTMLInputElement>('.chat-members :checked')];
+    if (ticked.length === 0) throw new Error('Select at least one organization member');
+    const session = await connection.session();
+    for (const box of ticked) box.checked = false;
+    const userIds = [...ticked.map(({ value }) => value), session.userId];
+    select(conversationOf(conversationsOf(session, selected), userIds));
+  }
+
+  /** Completes when the message is safe in the outbox; its delivery goes on by itself. */
+  async function queue(text: string): Promise<void> {
+    const conversation = selected;
+    const session = await connection.session();
+    if (!conversation || !session.isCurrent()) throw new Error('Choose a chat before sending');
+    const recipientUserIds = othersIn(conversation, session);
+    const message = await sealDraft(session, {
+      conversationId: conversation.id,
+      recipientUserIds,
+      text,
+    });
+    if (!session.isCurrent() || selected?.id !== conversation.id) {
+      throw new Error('Organization or conversation changed before encryption completed');
+    }
+    await enqueue(session, message, text);
+    onUpdated();
+    // The thread scrolls from its end, where the newest message is.
+    document.querySelector('.chat-thread')?.scrollTo({ top: 0 });
+    deliver(session).catch(report);
+  }
+
+  async function sendDraft(): Promise<void> {
+    const field = composeField();
+    const typed = field?.value ?? '';
+    if (!field || typed.trim() === '' || isSending) return;
+    const conversationId = selected?.id;
+    isSending = true;
+    try {
+      await queue(typed.trim());
+    } finally {
+      isSending = false;
+    }
+    // What the member has typed behind it in the meantime stays.
+    if (field.value.startsWith(typed)) field.setRangeText('', 0, typed.length, 'preserve');
+    if (selected?.id === conversationId) draft = field.value;
+    onUpdated();
+  }
+
+  async function invite(): Promise<void> {
+    if (meetings.roomId === '') throw new Error('Start a video meeting before sending invitations');
+    await queue(invitationTo(meetings.roomId));
+    notify('Encrypted meeting invitation queued for this conversation');
+  }
+
+  async function revoke(deviceId: string): Promise<void> {
+    if (!confirm(`Revoke “${deviceName(deviceId)}”? It will no longer send or receive messages.`))
+      return;
+    await (await connection.session()).relay.revoke(deviceId);
+    await connection.refresh(true);
+  }
+
+  async function renew(): Promise<void> {
+    await renewIdentity(await connection.session());
+    await connection.refresh(true);
+  }
+
+  async function press({ dataset }: HTMLElement): Promise<void> {
+    const {
+      messengerAction: action,
+      messengerThread: threadId,
+      messengerJoinRoom: roomId,
+    } = dataset;
+    const { session } = connection.state();
+    const chosen = session && conversationsOf(session, selected).find(({ id }) => id === threadId);
+    if (chosen) select(chosen);
+    else if (roomId !== undefined) await meetings.join(roomId);
+    else if (action === 'refresh') await connection.refresh(true);
+    else if (action === 'start') await startChat();
+    else if (action === 'invite') await invite();
+    else if (action === 'revoke') await revoke(dataset.device ?? '');
+    else if (action === 'renew') await renew();
+  }
+
+  function render(): Drawing {
+    const active = workspace();
+    if (!active || !account()?.user) {
+      return html`<p class="empty" data-icon="messenger">Sign in and choose an organization to access its private inbox.</p>`;
+    }
+    const { session, isConnected, lastError } = connection.state();
+    const devices = session ? [{ key: 'devices', markup: renderDevices(session) }] : [];
+    const chat = {
+      key: 'chat',
+      markup: renderChat({ session, selected, draft, isInMeeting: meetings.roomId !== '' }),
+    };
+    return [
+      { key: 'status', markup: renderStatus(session, isConnected && navigator.onLine, lastError) },
+      // Nothing else works until one of them is revoked.
+      ...(session?.enrolment === 'too-many-devices' ? [...devices, chat] : [chat, ...devices]),
+      { key: 'agenda', markup: renderAgenda(active) },
+      { key: 'meeting', markup: meetings.render() },
+    ];
+  }
+
+  function reset(): void {
+    selected = null;
+    draft = '';
+    void connection.resume();
+  }
+
+  // Enter sends and Shift+Enter breaks the line; a touch keyboard has only the one key, for breaks.
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    if (!isComposeField(event.target) || !hasKeyboard()) return;
+    event.preventDefault();
+    sendDraft().catch(report);
+  });
+  void connection.resume();
+
+  return {
+    meetings,
+    render,
+    refresh: connection.refresh,
+    onShow: (): void => void connection.refresh(true),
+    onOnline(): void {
+      if (connection.state().session) void connection.refresh(true);
+    },
+    /** The node has stored somebody's message, perhaps one for this member. */
+    onNotice: connection.receive,
+    /** Whether messages wait for the relay, so that refreshing matters on every page. */
+    hasQueued: (): boolean => Boolean(connection.state().session?.outbox.length),
+    attachMedia(): void {
+      meetings.attachLocal();
+      meetings.mountRemote();
+    },
+    close(): void {
+      connection.close();
+      reset();
+      meetings.leave();
+    },
+    reset,
+    click(event: MouseEvent): boolean {
+      const control =
+        event.target instanceof Element && event.target.closest<HTMLElement>(CONTROLS);
+      if (!control) return meetings.click(event);
+      press(control).catch(report);
+      return true;
+    },
+    submit(event: SubmitEvent): void {
+      const form = event.target;
+      if (!(form instanceof HTMLFormElement) || ![COMPOSE_FORM, SCHEDULE_FORM].includes(form.id))
+        return;
+      event.preventDefault();
+      (form.id === COMPOSE_FORM ? sendDraft() : scheduleMeeting(form, options)).catch(report);
+    },
+    input({ target }: Event): void {
+      if (isComposeField(target)) draft = target.value;
+    },
+  };
+}
+
+export type WoventMessenger = ReturnType<typeof createWoventMessenger>;

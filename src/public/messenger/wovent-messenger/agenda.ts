@@ -1,0 +1,90 @@
+// Scheduled meetings: ordinary events of the workspace that carry the id of their room.
+
+import { isUuid } from '../../common/identifiers.js';
+import { compareTexts, cutText, textOf } from '../../common/text.js';
+import { itemsByType } from '../../log/core.js';
+import { icon } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { Commit, LocalWorkspace } from '../../ui/page.js';
+import { isWriter, roleIn } from '../../ui/roles.js';
+import type { Surroundings } from '../surroundings.js';
+
+const LONGEST_TITLE = 100;
+const SHOWN_MEETINGS = 9;
+
+export const SCHEDULE_FORM = 'woventScheduleMeeting';
+
+/** The next meetings from the device's today on. */
+function upcomingMeetings({ ops }: LocalWorkspace) {
+  const now = new Date();
+  const today = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
+    .toISOString()
+    .slice(0, 10);
+  return itemsByType(ops, 'event')
+    .filter(({ values }) => isUuid(values.woventMeetingRoomId) && textOf(values.date) >= today)
+    .map(({ id, values }) => ({
+      id,
+      title: textOf(values.title) || 'Meeting',
+      when: `${textOf(values.date)} ${textOf(values.time)}`,
+      roomId: textOf(values.woventMeetingRoomId),
+    }))
+    .sort((first, second) => compareTexts(first.when, second.when))
+    .slice(0, SHOWN_MEETINGS);
+}
+
+export function renderAgenda(workspace: LocalWorkspace): Markup {
+  const rows = upcomingMeetings(workspace).map(
+    ({ id, title, when, roomId }) => html`<li class="row" data-key="${id}">
+      <span class="symbol">${icon('event')}</span>
+      <span><b>${title}</b><small class="muted"><time>${when}</time></small></span>
+      <button type="button" data-icon="video" data-messenger-join-room="${roomId}">Join meeting</button>
+    </li>`,
+  );
+  return html`<section class="panel stack" aria-labelledby="agendaTitle">
+    <h2 id="agendaTitle">Scheduled meetings</h2>
+    <form id="${SCHEDULE_FORM}" class="meeting-schedule">
+      <label class="field">
+        <span>Title</span>
+        <input name="title" required maxlength="${LONGEST_TITLE}" placeholder="Project team meeting" autocomplete="off" />
+      </label>
+      <label class="field"><span>Date</span><input type="date" name="date" required /></label>
+      <label class="field"><span>Time</span><input type="time" name="time" required /></label>
+      <button>Schedule encrypted organization meeting</button>
+    </form>
+    ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="muted">No meetings have been scheduled yet.</p>`}
+  </section>`;
+}
+
+export async function scheduleMeeting(
+  form: HTMLFormElement,
+  { workspace, account, notify, commit }: Surroundings & { readonly commit: Commit },
+): Promise<void> {
+  const [active, user] = [workspace(), account()?.user];
+  if (!active || !user) throw new Error('Sign in to schedule a meeting');
+  const fields = new FormData(form);
+  const title = cutText(textOf(fields.get('title')).trim(), LONGEST_TITLE);
+  const [date, time] = [textOf(fields.get('date')), textOf(fields.get('time'))];
+  if (title === '' || !/^\d{4}-\d\d-\d\d$/.test(date) || !/^\d\d:\d\d$/.test(time)) {
+    throw new Error('Meeting title, date and time required');
+  }
+  const isViewer = !isWriter(roleIn(account(), active));
+  const saving = commit('event', crypto.randomUUID(), {
+    title,
+    date,
+    time,
+    status: 'open',
+    eventType: 'meeting',
+    woventMeetingRoomId: crypto.randomUUID(),
+    notes: 'Organization members only; WebRTC media requires an online connection.',
+    owner: user.displayName,
+    source: 'wovent-encrypted-meeting-scheduler',
+  });
+  form.reset();
+  // When the device could not save it, the page has said so itself.
+  if (!(await saving)) return;
+  notify(
+    isViewer
+      ? 'This meeting remains on this device, since viewers can’t share changes'
+      : 'Meeting scheduled; members will see the room in the organization calendar',
+  );
+}

@@ -1,0 +1,127 @@
+// The conversations, and beside them the selected one with its compose form.
+
+import { icon } from '../../ui/icons.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { initialsOf } from '../members.js';
+import { LONGEST_TEXT } from '../message-format.js';
+import type { MessageRecord } from '../messenger-storage.js';
+import {
+  type Conversation,
+  conversationLabel,
+  conversationsOf,
+  memberLabel,
+} from './conversations.js';
+import { invitedRoom } from './invitation.js';
+import { localTime } from './local-time.js';
+import type { Session } from './session.js';
+
+const SHOWN_MESSAGES = 150;
+
+export const COMPOSE_FORM = 'woventMessengerCompose';
+
+export interface Chat {
+  /** Null until the device's cache has been read. */
+  readonly session: Session | null;
+  readonly selected: Conversation | null;
+  readonly draft: string;
+  readonly isInMeeting: boolean;
+}
+
+function memberChoice(session: Session | null): Markup {
+  const others = session?.members.filter(({ id }) => id !== session.userId) ?? [];
+  if (others.length === 0)
+    return html`<p class="muted">No other registered organization members loaded yet.</p>`;
+  const boxes = others.map(
+    ({ id, displayName, position }) => html`<label class="check" data-key="${id}">
+      <input type="checkbox" name="member" value="${id}" />
+      <span class="truncate">${displayName} <small class="muted">${position}</small></span>
+    </label>`,
+  );
+  return html`<div class="chat-members" role="group" aria-labelledby="newChatTitle">${boxes}</div>`;
+}
+
+function conversationButton(session: Session, row: Conversation, isSelected: boolean): Markup {
+  const label = conversationLabel(session, row);
+  return html`<button type="button" class="row" data-key="${row.id}" data-messenger-thread="${row.id}"
+    aria-current="${String(isSelected)}">
+    <span class="avatar" aria-hidden="true">${row.participants.length > 2 ? icon('member') : initialsOf(label)}</span>
+    <span>
+      <b class="truncate">${label}</b>
+      <small class="muted">${row.date === '' ? 'New conversation' : localTime(row.date)}</small>
+    </span>
+  </button>`;
+}
+
+function deliveryMark(session: Session, { payload, refusal }: MessageRecord): Markup | null {
+  if (refusal !== undefined) {
+    return html`<small class="error" data-icon="error"> Not delivered: ${refusal}</small>`;
+  }
+  const isQueued = session.outbox.some((queued) => queued.payload.id === payload.id);
+  return isQueued ? html`<small class="chat-queued muted">Queued</small>` : null;
+}
+
+function message(session: Session, record: MessageRecord): Markup {
+  const { payload, senderUserId } = record;
+  const opened = session.opened.get(payload.id);
+  const text = opened && 'text' in opened ? opened.text : null;
+  const failure = opened && 'failure' in opened ? opened.failure : 'unlocking…';
+  const roomId = invitedRoom(text ?? '');
+  return html`<li class="chat-message ${senderUserId === session.userId && 'own'}" data-key="${payload.id}">
+    <small class="muted">${memberLabel(session, senderUserId)} · ${localTime(payload.createdAt)}</small>
+    <p class="chat-text ${text === null && 'locked'}" dir="auto">${text ?? `[Encrypted message: ${failure}]`}</p>
+    ${roomId && html`<button type="button" class="small" data-icon="video" data-messenger-join-room="${roomId}">Join invited meeting</button>`}
+    ${deliveryMark(session, record)}
+  </li>`;
+}
+
+function thread(session: Session | null, shown: Conversation | undefined): Markup {
+  if (!session || !shown || shown.messages.length === 0) {
+    return html`<p class="empty" data-icon="messenger">
+      Your encrypted messages will appear here. Offline messages are queued until a relay is reachable.
+    </p>`;
+  }
+  return html`<div class="chat-thread" data-key="${shown.id}" role="log" aria-labelledby="chatTitle" tabindex="0">
+    <ol>${shown.messages.slice(-SHOWN_MESSAGES).map((record) => message(session, record))}</ol>
+  </div>`;
+}
+
+function composeForm({ selected, draft, isInMeeting }: Chat): Markup {
+  const idle = !selected && html`disabled`;
+  // The parser drops a text area's first line break, so the draft's own must come second.
+  return html`<form id="${COMPOSE_FORM}" class="chat-compose" data-key="${selected?.id}">
+    <textarea name="text" rows="3" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"
+      placeholder="Write an encrypted message…" ${idle}>${`\n${draft}`}</textarea>
+    <div class="actions">
+      <button type="button" class="quiet" data-icon="video" data-messenger-action="invite"
+        ${(!selected || !isInMeeting) && html`disabled`}>Invite chat to current meeting</button>
+      <button class="primary" data-icon="send" ${idle}>Send secure message</button>
+    </div>
+  </form>`;
+}
+
+export function renderChat(chat: Chat): Markup {
+  const { session, selected } = chat;
+  const rows = session ? conversationsOf(session, selected) : [];
+  const shown = rows.find(({ id }) => id === selected?.id);
+  const list =
+    session && rows.length > 0
+      ? html`<nav class="rows chat-list" aria-labelledby="inboxTitle">
+          ${rows.map((row) => conversationButton(session, row, row === shown))}
+        </nav>`
+      : html`<p class="muted">No messages yet. Start a chat with a member.</p>`;
+  return html`<div class="two-pane chat">
+    <div class="chat-side">
+      <h2 id="newChatTitle">New conversation</h2>
+      <p class="muted">Select one or several organization members. They must register their own device to receive encrypted messages.</p>
+      ${memberChoice(session)}
+      <button type="button" data-icon="chat" data-messenger-action="start">Start chat</button>
+      <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
+      ${list}
+    </div>
+    <section class="chat-pane" aria-labelledby="chatTitle">
+      <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
+      ${thread(session, shown)}
+      ${composeForm(chat)}
+    </section>
+  </div>`;
+}

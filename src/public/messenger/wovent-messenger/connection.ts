@@ -1,0 +1,146 @@
+// Keeps the session of whoever works here now, and keeps it in step with the relay.
+
+import { isUuid } from '../../common/identifiers.js';
+import { messageOf } from '../../common/text.js';
+import { messengerCache } from '../messenger-storage.js';
+import { currentOwner, isCurrentOwner, type Owner, type Surroundings } from '../surroundings.js';
+import { enrol } from './enrolment.js';
+import { fetchInbox, openMessages } from './inbox.js';
+import { deliver } from './outbox.js';
+import { openSession, type Session } from './session.js';
+
+const QUIET_MS = 7000;
+
+/** Everything that ends when the organization or the account changes. */
+interface Visit {
+  readonly owner: Owner;
+  starting: Promise<Session> | null;
+  session: Session | null;
+  isConnected: boolean;
+  lastError: string;
+  refreshedAt: number;
+  running: Promise<void> | null;
+  /** What is asked for and has not begun: everything, or only the inbox. */
+  due: 'all' | 'inbox' | null;
+}
+
+export function createConnection(surroundings: Surroundings) {
+  const { account, onUpdated } = surroundings;
+  let held: Visit | null = null;
+
+  function visit(): Visit {
+    if (!held || !isCurrentOwner(surroundings, held.owner)) {
+      held = {
+        owner: currentOwner(surroundings),
+        starting: null,
+        session: null,
+        isConnected: false,
+        lastError: '',
+        refreshedAt: -Infinity,
+        running: null,
+        due: null,
+      };
+    }
+    return held;
+  }
+
+  const isSignedIn = ({ owner }: Visit): boolean => isUuid(owner.orgId) && isUuid(owner.userId);
+
+  async function start(of: Visit): Promise<Session> {
+    const token = (): string => account()?.token ?? '';
+    if (!isSignedIn(of) || token() === '')
+      throw new Error('Select a registered organization and sign in');
+    const session = await openSession(of.owner, {
+      token,
+      isCurrent: () => visit() === of,
+      changed: onUpdated,
+    });
+    of.session = session;
+    onUpdated();
+    // What the device holds shows without waiting for the network.
+    void openMessages(session);
+    return session;
+  }
+
+  function sessionOf(of: Visit): Promise<Session> {
+    of.starting ??= start(of).catch((error: unknown) => {
+      of.starting = null;
+      throw error;
+    });
+    return of.starting;
+  }
+
+  async function exchange(of: Visit, what: Visit['due']): Promise<void> {
+    try {
+      const session = await sessionOf(of);
+      if (!navigator.onLine) {
+        of.isConnected = false;
+        return;
+      }
+      // After a failure only a whole round can tell that all is well again.
+      if (what === 'all' || !of.isConnected) {
+        await enrol(session);
+        await deliver(session);
+      }
+      await fetchInbox(session);
+      of.isConnected = true;
+      of.lastError = '';
+    } catch (error) {
+      of.isConnected = false;
+      of.lastError = messageOf(error);
+    }
+  }
+
+  /** One exchange runs at a time. What is asked for meanwhile may be newer, so it follows. */
+  function ask(of: Visit, what: 'all' | 'inbox'): Promise<void> {
+    if (of.due !== 'all') of.due = what;
+    async function run(): Promise<void> {
+      try {
+        while (of.due && visit() === of) {
+          const { due } = of;
+          of.due = null;
+          await exchange(of, due);
+          if (of.session) await openMessages(of.session);
+          onUpdated();
+        }
+      } finally {
+        of.running = null;
+      }
+    }
+    of.running ??= run();
+    return of.running;
+  }
+
+  async function refresh(forced = false): Promise<void> {
+    const of = visit();
+    const isTooSoon = of.running !== null || performance.now() - of.refreshedAt < QUIET_MS;
+    if (!isSignedIn(of) || (isTooSoon && !forced)) return;
+    of.refreshedAt = performance.now();
+    await ask(of, 'all');
+  }
+
+  return {
+    refresh,
+    /** The session and how its last exchange went. */
+    state: (): Pick<Readonly<Visit>, 'session' | 'isConnected' | 'lastError'> => visit(),
+    /** The session; the first call starts it. */
+    session: (): Promise<Session> => sessionOf(visit()),
+    /** Fetches what has arrived, provided that the member has opened the messenger. */
+    receive(): void {
+      const of = visit();
+      if (of.session) void ask(of, 'inbox');
+    },
+    /** Delivers what an earlier visit left waiting, without the messenger being opened. */
+    async resume(): Promise<void> {
+      const of = visit();
+      if (!isSignedIn(of)) return;
+      const scope = messengerCache.scope(of.owner.orgId, of.owner.userId);
+      // A cache that fails says so when the messenger is opened.
+      const stored = await messengerCache.read(scope, ['outbox']).catch(() => null);
+      if (stored?.outbox.length && visit() === of) await refresh();
+    },
+    close(): void {
+      held = null;
+    },
+  };
+}

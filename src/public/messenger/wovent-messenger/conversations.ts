@@ -1,0 +1,66 @@
+// Messages grouped into conversations, and what members and conversations are called.
+
+import type { MessageRecord } from '../messenger-storage.js';
+import type { Session } from './session.js';
+
+export interface Conversation {
+  readonly id: string;
+  readonly participants: readonly string[];
+  /** When its latest message was written; empty while it has none. */
+  readonly date: string;
+  /** Oldest first. */
+  readonly messages: readonly MessageRecord[];
+}
+
+const instantOf = (date: string): number => Date.parse(date) || 0;
+
+function group(records: readonly MessageRecord[], orgId: string): readonly Conversation[] {
+  const groups = new Map<string, { participants: string[]; dated: [number, MessageRecord][] }>();
+  for (const record of records) {
+    const { organizationId, conversationId, recipientUserIds, createdAt } = record.payload;
+    if (organizationId !== orgId) continue;
+    const group = groups.get(conversationId) ?? {
+      participants: [...new Set([...recipientUserIds, record.senderUserId])],
+      dated: [],
+    };
+    group.dated.push([instantOf(createdAt), record]);
+    groups.set(conversationId, group);
+  }
+  return Array.from(groups, ([id, { participants, dated }]) => {
+    const messages = dated.sort(([first], [second]) => first - second).map(([, record]) => record);
+    return { id, participants, messages, date: messages.at(-1)?.payload.createdAt ?? '' };
+  }).sort((first, second) => instantOf(second.date) - instantOf(first.date));
+}
+
+const grouped = new WeakMap<readonly MessageRecord[], readonly Conversation[]>();
+
+/** Newest first; a selected one that has no messages yet comes last. */
+export function conversationsOf(
+  session: Session,
+  selected: Conversation | null,
+): readonly Conversation[] {
+  const rows = grouped.get(session.messages) ?? group(session.messages, session.orgId);
+  grouped.set(session.messages, rows);
+  return selected && !rows.some(({ id }) => id === selected.id) ? [...rows, selected] : rows;
+}
+
+/** The conversation of exactly these members, or a new one. */
+export function conversationOf(
+  rows: readonly Conversation[],
+  userIds: readonly string[],
+): Conversation {
+  const participants = [...new Set(userIds)].sort();
+  const known = rows.find((row) => row.participants.toSorted().join() === participants.join());
+  return known ?? { id: crypto.randomUUID(), participants, date: '', messages: [] };
+}
+
+export const othersIn = ({ participants }: Conversation, { userId }: Session): readonly string[] =>
+  participants.filter((id) => id !== userId);
+
+export const memberLabel = ({ members }: Session, userId: string): string =>
+  members.find(({ id }) => id === userId)?.displayName ?? `Member ${userId.slice(0, 8)}`;
+
+export const conversationLabel = (session: Session, conversation: Conversation): string =>
+  othersIn(conversation, session)
+    .map((id) => memberLabel(session, id))
+    .join(', ') || 'Saved conversation';

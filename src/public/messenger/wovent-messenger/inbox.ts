@@ -1,0 +1,104 @@
+// Fetches what the relay holds for this member, and opens it.
+
+import { messageOf } from '../../common/text.js';
+import type { StoredMessage } from '../message-format.js';
+import { openMessengerMessage, UNVERIFIABLE } from '../messenger-crypto.js';
+import type { MessageRecord } from '../messenger-storage.js';
+import { loadRoster } from './enrolment.js';
+import { identitiesOf, type Opened, rosterDevice, type Session, store } from './session.js';
+
+/** Enough to pass a full relay in one go. */
+const MOST_PAGES = 60;
+const OPENED_AT_ONCE = 150;
+const KEY_UNAVAILABLE: Opened = { failure: 'Sender device key unavailable on this device' };
+
+async function fetchPages(session: Session) {
+  const fetched = new Map<string, StoredMessage>();
+  let { cursor } = session;
+  for (let pages = 0; pages < MOST_PAGES; pages += 1) {
+    const page = await session.relay.inbox(cursor);
+    // A node restored from a backup holds less than was read, and puts new messages in those places.
+    const isRestored = page.total < cursor;
+    cursor = isRestored ? 0 : page.cursor;
+    for (const message of page.messages) fetched.set(message.payload.id, message);
+    if (cursor >= page.total) break;
+  }
+  return { fetched, cursor };
+}
+
+export async function fetchInbox(session: Session): Promise<void> {
+  const { fetched, cursor } = await fetchPages(session);
+  if (fetched.size === 0 && cursor === session.cursor) return;
+  const deviceOf = ({ payload }: StoredMessage) => rosterDevice(session, payload.senderDeviceId);
+  // A device may have enrolled since the roster was loaded.
+  if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
+
+  const recordOf = (message: StoredMessage): MessageRecord => {
+    const { payload, signature, senderUserId, serverReceivedAt } = message;
+    return { payload, signature, senderUserId, senderDevice: deviceOf(message), serverReceivedAt };
+  };
+  const newTo = (records: readonly MessageRecord[]): StoredMessage[] => {
+    const known = new Set(records.map(({ payload }) => payload.id));
+    return [...fetched.values()].filter(({ payload }) => !known.has(payload.id));
+  };
+  // One of the member's own that the relay holds was delivered, even if the answer got lost.
+  const isWronglyRefused = ({ payload, refusal }: MessageRecord): boolean =>
+    refusal !== undefined && fetched.has(payload.id);
+  const stillWaiting = (outbox: Session['outbox']) =>
+    outbox.filter(({ payload }) => !fetched.has(payload.id));
+
+  if (newTo(session.messages).length === 0 && !session.messages.some(isWronglyRefused)) {
+    await store(session, ['outbox'], ({ outbox }) => ({ outbox: stillWaiting(outbox), cursor }));
+    return;
+  }
+  await store(session, ['messages', 'outbox', 'identity', 'retired'], ({ messages, outbox }) => ({
+    messages: [
+      ...messages.map((record) =>
+        isWronglyRefused(record) ? { ...record, refusal: undefined } : record,
+      ),
+      ...newTo(messages).map(recordOf),
+    ],
+    outbox: stillWaiting(outbox),
+    cursor,
+  }));
+}
+
+const senderDeviceOf = (session: Session, record: MessageRecord) =>
+  rosterDevice(session, record.payload.senderDeviceId) ?? record.senderDevice;
+
+async function open(session: Session, record: MessageRecord): Promise<Opened> {
+  const senderDevice = senderDeviceOf(session, record);
+  if (!senderDevice) return KEY_UNAVAILABLE;
+  // The sender's name is not signed; only the device that it comes with is.
+  if (senderDevice.userId !== record.senderUserId) return { failure: UNVERIFIABLE };
+  const identity =
+    identitiesOf(session).find((own) =>
+      record.payload.envelopes.some(({ deviceId }) => deviceId === own.deviceId),
+    ) ?? session.identity;
+  try {
+    const organizationId = session.orgId;
+    return { text: await openMessengerMessage({ record, organizationId, identity, senderDevice }) };
+  } catch (error) {
+    // A failed decryption has no message in some browsers.
+    return { failure: messageOf(error) || UNVERIFIABLE };
+  }
+}
+
+/** Opens each message once, the newest first, and again when its missing key has turned up. */
+export async function openMessages(session: Session): Promise<void> {
+  const due = session.messages.filter((record) => {
+    const outcome = session.opened.get(record.payload.id);
+    return (
+      outcome === undefined || (outcome === KEY_UNAVAILABLE && senderDeviceOf(session, record))
+    );
+  });
+  for (const { payload } of due) session.opened.set(payload.id, null);
+  while (due.length > 0 && session.isCurrent()) {
+    await Promise.all(
+      due.splice(-OPENED_AT_ONCE).map(async (record) => {
+        session.opened.set(record.payload.id, await open(session, record));
+      }),
+    );
+    session.changed();
+  }
+}

@@ -1,0 +1,183 @@
+// The member's own messages on their way: sealed, kept on this device, then handed to the relay.
+
+import { messageOf } from '../../common/text.js';
+import { statusOf } from '../../ui/node-calls.js';
+import { fitsRelay, REFUSED, type SignedMessengerMessage } from '../message-format.js';
+import {
+  openMessengerMessage,
+  RECIPIENT_NOT_ENROLLED,
+  SENDER_NOT_ENROLLED,
+  type SealOptions,
+  sealMessengerMessage,
+} from '../messenger-crypto.js';
+import type { MessageRecord } from '../messenger-storage.js';
+import { loadRoster } from './enrolment.js';
+import { identitiesOf, reload, rosterDevice, type Session, store } from './session.js';
+
+const TOO_LONG = 'This text is too long for one message; shorten it or send it in parts';
+/** How often one delivery seals a message again while the roster keeps changing. */
+const MOST_RESEALS = 3;
+
+/** Refusals that no later attempt can overcome. */
+const FINAL_STATUSES = new Set([400, 413, 507]);
+const FINAL_TEXTS = new Set<string>([
+  TOO_LONG,
+  REFUSED.strangerAddressed,
+  REFUSED.idTaken,
+  REFUSED.badSignature,
+]);
+/** These pass once a participant changes their devices, and concern no other conversation. */
+const AWAITING_DEVICES = new Set<string>([
+  REFUSED.recipientWithoutDevice,
+  RECIPIENT_NOT_ENROLLED,
+  SENDER_NOT_ENROLLED,
+]);
+
+type Draft = Pick<SealOptions, 'conversationId' | 'recipientUserIds' | 'text' | 'at' | 'id'>;
+
+async function seal(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
+  const { orgId: organizationId, userId: senderUserId, identity, directory: devices } = session;
+  const message = await sealMessengerMessage({
+    ...draft,
+    organizationId,
+    senderUserId,
+    identity,
+    devices,
+  });
+  if (!fitsRelay(message)) throw new Error(TOO_LONG);
+  return message;
+}
+
+/** Seals a new message; somebody who has no device in the held roster may have enrolled since. */
+export async function sealDraft(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
+  try {
+    return await seal(session, draft);
+  } catch (error) {
+    if (!AWAITING_DEVICES.has(messageOf(error)) || !navigator.onLine) throw error;
+    await loadRoster(session).catch(() => undefined);
+    return seal(session, draft);
+  }
+}
+
+const ownRecord = (session: Session, message: SignedMessengerMessage): MessageRecord => ({
+  ...message,
+  senderUserId: session.userId,
+  senderDevice: rosterDevice(session, message.payload.senderDeviceId),
+  serverReceivedAt: new Date().toISOString(),
+});
+
+/** From here on the message outlasts the window. */
+export async function enqueue(
+  session: Session,
+  message: SignedMessengerMessage,
+  text: string,
+): Promise<void> {
+  session.opened.set(message.payload.id, { text });
+  await store(session, ['outbox', 'messages'], ({ outbox, messages }) => ({
+    outbox: [...outbox, message],
+    messages: [...messages, ownRecord(session, message)],
+  }));
+}
+
+const replacing = <Entry extends SignedMessengerMessage>(
+  entries: readonly Entry[],
+  id: string,
+  change: (entry: Entry) => Entry,
+): Entry[] => entries.map((entry) => (entry.payload.id === id ? change(entry) : entry));
+
+const without = (outbox: Session['outbox'], id: string) =>
+  outbox.filter(({ payload }) => payload.id !== id);
+
+/** The same message, under the same id, for the devices that there are now. */
+async function sealAgain(
+  session: Session,
+  record: SignedMessengerMessage,
+): Promise<SignedMessengerMessage> {
+  const { id, conversationId, recipientUserIds, createdAt: at, senderDeviceId } = record.payload;
+  const identity =
+    identitiesOf(session).find(({ deviceId }) => deviceId === senderDeviceId) ?? session.identity;
+  const text = await openMessengerMessage({
+    record,
+    organizationId: session.orgId,
+    identity,
+    senderDevice: identity,
+  });
+  await loadRoster(session);
+  const message = await seal(session, { id, conversationId, recipientUserIds, at, text });
+  // Stored before it is posted: if the answer gets lost, only these very bytes count as a repeat.
+  await store(session, ['outbox', 'messages'], ({ outbox, messages }) => ({
+    outbox: replacing(outbox, id, () => message),
+    messages: replacing(messages, id, () => ownRecord(session, message)),
+  }));
+  return message;
+}
+
+async function post(
+  session: Session,
+  message: SignedMessengerMessage,
+  reseals = MOST_RESEALS,
+): Promise<void> {
+  try {
+    await session.relay.post(message);
+  } catch (error) {
+    const isFromEarlierIdentity = message.payload.senderDeviceId !== session.identity.deviceId;
+    const isStale =
+      messageOf(error) === REFUSED.staleEnvelopes ||
+      (messageOf(error) === REFUSED.senderNotEnrolled && isFromEarlierIdentity);
+    if (!isStale || reseals === 0) throw error;
+    await post(session, await sealAgain(session, message), reseals - 1);
+  }
+}
+
+/** Takes a message out of the way; it stays in its conversation, with the reason. */
+const giveUp = (session: Session, id: string, refusal: string): Promise<void> =>
+  store(session, ['outbox', 'messages'], ({ outbox, messages }) =>
+    outbox.some(({ payload }) => payload.id === id)
+      ? {
+          outbox: without(outbox, id),
+          messages: replacing(messages, id, (record) => ({ ...record, refusal })),
+        }
+      : {},
+  );
+
+async function deliverInOrder(session: Session): Promise<void> {
+  await reload(session);
+  const heldBack = new Set<string>();
+  for (const message of session.outbox) {
+    const { id, conversationId } = message.payload;
+    if (!session.isCurrent()) return;
+    if (heldBack.has(conversationId)) continue;
+    try {
+      await post(session, message);
+      await store(session, ['outbox'], ({ outbox }) => ({ outbox: without(outbox, id) }));
+    } catch (error) {
+      const reason = messageOf(error);
+      if (FINAL_STATUSES.has(statusOf(error)) || FINAL_TEXTS.has(reason)) {
+        await giveUp(session, id, reason);
+      } else {
+        session.delays.set(id, reason);
+        if (!AWAITING_DEVICES.has(reason)) return;
+        heldBack.add(conversationId);
+      }
+    } finally {
+      session.changed();
+    }
+  }
+}
+
+/**
+ * Delivers what waits, oldest first. One window at a time does so: two would each seal a stale
+ * message again, and the relay would refuse the second version as another message under a used id.
+ */
+export async function deliver(session: Session): Promise<void> {
+  if (!navigator.onLine || session.outbox.length === 0) return;
+  await navigator.locks.request(`wovent-messenger-outbox:${session.scope}`, () =>
+    deliverInOrder(session),
+  );
+}
+
+/** Why the oldest message that has been tried still waits; empty when none does. */
+export function deliveryFailure({ outbox, delays }: Session): string {
+  const reason = outbox.map(({ payload }) => delays.get(payload.id)).find(Boolean);
+  return reason ? `Encrypted outbox delivery failed: ${reason}` : '';
+}

@@ -1,0 +1,57 @@
+// The page's calls to the messenger's relay, with their answers checked.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { is, read } from '../../common/shapes.js';
+import { callNode } from '../../ui/node-calls.js';
+import { membersOf } from '../members.js';
+import {
+  type DeviceRegistration,
+  RosterDevice,
+  type SignedMessengerMessage,
+  StoredMessage,
+} from '../message-format.js';
+import type { Owner } from '../surroundings.js';
+
+/** @param token gives the owner's session token, and an empty text once they have left */
+export function createRelayClient({ orgId, userId }: Owner, token: () => string) {
+  const Roster = is.object({
+    orgId: is.oneOf(orgId),
+    viewerId: is.oneOf(userId),
+    devices: is.anything,
+  });
+  const InboxPage = is.object({
+    orgId: is.oneOf(orgId),
+    cursor: is.integer({ min: 0 }),
+    total: is.integer({ min: 0 }),
+    messages: is.anything,
+  });
+
+  async function call(path: string, method = 'GET', body?: object): Promise<unknown> {
+    if (token() === '') throw new Error('Registered organization sign-in required');
+    const refusal = 'Messenger relay denied operation';
+    return callNode(`/api/orgs/${orgId}/${path}`, { method, body, token: token(), refusal });
+  }
+
+  return {
+    register: ({ deviceId, boxPublicKey, signPublicKey }: DeviceRegistration) =>
+      call('messenger/devices', 'POST', { deviceId, boxPublicKey, signPublicKey }),
+    revoke: (deviceId: string) => call(`messenger/devices/${deviceId}`, 'DELETE'),
+    members: async () => membersOf(await call('members')),
+    async roster(): Promise<readonly RosterDevice[]> {
+      const answer = await call('messenger/devices');
+      const { devices } = read(Roster, answer, () => new Error('Device roster identity mismatch'));
+      return listOf(devices).filter(RosterDevice);
+    },
+    async post({ payload, signature }: SignedMessengerMessage): Promise<void> {
+      const answer = await call('messenger/messages', 'POST', { payload, signature });
+      if (fieldsOf(answer).accepted !== true) throw new Error('Message was not accepted');
+    },
+    async inbox(cursor: number) {
+      const answer = await call(`messenger/inbox?cursor=${cursor}`);
+      const page = read(InboxPage, answer, () => new Error('Wrong organization encrypted inbox'));
+      return { ...page, messages: listOf(page.messages).filter(StoredMessage) };
+    },
+  };
+}
+
+export type RelayClient = ReturnType<typeof createRelayClient>;

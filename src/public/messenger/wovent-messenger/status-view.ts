@@ -1,0 +1,52 @@
+// How the messenger stands with its relay, and the member's own devices.
+
+import { html, type Markup } from '../../ui/markup.js';
+import { MOST_OWN_DEVICES } from '../message-format.js';
+import { localTime } from './local-time.js';
+import { deliveryFailure } from './outbox.js';
+import type { Session } from './session.js';
+
+export const deviceName = (deviceId: string): string => `Device ${deviceId.slice(0, 8)}`;
+
+const REVOKED = html`<div class="panel caution urgent spread">
+  <p>It can neither send nor receive messages. With a new identity it takes part again, from then on.</p>
+  <button type="button" class="small" data-messenger-action="renew">Enroll this device again</button>
+</div>`;
+
+export function renderStatus(
+  session: Session | null,
+  isConnected: boolean,
+  lastError: string,
+): Markup {
+  const errors = [lastError, session && deliveryFailure(session)].filter(Boolean);
+  return html`<div class="stack tight messenger-status">
+    <div class="spread">
+      <div class="stack tight">
+        <p class="muted messenger-line">Organization members · individually encrypted private chats · offline outbox · secure WebRTC meetings</p>
+        <p class="cluster">
+          <span class="badge" data-tone="${isConnected ? 'done' : 'caution'}">${isConnected ? 'Connected to encrypted inbox' : 'Offline / not connected'}</span>
+          <span class="badge">${session ? deviceName(session.identity.deviceId) : 'Device enrolling…'}</span>
+          <span class="badge number">Queued encrypted messages: ${session?.outbox.length ?? 0}</span>
+        </p>
+      </div>
+      <button type="button" class="quiet" data-icon="sync" data-messenger-action="refresh">Refresh inbox</button>
+    </div>
+    <p class="message error" role="alert">${errors.join('\n')}</p>
+    ${session?.enrolment === 'revoked' && REVOKED}
+  </div>`;
+}
+
+export function renderDevices(session: Session): Markup {
+  const own = session.directory.filter(({ userId }) => userId === session.userId);
+  const rows = own.map(
+    ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
+      <span><b>${deviceName(deviceId)}</b><small class="muted">Enrolled ${localTime(registeredAt)}</small></span>
+      ${deviceId === session.identity.deviceId && html`<span class="badge" data-tone="done">This device</span>`}
+      <button type="button" class="danger" data-messenger-action="revoke" data-device="${deviceId}">Revoke device</button>
+    </li>`,
+  );
+  return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>
+    <summary>Your devices (${own.length} of ${MOST_OWN_DEVICES})</summary>
+    <ul class="rows">${rows}</ul>
+  </details>`;
+}

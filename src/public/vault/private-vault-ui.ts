@@ -1,0 +1,157 @@
+// The "Protected Records" page. What it loads stays in memory only: nothing goes into the shared
+// workspace, the browser's storage or any cache, and the vault checks every access.
+
+import { fieldsOf, listOf } from '../common/fields.js';
+import { type Infer, is } from '../common/shapes.js';
+import { messageOf, textOf } from '../common/text.js';
+import { icon } from '../ui/icons.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
+import { openRecord } from './private-vault-ui/open-record.js';
+import { closeVaultDialog, type VaultAccess } from './private-vault-ui/vault-dialog.js';
+
+const Row = is.object({
+  id: is.id,
+  classification: is.text(),
+  updatedAt: is.anything,
+  owner: is.boolean,
+});
+type Row = Infer<typeof Row>;
+
+export interface PrivateVaultOptions {
+  readonly workspace: () => LocalWorkspace | null;
+  readonly account: () => AccountApi | null;
+  readonly request: AccountApi['request'];
+  readonly notify: (message: string) => void;
+  readonly onUpdated: () => void;
+}
+
+/** The outcome of the last load, and whose it is. */
+interface HeldList {
+  readonly vault: VaultAccess;
+  readonly records: readonly Row[];
+  readonly error: string;
+}
+
+const HEAD = html`<div class="spread">
+    <p class="muted">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
+    <div class="cluster">
+      <button type="button" class="primary" data-vault-action="new">+ New private record</button>
+      <button type="button" data-vault-action="file">+ Protected PDF or Office file (2 MB)</button>
+    </div>
+  </div>
+  <section class="panel caution stack">
+    <h2>Privacy boundary</h2>
+    <p>Only explicitly named organization members can read a protected record. Sharing and revoking access rotate that record’s encryption keys. Records in the older shared workspace are <strong>not</strong> retroactively protected.</p>
+    <p>Local host-managed encryption is not independent end-to-end encryption. Device compromise, previously exported copies and unreviewed legacy data are not covered by this protection.</p>
+  </section>`;
+
+/** A card has no title: titles exist only inside the sealed content. */
+const card = ({
+  id,
+  classification,
+  updatedAt,
+  owner,
+}: Row): Markup => html`<article class="card" data-key="${id}">
+  <div class="spread"><span class="symbol">${icon('protected')}</span><span class="chip">${classification}</span></div>
+  <h3>Private record</h3>
+  <p class="muted">Last updated: <time>${textOf(updatedAt).slice(0, 16) || 'unknown'}</time></p>
+  <footer class="spread">
+    <span class="muted">${owner ? 'Owned by you' : 'Shared with you'}</span>
+    <button type="button" data-vault-action="open" value="${id}">View with authorized access</button>
+  </footer>
+</article>`;
+
+function listOfCards({ records, error }: HeldList): Markup | null {
+  if (records.length > 0) return html`<div class="grid wide">${records.map(card)}</div>`;
+  // After a failure nobody knows whether there are any.
+  if (error !== '') return null;
+  return html`<p class="empty" data-icon="protected">No protected records are available to your individual account in this organization.</p>`;
+}
+
+export function makePrivateVaultUI({
+  workspace,
+  account,
+  request,
+  notify,
+  onUpdated,
+}: PrivateVaultOptions) {
+  let held: HeldList | null = null;
+  /** The load that is under way; an earlier one that ends later counts for nothing. */
+  let loading: VaultAccess | null = null;
+
+  const currentUserId = (): string => account()?.user?.id ?? '';
+
+  function openVault(): VaultAccess | null {
+    const { id, name = '' } = workspace() ?? {};
+    if (id === undefined) return null;
+    const userId = currentUserId();
+    return {
+      organizationId: id,
+      organizationName: name,
+      userId,
+      recordsPath: `/api/private/orgs/${id}/records`,
+      request,
+      notify,
+      isCurrent: () => workspace()?.id === id && currentUserId() === userId,
+      changed(message) {
+        notify(message);
+        void refresh();
+      },
+    };
+  }
+
+  async function load(vault: VaultAccess): Promise<HeldList> {
+    try {
+      const { records } = fieldsOf(await request(vault.recordsPath));
+      return { vault, records: listOf(records).filter(Row), error: '' };
+    } catch (error) {
+      return { vault, records: [], error: messageOf(error) };
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    const vault = openVault();
+    loading = vault;
+    if (!vault || held?.error) held = null;
+    onUpdated();
+    if (!vault) return;
+    const list = await load(vault);
+    if (loading !== vault) return;
+    loading = null;
+    if (vault.isCurrent()) held = list;
+    onUpdated();
+  }
+
+  return {
+    refresh,
+    render(): Markup {
+      const list = held?.vault.isCurrent() ? held : null;
+      // Above cards that are there already, the line would only make them jump.
+      return html`${HEAD}
+        <p class="message ${list && 'visually-hidden'}" role="status">${loading && 'Loading individually authorized records…'}</p>
+        <p class="message error" role="alert">${list?.error}</p>
+        ${list && listOfCards(list)}`;
+    },
+    /** Whether the click was on one of its buttons; it is then handled. */
+    click({ target }: MouseEvent): boolean {
+      const button =
+        target instanceof Element && target.closest<HTMLButtonElement>('[data-vault-action]');
+      if (!button) return false;
+      const vault = openVault();
+      const action = button.dataset.vaultAction;
+      if (vault && action === 'new') newRecord(vault);
+      if (vault && action === 'file') newProtectedFile(vault);
+      if (vault && action === 'open') void openRecord(vault, button.value);
+      return true;
+    },
+    /** Another member or organization: no card and no open record of the last one stays. */
+    reset(): void {
+      held = null;
+      closeVaultDialog();
+    },
+  };
+}
+
+export type PrivateVaultUI = ReturnType<typeof makePrivateVaultUI>;

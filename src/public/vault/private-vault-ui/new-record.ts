@@ -1,0 +1,91 @@
+// The dialogs that create a text record and a file record.
+
+import { toBase64 } from '../../common/base64url.js';
+import { onSubmit } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import {
+  ATTACHMENT_BYTES,
+  ATTACHMENT_TYPES,
+  attachmentTypeOf,
+  CLASSIFICATIONS,
+} from '../record-rules.js';
+import {
+  contentField,
+  openVaultDialog,
+  STATUS_LINE,
+  titleField,
+  type VaultAccess,
+  valueOf,
+} from './vault-dialog.js';
+
+const form = (
+  fields: Markup,
+  classificationLabel: string,
+  submitLabel: string,
+): Markup => html`<form class="stack">
+  ${titleField()} ${fields}
+  <label class="field">
+    <span>${classificationLabel}</span>
+    <select name="classification" required>
+      ${CLASSIFICATIONS.map((name) => html`<option value="${name}">${name}</option>`)}
+    </select>
+  </label>
+  <div class="actions">
+    <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
+    <button class="primary">${submitLabel}</button>
+    ${STATUS_LINE}
+  </div>
+</form>`;
+
+export function newRecord(vault: VaultAccess): void {
+  const dialog = openVaultDialog(
+    'Create a protected record',
+    form(contentField(), 'Data classification', 'Encrypt for my account'),
+  );
+  dialog.part('input', HTMLInputElement).focus();
+  onSubmit(dialog.part('form', HTMLFormElement), dialog.say, async () => {
+    await vault.request(vault.recordsPath, 'POST', {
+      title: valueOf(dialog, 'title'),
+      content: valueOf(dialog, 'content'),
+      classification: valueOf(dialog, 'classification'),
+    });
+    dialog.close();
+    vault.changed('Protected record created; access is individual');
+  });
+}
+
+async function attachmentOf(file: File | undefined) {
+  if (!file || file.size < ATTACHMENT_BYTES.min || file.size > ATTACHMENT_BYTES.max) {
+    throw new Error('Select a supported file no larger than 2 MB');
+  }
+  const type = attachmentTypeOf(file.name);
+  if (!type) throw new Error('Unsupported or unsafe file name');
+  const base64 = toBase64(new Uint8Array(await file.arrayBuffer()));
+  return { filename: file.name, mime: type.mime, base64 };
+}
+
+export function newProtectedFile(vault: VaultAccess): void {
+  const chooser = html`<label class="field">
+    <span>Protected PDF, JPEG, PNG, Word or Excel file (maximum 2 MB)</span>
+    <input type="file" required accept="${ATTACHMENT_TYPES.flatMap(({ endings }) => endings).join()}" />
+  </label>`;
+  const dialog = openVaultDialog(
+    'New protected document',
+    form(chooser, 'Restricted classification', 'Encrypt protected file'),
+  );
+  dialog.part('input', HTMLInputElement).focus();
+  onSubmit(dialog.part('form', HTMLFormElement), dialog.say, async () => {
+    const attachment = await attachmentOf(
+      dialog.part('[type="file"]', HTMLInputElement).files?.[0],
+    );
+    if (!vault.isCurrent()) throw new Error('Organization changed; file upload cancelled');
+    await vault.request(vault.recordsPath, 'POST', {
+      title: valueOf(dialog, 'title'),
+      classification: valueOf(dialog, 'classification'),
+      content: 'Protected file, access restricted to named individuals',
+      attachment,
+    });
+    dialog.close();
+    vault.changed('Protected file encrypted with individual access control');
+  });
+}

@@ -1,0 +1,175 @@
+// The dialog of one record: reading, printing and downloading it, and for its owner revising and
+// sharing it.
+
+import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
+import { fromBase64 } from '../../common/base64url.js';
+import { type Infer, is, read } from '../../common/shapes.js';
+import { messageOf } from '../../common/text.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
+import { openPrintPreview } from '../../ui/document-print.js';
+import { offerDownload } from '../../ui/downloads.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { PrivateAttachment } from '../record-rules.js';
+import {
+  contentField,
+  openVaultDialog,
+  STATUS_LINE,
+  titleField,
+  type VaultAccess,
+  type VaultDialog,
+  valueOf,
+} from './vault-dialog.js';
+
+const TITLE = 'Protected record';
+const DOWNLOAD_KEPT_MS = 5000;
+
+const OpenedRecord = is.object({
+  classification: is.text(),
+  owner: is.boolean,
+  title: is.text(),
+  content: is.text(),
+  attachment: is.nullable(PrivateAttachment),
+  version: is.integer(),
+  sharedWithUserIds: is.optional(is.list(is.text())),
+});
+type OpenedRecord = Infer<typeof OpenedRecord>;
+
+function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
+  const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id));
+  const none = candidates.length === 0 && html`disabled`;
+  const revokeButtons = sharedWithUserIds.map((userId) => {
+    const name = others.find(({ id }) => id === userId)?.displayName ?? 'member';
+    return html`<button type="button" class="small" data-icon="close" data-record-action="revoke" value="${userId}">Revoke ${name}</button>`;
+  });
+  return html`<div class="section"><fieldset class="stack tight">
+    <legend>Share only with approved individual members</legend>
+    <div class="toolbar">
+      <select name="recipient" aria-label="Private record recipient" ${none}>
+        ${candidates.map(({ id, displayName, role }) => html`<option value="${id}">${displayName} (${role})</option>`)}
+        ${none && html`<option value="">No further members</option>`}
+      </select>
+      <button type="button" data-icon="invite" data-record-action="grant" ${none}>Grant individual access</button>
+    </div>
+    ${revokeButtons.length > 0 && html`<div class="cluster">${revokeButtons}</div>`}
+  </fieldset></div>`;
+}
+
+const attachmentLine = ({ filename, size }: PrivateAttachment): Markup => html`<div class="spread">
+  <p data-icon="file"> ${filename} · ${Math.ceil(size / 1024)} KB</p>
+  <button type="button" data-icon="download" data-record-action="download">Download individually authorized file</button>
+</div>`;
+
+function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
+  const { title, content, attachment, owner, classification, version } = record;
+  const readOnly = !owner || attachment !== null;
+  return html`<form class="stack">
+    ${titleField(title, readOnly)} ${contentField(content, readOnly)}
+    ${attachment && attachmentLine(attachment)}
+    <p class="muted">Classification: ${classification} · Version ${version} · Encrypted at rest</p>
+    ${owner && sharingGroup(record, others)}
+    <div class="actions">
+      <button type="button" class="quiet" data-dialog-action="close">Close</button>
+      <button type="button" data-icon="print" data-record-action="print">Print private record</button>
+      ${!readOnly && html`<button class="primary">Save encrypted revision</button>`}
+      ${STATUS_LINE}
+    </div>
+  </form>`;
+}
+
+function download(vault: VaultAccess, { base64, filename, mime }: PrivateAttachment): void {
+  if (!vault.isCurrent()) return vault.notify('Organization changed; download cancelled');
+  offerDownload({
+    content: fromBase64(base64),
+    name: filename,
+    type: mime,
+    keptMs: DOWNLOAD_KEPT_MS,
+  });
+}
+
+function print(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord): void {
+  if (!vault.isCurrent()) return vault.notify('Organization changed; print denied');
+  try {
+    openPrintPreview({
+      title: valueOf(dialog, 'title') || 'Private record',
+      mime: 'text/plain',
+      content: valueOf(dialog, 'content'),
+      organization: vault.organizationName,
+      revision: `Private version ${record.version}`,
+      classification: `Individually authorized · ${record.classification}`,
+      note: 'Printed and saved PDF copies are outside individual encryption, access revocation and future key rotation.',
+    });
+  } catch (error) {
+    vault.notify(messageOf(error));
+  }
+}
+
+function wire(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord, path: string): void {
+  const form = dialog.part('form', HTMLFormElement);
+
+  async function change(
+    ending: string,
+    method: 'POST' | 'PUT',
+    body: object,
+    done: string,
+  ): Promise<void> {
+    await vault.request(`${path}${ending}`, method, body);
+    dialog.close();
+    vault.changed(done);
+  }
+
+  async function share({ dataset, value }: HTMLButtonElement): Promise<void> {
+    dialog.say('');
+    if (dataset.recordAction === 'grant') {
+      const userId = valueOf(dialog, 'recipient');
+      await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
+    } else {
+      await change('/revoke', 'POST', { userId: value }, 'Access revoked; record key rotated');
+    }
+  }
+
+  onSubmit(form, dialog.say, () => {
+    const revision = { title: valueOf(dialog, 'title'), content: valueOf(dialog, 'content') };
+    return change('', 'PUT', revision, 'Private record updated and re-encrypted');
+  });
+  form.addEventListener('click', ({ target }) => {
+    const button =
+      target instanceof Element && target.closest<HTMLButtonElement>('[data-record-action]');
+    if (!button) return;
+    const action = button.dataset.recordAction;
+    if (action === 'print') print(vault, dialog, record);
+    else if (action === 'download' && record.attachment) download(vault, record.attachment);
+    else
+      whileDisabled(button, () => share(button)).catch((error: unknown) =>
+        dialog.say(messageOf(error)),
+      );
+  });
+}
+
+export async function openRecord(vault: VaultAccess, id: string): Promise<void> {
+  const dialog = openVaultDialog(
+    TITLE,
+    html`<progress aria-label="Loading"></progress>${STATUS_LINE}`,
+  );
+  const path = `${vault.recordsPath}/${id}`;
+  try {
+    const record = read(OpenedRecord, await vault.request(path), () => new Error('Request failed'));
+    const asksMembers = record.owner && vault.isCurrent();
+    const members = asksMembers
+      ? readMembers(await vault.request(`/api/orgs/${vault.organizationId}/members`))
+      : [];
+    if (!vault.isCurrent() || !dialog.element.open) return dialog.close();
+    dialog.fill(
+      TITLE,
+      recordForm(
+        record,
+        members.filter((member) => member.id !== vault.userId),
+      ),
+    );
+    wire(vault, dialog, record, path);
+  } catch (error) {
+    dialog.fill(TITLE, html`${STATUS_LINE}${CLOSE_ACTION}`);
+    dialog.say(messageOf(error));
+  }
+  dialog.part('h2', HTMLElement).focus();
+}

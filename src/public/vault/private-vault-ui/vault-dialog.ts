@@ -1,0 +1,65 @@
+// What the vault's dialogs have in common. None of them outlives its closing, so that nothing of
+// a record stays in the page.
+
+import { createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { AccountApi } from '../../ui/page.js';
+import { LONGEST_CONTENT, TITLE_LENGTH } from '../record-rules.js';
+
+const DIALOG = 'vaultDialog';
+
+/** The vault of the organization that was open when a dialog opened. */
+export interface VaultAccess {
+  readonly organizationId: string;
+  readonly organizationName: string;
+  readonly userId: string;
+  readonly recordsPath: string;
+  readonly request: AccountApi['request'];
+  readonly notify: (message: string) => void;
+  /** Whether the same member still has that organization open. */
+  isCurrent(): boolean;
+  /** Says what was done and loads the list again. */
+  changed(message: string): void;
+}
+
+export interface VaultDialog extends PageDialog {
+  /** Writes into the dialog's status line. */
+  say(message: string): void;
+}
+
+export const STATUS_LINE = html`<p class="message error" role="alert"></p>`;
+
+export function closeVaultDialog(): void {
+  const dialog = document.querySelector<HTMLDialogElement>(`#${DIALOG}`);
+  dialog?.close();
+  dialog?.remove();
+}
+
+export function openVaultDialog(title: string, content: Markup): VaultDialog {
+  closeVaultDialog();
+  const dialog = createDialog(DIALOG);
+  dialog.element.addEventListener('close', () => dialog.element.remove());
+  dialog.fill(title, content);
+  dialog.open();
+  return {
+    ...dialog,
+    say: (message) => lineWriter(dialog.part('[role="alert"]', HTMLElement))(message),
+  };
+}
+
+/** The browser neither remembers what is typed here nor sends it away to have it checked. */
+const PRIVATE = html`autocomplete="off" spellcheck="false"`;
+
+export const titleField = (title = '', readOnly = false): Markup => html`<label class="field">
+  <span>Title</span>
+  <input name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" ${PRIVATE} ${readOnly && html`readonly`} />
+</label>`;
+
+export const contentField = (content = '', readOnly = false): Markup => html`<label class="field">
+  <span>Private content</span>
+  <textarea name="content" rows="9" required maxlength="${LONGEST_CONTENT}" ${PRIVATE} ${readOnly && html`readonly`}>${content}</textarea>
+</label>`;
+
+/** What a dialog's field holds now. */
+export const valueOf = (dialog: PageDialog, name: string): string =>
+  dialog.element.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { after, type TestContext, test } from 'node:test';
+import { PASSWORD } from '../../support/accounts.js';
+import { type Person, startTeam } from '../../support/team.js';
+import { launchBrowser } from '../support/browser.js';
+import { goTo } from '../support/messenger-window.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await launchBrowser();
+after(() => browser.close());
+
+const NONE = 'No protected records are available';
+const VIEW = 'View with authorized access';
+
+async function openVaultPage(t: TestContext, address: string, { token }: Person) {
+  const { page, faults, dialog, account } = await openWorkspacePage(browser, address, { token });
+  t.after(async () => {
+    await page.context().close();
+    assert.deepEqual(faults, []);
+  });
+  page.setDefaultTimeout(30_000);
+  await goTo(page, 'protected');
+  return {
+    page,
+    dialog,
+    account,
+    press: (name: string) => page.getByRole('button', { name }).first().click(),
+    shows: (text: string) => page.getByText(text).first().waitFor(),
+  };
+}
+
+test('a member creates, revises, prints, shares and withdraws a record', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const [ada, ben] = people;
+  const { page, dialog, press, shows } = await openVaultPage(t, node.address, ben);
+  await shows(NONE);
+  await press('+ New private record');
+  await dialog.getByLabel('Title').fill('No');
+  await dialog.getByLabel('Private content').fill('Penicillin');
+  await press('Encrypt for my account');
+  await shows('Specify a classification, title and bounded private record');
+  await dialog.getByLabel('Title').fill('Allergies');
+  await press('Encrypt for my account');
+
+  await press(VIEW);
+  await dialog.getByLabel('Private content').fill('Penicillin </textarea> wasps');
+  await press('Save encrypted revision');
+  await shows('Private record updated and re-encrypted');
+  await press(VIEW);
+  await press('Print private record');
+  await page.locator('dialog.print-preview').getByText('Penicillin </textarea> wasps').waitFor();
+  await page.keyboard.press('Escape');
+  assert.deepEqual(await dialog.getByRole('option').allTextContents(), ['Ada Byron (owner)']);
+  await press('Grant individual access');
+  await shows('Individual access granted');
+  await page.waitForFunction(() => !document.body.innerHTML.includes('Penicillin'));
+
+  const adas = await openVaultPage(t, node.address, ada);
+  await adas.shows('Shared with you');
+  await adas.press(VIEW);
+  await adas.shows('Version 3');
+  assert(!(await adas.dialog.getByLabel('Private content').isEditable()));
+  assert.deepEqual(await adas.dialog.getByRole('button').allTextContents(), [
+    'Close',
+    'Print private record',
+  ]);
+  await adas.page.keyboard.press('Escape');
+
+  await press(VIEW);
+  await press('Revoke Ada Byron');
+  await shows('Access revoked');
+  await adas.press(VIEW);
+  await adas.shows('Private record access denied');
+});
+
+test('a file of the greatest size comes back byte for byte', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron');
+  const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const photo = Buffer.concat([Buffer.from('ffd8ff', 'hex'), randomBytes(2 * 1024 * 1024 - 3)]);
+  await press('+ Protected PDF');
+  await dialog.getByLabel('Title').fill('Passport');
+  const cases: [name: string, buffer: Buffer, outcome: string][] = [
+    ['scan.jpeg', Buffer.concat([photo, Buffer.alloc(1)]), 'no larger than 2 MB'],
+    ['scän.jpeg', photo, 'Unsupported or unsafe file name'],
+    ['scan.jpeg', photo, 'Protected file encrypted with individual access control'],
+  ];
+  for (const [name, buffer, outcome] of cases) {
+    await dialog.locator('[type="file"]').setInputFiles({ name, buffer, mimeType: 'image/jpeg' });
+    await press('Encrypt protected file');
+    await shows(outcome);
+  }
+  await press(VIEW);
+  await shows('scan.jpeg · 2048 KB');
+  assert.equal(await dialog.getByRole('button', { name: 'Save encrypted revision' }).count(), 0);
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    press('Download individually'),
+  ]);
+  assert.equal(download.suggestedFilename(), 'scan.jpeg');
+  assert(photo.equals(await readFile(await download.path())));
+});
+
+test('the next person to sign in sees none of the last one’s cards', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const note = { classification: 'medical', title: 'Allergies', content: 'Penicillin' };
+  await node.call('POST', `/api/private/orgs/${orgId}/records`, people[0].token, note);
+  const { page, account, press, shows } = await openVaultPage(t, node.address, people[0]);
+  await shows('Owned by you');
+  await account.click();
+  await press('Switch account');
+  await page.getByRole('textbox', { name: 'Email' }).fill('1@example.org');
+  await page.locator('input[type="password"]:visible').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+
+  await page.route('**/records', () => undefined);
+  await goTo(page, 'protected');
+  await shows('Loading individually authorized records');
+  assert.equal(await page.locator('.card').count(), 0);
+});
