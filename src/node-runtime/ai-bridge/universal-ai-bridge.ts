@@ -1,0 +1,60 @@
+// The bridge to outside AI providers: members' sealed connections, their consented requests, and the
+// delegated work of AI employees. Every call leaves a signed entry; no answer does anything by itself.
+
+import type { Fetch } from '../common/outgoing-json.js';
+import { createQueueLock } from '../common/queue-lock.js';
+import type { Environment } from '../common/settings.js';
+import { UNIVERSAL_AI_PROVIDERS } from './ai-bridge-providers.js';
+import { type AccessOptions, type BridgeCall, createAccess } from './universal-ai-bridge/access.js';
+import { createConnections } from './universal-ai-bridge/connections.js';
+import {
+  type EmployeeOrder,
+  inferForEmployee,
+  type WorkforceChecks,
+} from './universal-ai-bridge/employee-inference.js';
+import { run } from './universal-ai-bridge/member-run.js';
+import type { BridgeParts } from './universal-ai-bridge/parts.js';
+import { createRecordedCall } from './universal-ai-bridge/recorded-call.js';
+
+export type { BridgeWorkReceipt } from '../../public/ai-bridge/bridge-answers.js';
+export type { BridgeCall };
+
+export interface BridgeOptions extends AccessOptions, WorkforceChecks {
+  readonly fetchImpl?: Fetch;
+  readonly clock?: () => Date;
+  /** Names the providers' hosts. */
+  readonly environment?: Environment;
+}
+
+export function createUniversalAIBridge(options: BridgeOptions) {
+  const { root, authorize, organizationSecret, fetchImpl, environment } = options;
+  if (!root || !authorize || !organizationSecret) {
+    throw new TypeError('Authenticated tenant and protected secret source required');
+  }
+  const { clock = () => new Date() } = options;
+  const access = createAccess(options);
+  const withLock = createQueueLock();
+  const closing = new AbortController();
+  const { signal } = closing;
+  const parts: BridgeParts = {
+    ...access,
+    root,
+    clock,
+    locked: (work) => withLock('bridge', work),
+    callAndRecord: createRecordedCall({ root, access, clock, fetchImpl, environment, signal }),
+  };
+
+  return {
+    ...createConnections(parts),
+    run: (call: BridgeCall) => run(parts, call),
+    inferForEmployee: (order: EmployeeOrder) => inferForEmployee(parts, options, order),
+    providers: UNIVERSAL_AI_PROVIDERS,
+    /** Ends the call in flight, and completes once that is recorded. No other call begins. */
+    close(): Promise<void> {
+      closing.abort();
+      return parts.locked(() => Promise.resolve());
+    },
+  };
+}
+
+export type UniversalAIBridge = ReturnType<typeof createUniversalAIBridge>;

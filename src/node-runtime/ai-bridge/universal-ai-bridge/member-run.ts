@@ -1,0 +1,103 @@
+// A member's own, consented request through one of the connections that they may use.
+
+import {
+  type BridgeWorkReceipt,
+  ConnectionScope,
+  LONGEST_PROMPT,
+  Purpose,
+} from '../../../public/ai-bridge/bridge-answers.js';
+import { isLocalProvider, providerById } from '../../../public/ai-bridge/provider-table.js';
+import { fieldsOf } from '../../../public/common/fields.js';
+import { is } from '../../../public/common/shapes.js';
+import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { type BridgeCall, isOwner, isViewer, permits, slotOf } from './access.js';
+import type { BridgeParts } from './parts.js';
+import { refused } from './refused.js';
+import { isSensitive } from './screen.js';
+
+const Prompt = is.text({ max: LONGEST_PROMPT });
+
+function readRequest(input: unknown) {
+  const { provider: id, scope = 'personal', prompt, purpose = 'general' } = fieldsOf(input);
+  const provider = providerById(id)?.id;
+  const isBounded = Prompt(prompt) && prompt.trim().length >= 3;
+  if (!provider || !ConnectionScope(scope) || !Purpose(purpose) || !isBounded) {
+    throw refused(400, 'Invalid provider, purpose or bounded request');
+  }
+  return { provider, scope, prompt, purpose };
+}
+
+function requireRole(caller: ManagerPrincipal, scope: ConnectionScope, purpose: Purpose): void {
+  permits(caller, scope, 'use');
+  if (isViewer(caller) && purpose !== 'general' && purpose !== 'research') {
+    throw refused(403, 'Viewer role cannot propose organization work');
+  }
+}
+
+export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeWorkReceipt> {
+  const arriving = await parts.principal(call);
+  const { provider, scope, prompt, purpose } = readRequest(call.input);
+  requireRole(arriving, scope, purpose);
+  if (isSensitive(prompt)) {
+    throw refused(
+      422,
+      'Remove secrets and confidential or youth personal information before using external AI',
+      'AI_BRIDGE_SENSITIVE_DATA',
+    );
+  }
+  if (!isLocalProvider(provider) && fieldsOf(call.input).consentToExternalTransfer !== true) {
+    throw refused(
+      403,
+      'External data transfer must be explicitly approved for this request',
+      'AI_BRIDGE_CONSENT_REQUIRED',
+    );
+  }
+
+  return parts.locked(async () => {
+    // The wait can take minutes, in which an editor may have become a viewer.
+    const caller = await parts.principal(call);
+    requireRole(caller, scope, purpose);
+    const slot = slotOf(caller, scope, provider);
+    const connection = await parts.credential(caller, slot);
+    if (!connection) {
+      throw refused(
+        409,
+        'Provider is not connected in the selected scope',
+        'AI_BRIDGE_NOT_CONNECTED',
+      );
+    }
+    if (scope === 'organization' && !isOwner(caller) && !connection.enabledForMembers) {
+      throw refused(403, "Organization owner has not enabled members' usage");
+    }
+    const { id, createdAt, promptSha256, outputSha256, result } = await parts.callAndRecord({
+      caller,
+      slot,
+      connection,
+      prompt,
+      organizationName: caller.organizationName,
+      purpose,
+      status: 'completed',
+      outputOf: ({ text, proposals }) => text + JSON.stringify(proposals),
+    });
+    return {
+      schema: 'wovent.ai-bridge.work-receipt.v1',
+      organizationId: caller.organizationId,
+      requestedBy: caller.userId,
+      scope,
+      provider,
+      model: connection.model,
+      purpose,
+      receiptId: id,
+      createdAt,
+      promptSha256,
+      outputSha256,
+      text: result.text,
+      proposals: result.proposals,
+      providerRequestId: result.providerRequestId,
+      usage: result.usage,
+      externalActionExecuted: false,
+      trainingQualified: false,
+      requiresHumanReview: true,
+    };
+  });
+}

@@ -1,0 +1,16 @@
+// What must not be sent to a provider. A net for slips, which no determined sender will be held by.
+
+const SENSITIVE: readonly RegExp[] = [
+  /\b(?:passwords?|private\s+keys?|client\s+secrets?|bearer\s+token)\b/i,
+  /\b(?:social\s+insurance\s+number|health\s+record|credit\s+card\s+number)\b/i,
+  /\bchild(?:ren)?['’]?s\s+(?:medical|address|phone)\b/i,
+  /-----BEGIN [\w ]*PRIVATE KEY-----/i,
+  /\bsk-[\w-]{16,}\b/i,
+];
+const PHONE_NUMBER = /\b\d{3}[-. ]\d{3}[-. ]\d{4}\b/;
+
+export const isSensitive = (text: string): boolean => SENSITIVE.some((rule) => rule.test(text));
+
+/** An employee's task leaves without anybody's consent to that very text, so it is held to more. */
+export const isSensitiveTask = (text: string): boolean =>
+  isSensitive(text) || PHONE_NUMBER.test(text);

@@ -1,0 +1,49 @@
+// The outside AI providers that an organization can connect, as node and page both know them.
+
+import { deepFreeze } from '../common/frozen.js';
+
+const NOTES = {
+  'api-key': 'Provider developer/API credentials are separate from consumer chat subscriptions.',
+  local: 'Uses only 127.0.0.1:11434; no remote endpoint may be configured.',
+  'enterprise-oauth-required':
+    'Requires Microsoft 365 Copilot license and approved delegated OAuth app; not an API-key connector.',
+} as const;
+
+const ROWS = [
+  ['openai', 'ChatGPT / OpenAI', 'api-key'],
+  ['anthropic', 'Claude / Anthropic', 'api-key'],
+  ['gemini', 'Gemini / Google', 'api-key'],
+  ['copilot', 'Microsoft 365 Copilot', 'enterprise-oauth-required'],
+  ['xai', 'Grok / xAI', 'api-key'],
+  ['perplexity', 'Perplexity', 'api-key'],
+  ['mistral', 'Mistral AI', 'api-key'],
+  ['deepseek', 'DeepSeek', 'api-key'],
+  ['ollama', 'Ollama (this computer)', 'local'],
+  ['openrouter', 'OpenRouter', 'api-key'],
+] as const;
+
+export type ProviderId = (typeof ROWS)[number][0];
+
+export interface Provider {
+  readonly id: ProviderId;
+  readonly label: string;
+  readonly authMode: keyof typeof NOTES;
+  readonly available: boolean;
+  readonly note: string;
+}
+
+export const UNIVERSAL_AI_PROVIDERS: readonly Provider[] = deepFreeze(
+  ROWS.map(([id, label, authMode]) => ({
+    id,
+    label,
+    authMode,
+    available: authMode !== 'enterprise-oauth-required',
+    note: NOTES[authMode],
+  })),
+);
+
+export const providerById = (id: unknown): Provider | null =>
+  UNIVERSAL_AI_PROVIDERS.find((provider) => provider.id === id) ?? null;
+
+/** Whether a provider runs on the node's own machine, so that nothing sent to it leaves. */
+export const isLocalProvider = (id: unknown): boolean => providerById(id)?.authMode === 'local';

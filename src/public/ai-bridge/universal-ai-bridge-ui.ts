@@ -1,0 +1,133 @@
+// The page on which a member connects outside AI providers, asks them, and keeps their work for review.
+// Every call to a provider is the node's; nothing that the page holds is stored, synced or logged.
+
+import { messageOf } from '../common/text.js';
+import { type Action, onActions } from '../ui/actions.js';
+import type { Markup } from '../ui/markup.js';
+import type { LocalWorkspace } from '../ui/page.js';
+import { isWriter, roleIn } from '../ui/roles.js';
+import { useStyles } from '../ui/styles.js';
+import { createNarrator } from '../voice/narration.js';
+import { connect, disconnect, pasteKey, refresh } from './universal-ai-bridge-ui/connections.js';
+import { COORDINATION_BOX, isField, remember, setField } from './universal-ai-bridge-ui/draft.js';
+import { pageMarkup } from './universal-ai-bridge-ui/page-markup.js';
+import { coordinate, hearBriefing, run } from './universal-ai-bridge-ui/requests.js';
+import { save, saveCombinedDraft, saveProposal } from './universal-ai-bridge-ui/saving.js';
+import {
+  type Acting,
+  type BridgePageOptions,
+  newState,
+  routeOf,
+} from './universal-ai-bridge-ui/state.js';
+
+useStyles('./universal-ai-bridge-ui.css', import.meta.url);
+
+export type UniversalAIWorktools = ReturnType<typeof makeUniversalAIWorktools>;
+
+export function makeUniversalAIWorktools(options: BridgePageOptions) {
+  const { notify, onUpdated } = options;
+  const narrator = createNarrator();
+  let state = newState('');
+
+  function startOver(organizationId = ''): void {
+    narrator.stop();
+    state = newState(organizationId);
+  }
+
+  /** Null without a signed-in member of the active organization. */
+  function begin(): Acting | null {
+    const [workspace, account] = [options.workspace(), options.account()];
+    const role = roleIn(account, workspace);
+    if (!workspace || !account?.user || role === '') return null;
+    if (state.organizationId !== workspace.id) startOver(workspace.id);
+    const { user, token } = account;
+    const own = state;
+    return {
+      ...options,
+      state,
+      workspace,
+      user,
+      role,
+      token,
+      isCurrent: () =>
+        state === own &&
+        options.workspace()?.id === workspace.id &&
+        options.account()?.user?.id === user.id,
+      call: (route, ...rest) => account.request(routeOf(workspace.id, route), ...rest),
+    };
+  }
+
+  const action =
+    (work: (acting: Acting, ...pressed: Parameters<Action>) => unknown): Action =>
+    async (...pressed) => {
+      const acting = begin();
+      try {
+        if (!acting) throw new Error('Sign in to a current Wovent organization first');
+        await work(acting, ...pressed);
+      } catch (error) {
+        (acting?.state ?? state).error = messageOf(error);
+        onUpdated();
+        throw error;
+      }
+    };
+
+  onActions(document, 'data-bridge-action', notify, {
+    refresh: action(refresh),
+    'paste-key': action(pasteKey),
+    connect: action(connect),
+    disconnect: action(disconnect),
+    run: action(async (acting) => {
+      await run(acting);
+      // It stands below the coordination, where it would arrive unseen.
+      document.getElementById('bridgeResult')?.scrollIntoView({ block: 'nearest' });
+    }),
+    'save-proposal': action((acting, index, { value }) => saveProposal(acting, index, value)),
+    'save-document': action((acting) => save(acting, 'document')),
+    'save-task': action((acting) => save(acting, 'task')),
+    'save-training': action((acting) => save(acting, 'training')),
+    coordinate: action((acting) => coordinate(acting, narrator)),
+    'open-vesk-voice': action(() => document.dispatchEvent(new Event('wovent:vesk-unified-open'))),
+    'hear-vesk': action((acting) => hearBriefing(acting, narrator)),
+    'stop-vesk': action(() => {
+      narrator.stop();
+      notify('VESK briefing stopped');
+    }),
+    'corra-review-draft': action(saveCombinedDraft),
+  });
+
+  function rememberInput({ target }: Event): void {
+    // A focused field reports a change while it is being removed. On a switch of organization that
+    // would put the credential typed for the old one into the new one's draft.
+    if (!isField(target) || !target.closest(`[data-key="${state.key}"]`)) return;
+    remember(state.draft, target);
+    if (!(target instanceof HTMLInputElement)) return;
+    if (target.name === COORDINATION_BOX) {
+      state.ticked[target.checked ? 'add' : 'delete'](target.value);
+    } else if (target.checked && (target.id === 'bridgeShare' || target.id === 'bridgeVesk')) {
+      setField(state.draft, 'bridgeScope', 'organization');
+    }
+  }
+  document.addEventListener('input', rememberInput);
+  document.addEventListener('change', rememberInput);
+
+  async function refreshActive(): Promise<void> {
+    const acting = begin();
+    if (acting) await refresh(acting);
+    else state.status = null;
+  }
+
+  return {
+    render(workspace: LocalWorkspace): Markup {
+      if (state.organizationId !== workspace.id) {
+        startOver(workspace.id);
+        void refreshActive();
+      }
+      return pageMarkup(state, workspace, isWriter(roleIn(options.account(), workspace)));
+    },
+    /** The credential never enters the markup, so its field is set here, also to empty. */
+    afterDraw: (): void => setField(state.draft, 'bridgeKey', state.draft.bridgeKey),
+    refresh: refreshActive,
+    clear: (): void => startOver(),
+    reset: (): void => startOver(),
+  };
+}

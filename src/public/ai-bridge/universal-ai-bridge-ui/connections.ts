@@ -1,0 +1,100 @@
+// Listing, saving and removing connections. A credential is in the draft and in its masked field until
+// the node has stored it, and nowhere else.
+
+import { findDesktopEdit } from '../../common/desktop-bridge.js';
+import { messageOf } from '../../common/text.js';
+import { ConnectionScope, type ConnectionsAnswer, LONGEST_CREDENTIAL } from '../bridge-answers.js';
+import { isLocalProvider } from '../provider-table.js';
+import { fieldOf, readFields, remember, setField } from './draft.js';
+import { type Acting, splitKey } from './state.js';
+
+const DESKTOP_PASTE_MS = 70;
+
+/** Never fails: what goes wrong is shown on the page. */
+export async function refresh({ state, call, onUpdated }: Acting): Promise<void> {
+  state.listings += 1;
+  const listing = state.listings;
+  const outcome = await call('connections').then(
+    (answer) => ({ status: answer as ConnectionsAnswer, error: '', listingFailed: false }),
+    (error: unknown) => ({ error: messageOf(error), listingFailed: true }),
+  );
+  if (listing !== state.listings) return;
+  Object.assign(state, outcome);
+  onUpdated();
+}
+
+export async function connect(acting: Acting): Promise<void> {
+  const { state, call, notify } = acting;
+  const { draft } = state;
+  const entered = readFields(draft);
+  if (!ConnectionScope(entered.bridgeScope)) {
+    throw new Error('Select personal or organization scope');
+  }
+  if (entered.bridgeScope === 'personal' && (entered.bridgeShare || entered.bridgeVesk)) {
+    setField(draft, 'bridgeScope', 'organization');
+    notify('Organization-wide permissions selected: using Organization-provided API connection.');
+  }
+  if (!isLocalProvider(entered.bridgeProvider) && entered.bridgeKey.trim() === '') {
+    throw new Error('Paste an API credential before saving the connection');
+  }
+  await call('connections', 'POST', {
+    provider: entered.bridgeProvider,
+    model: entered.bridgeModel.trim(),
+    scope: draft.bridgeScope,
+    apiKey: entered.bridgeKey,
+    enabledForMembers: entered.bridgeShare,
+    allowVeskDelegation: entered.bridgeVesk,
+    consent: entered.bridgeConnectConsent,
+  });
+  // By now the fields may be another organization's.
+  if (!acting.isCurrent()) return;
+  setField(draft, 'bridgeKey', '');
+  setField(draft, 'bridgeConnectConsent', false);
+  notify('Connection protected and saved');
+  await refresh(acting);
+}
+
+/** Without a key it removes the connection that the form names, which need not be listed. */
+export async function disconnect(acting: Acting, key: string): Promise<void> {
+  const { state, call, notify } = acting;
+  const { bridgeScope, bridgeProvider } = readFields(state.draft);
+  const { provider, scope } = key
+    ? splitKey(key)
+    : { provider: bridgeProvider, scope: bridgeScope };
+  if (!confirm(`Disconnect ${provider} for ${scope}? The stored API credential will be removed.`)) {
+    return;
+  }
+  await call('connections', 'DELETE', { provider, scope });
+  state.receipt = null;
+  notify('Provider disconnected');
+  await refresh(acting);
+}
+
+async function readClipboard(): Promise<string> {
+  try {
+    return await navigator.clipboard.readText();
+  } catch {
+    throw new Error('Clipboard permission unavailable; use Ctrl+V or right-click Paste');
+  }
+}
+
+export async function pasteKey({ state, notify, isCurrent }: Acting): Promise<void> {
+  const field = fieldOf('bridgeKey');
+  if (!field) throw new Error('The API credential field is unavailable');
+  field.focus();
+  const desktop = findDesktopEdit();
+  if (desktop?.paste) {
+    await desktop.paste();
+    // The program answers when it has begun to paste, not when the text is there.
+    await new Promise((resolve) => setTimeout(resolve, DESKTOP_PASTE_MS));
+  } else {
+    const text = await readClipboard();
+    if (text.length > LONGEST_CREDENTIAL) throw new Error('API credential is too long');
+    field.value = text.trim();
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+  if (!isCurrent()) return;
+  remember(state.draft, field);
+  if (field.value.trim() === '') throw new Error('Clipboard is empty or could not be pasted');
+  notify('API credential pasted into the masked field. Save connection when ready.');
+}

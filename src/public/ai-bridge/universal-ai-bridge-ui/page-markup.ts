@@ -1,0 +1,171 @@
+// What the page shows. Every field is drawn with its draft, except the credential's.
+
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import {
+  type ListedConnection,
+  LONGEST_CREDENTIAL,
+  LONGEST_PROMPT,
+  type Purpose,
+} from '../bridge-answers.js';
+import { UNIVERSAL_AI_PROVIDERS } from '../provider-table.js';
+import { COORDINATION_BOX, type Draft, type FieldId } from './draft.js';
+import { briefingMarkup, receiptMarkup } from './results-markup.js';
+import { keyOf, type PageState } from './state.js';
+
+type Choice = readonly [value: string, label: string, isDisabled?: boolean];
+
+const SCOPES: readonly Choice[] = [
+  ['personal', 'Personal account / API'],
+  ['organization', 'Organization-provided API'],
+];
+const WORK_TYPES: readonly (readonly [Purpose, string])[] = [
+  ['general', 'Ask / analysis'],
+  ['research', 'Research draft'],
+  ['document', 'Document draft'],
+  ['task', 'Task proposal'],
+  ['training', 'Employee lesson proposal'],
+  ['review', 'Independent review'],
+];
+
+const list = (draft: Draft, id: FieldId, label: string, choices: readonly Choice[]): Markup =>
+  html`<label class="field">
+    <span>${label}</span>
+    <select id="${id}">
+      ${choices.map(([value, text, isDisabled]) => html`<option value="${value}" ${value === draft[id] && 'selected'} ${isDisabled && 'disabled'}>${text}</option>`)}
+    </select>
+  </label>`;
+
+const box = (draft: Draft, id: FieldId, label: string): Markup =>
+  html`<label class="check"><input type="checkbox" id="${id}" ${draft[id] === true && 'checked'} /> ${label}</label>`;
+
+const heading = (title: string, line: string): Markup =>
+  html`<header class="section-heading"><h2>${title}</h2><p class="muted">${line}</p></header>`;
+
+const connectionRow = (connection: ListedConnection): Markup => {
+  const { provider, model, scope, enabledForMembers, allowVeskDelegation } = connection;
+  return html`<li class="row" data-id="${keyOf(connection)}">
+    <span><span><b>${provider}</b> · ${model} <span class="muted">· ${scope}${enabledForMembers && ' · shared'}${allowVeskDelegation && ' · VESK worker model'}</span></span></span>
+    <button type="button" class="quiet" data-bridge-action="disconnect">Disconnect</button>
+  </li>`;
+};
+
+/** One connection that does not open fails the whole listing; this is the way to be rid of it. */
+const WAY_OUT = html`<div class="spread">
+  <p class="message">If a stored connection no longer opens, choose its AI service and connection above and disconnect it.</p>
+  <button type="button" data-bridge-action="disconnect">Disconnect</button>
+</div>`;
+
+function connectedMarkup({ status }: PageState): Markup {
+  if (!status) return html``;
+  const { connected } = status;
+  return html`<h3>Connected providers (${connected.length})</h3>
+    ${
+      connected.length > 0
+        ? html`<ul class="rows">${connected.map(connectionRow)}</ul>`
+        : html`<p class="message">No provider is connected in this organization.</p>`
+    }`;
+}
+
+function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
+  const { draft, status, listingFailed } = state;
+  const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
+    ({ id, label, available }): Choice =>
+      available ? [id, label] : [id, `${label} · licensed OAuth not configured`, true],
+  );
+  return html`<section class="panel stack">
+    ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.')}
+    <div class="field-columns bridge-pair">
+      ${list(draft, 'bridgeProvider', 'AI service', providers)}
+      <label class="field">
+        <span>Exact model ID</span>
+        <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${draft.bridgeModel}" />
+      </label>
+    </div>
+    ${list(draft, 'bridgeScope', 'Connection', SCOPES)}
+    <div class="bridge-credential">
+      <label class="field">
+        <span>API credential (not your website password)</span>
+        <input type="password" id="bridgeKey" maxlength="${LONGEST_CREDENTIAL}" autocomplete="off" spellcheck="false" placeholder="Paste provider API key here, or empty for Ollama" />
+      </label>
+      <button type="button" data-bridge-action="paste-key">Paste key</button>
+    </div>
+    <div class="stack tight">
+      ${box(draft, 'bridgeShare', 'Allow authorized organization members to use this organization API connection (owner only)')}
+      ${box(draft, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text is transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
+      ${box(draft, 'bridgeConnectConsent', 'I authorize storing this credential for the selected Wovent scope, encrypted on this device/server.')}
+    </div>
+    <div class="cluster">
+      <button type="button" class="${isFirstStep && 'primary'}" data-bridge-action="connect">Save connection</button>
+      <button type="button" class="quiet" data-icon="sync" data-bridge-action="refresh">Refresh</button>
+    </div>
+    ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state)}${listingFailed && WAY_OUT}</div>`}
+  </section>`;
+}
+
+function runPanel({ draft, busy }: PageState, connected: readonly ListedConnection[]): Markup {
+  const models = connected.map((each): Choice => {
+    const whose = each.scope === 'personal' ? 'Personal' : 'Organization';
+    return [keyOf(each), `${each.provider} / ${each.model} · ${whose}`];
+  });
+  const hasModels = models.length > 0;
+  return html`<section class="panel stack">
+    ${heading('Run an AI assignment', 'Only the request entered here is transmitted. Full organization documents and employee knowledge are never silently attached.')}
+    <div class="field-columns bridge-pair">
+      ${list(draft, 'bridgeConnection', 'Connected model', hasModels ? models : [['', 'Connect a provider first']])}
+      ${list(draft, 'bridgePurpose', 'Work type', WORK_TYPES)}
+    </div>
+    <label class="field">
+      <span>Request</span>
+      <textarea id="bridgePrompt" rows="5" maxlength="${LONGEST_PROMPT}" placeholder="Describe your task. Exclude passwords, personal records and confidential files.">${`\n${draft.bridgePrompt}`}</textarea>
+    </label>
+    ${box(draft, 'bridgeTransfer', 'I authorize sending this specific request to the selected external provider (local Ollama stays on this device).')}
+    <div class="cluster">
+      <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
+    </div>
+  </section>`;
+}
+
+function coordinationPanel(
+  { draft, busy, ticked, coordination }: PageState,
+  connected: readonly ListedConnection[],
+  canSave: boolean,
+): Markup {
+  const boxes = connected.map((each) => {
+    const key = keyOf(each);
+    return html`<label class="check" data-key="${key}"><input type="checkbox" name="${COORDINATION_BOX}" value="${key}" ${ticked.has(key) && 'checked'} /> ${each.provider} · ${each.scope} · ${each.model}</label>`;
+  });
+  return html`<section class="panel stack">
+    ${heading('VESK coordinates AI providers', 'Select one to three permitted providers. VESK will speak the attributed results using the existing VESK voice only. The full provider responses remain available in writing, and Corra review is a separate human-approved step.')}
+    <div class="stack tight">
+      ${boxes.length > 0 ? boxes : html`<p class="message">Connect your authorized AI services above before assigning them to VESK.</p>`}
+    </div>
+    ${box(draft, 'bridgeCorraDraft', 'Prepare a draft for Corra review, without auto-approval')}
+    <div class="cluster">
+      <button type="button" data-bridge-action="coordinate" ${(busy || boxes.length === 0) && 'disabled'}>Ask VESK to coordinate selected AI</button>
+      <button type="button" class="quiet" data-icon="assistant" data-bridge-action="open-vesk-voice">Speak to VESK about AI providers</button>
+    </div>
+    ${coordination && briefingMarkup(coordination, canSave)}
+  </section>`;
+}
+
+export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave: boolean): Markup {
+  const connected = state.status?.connected ?? [];
+  return html`<div class="stack bridge" data-key="${state.key}">
+    <header class="section-heading bridge-introduction">
+      <div class="cluster"><span class="eyebrow">WOVENT / VESK TELK</span><h2>Universal AI Execution Bridge</h2></div>
+      <p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
+      <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>
+    </header>
+    <p class="message error" role="alert">${state.error}</p>
+    <div class="halves">
+      ${connectionsPanel(state, connected.length === 0)}
+      <div class="stack">
+        ${runPanel(state, connected)}
+        ${coordinationPanel(state, connected, canSave)}
+        ${state.receipt && receiptMarkup(state.receipt, workspace, canSave)}
+      </div>
+    </div>
+    <small class="muted">Provider API billing and data retention terms apply. Microsoft 365 Copilot needs licensed delegated OAuth and is not connected by a generic API key. All externally generated training remains pending independent assessment.</small>
+  </div>`;
+}

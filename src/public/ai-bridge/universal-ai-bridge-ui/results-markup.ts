@@ -1,0 +1,82 @@
+// What providers have answered, and the ways to keep it.
+
+import { cutText, textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
+import { EMPLOYEE_FIELD } from './draft.js';
+import { learnersOf } from './saving.js';
+import { type Coordination, combinedDraftOf } from './state.js';
+
+const shortId = (id: string): string => id.slice(0, 8);
+
+/** It scrolls, so the keyboard has to be able to reach it. */
+const output = (text: string): Markup => html`<div class="output" tabindex="0">${text}</div>`;
+
+const fold = (summary: string, text: string): Markup =>
+  html`<details class="fold"><summary>${summary}</summary>${output(text)}</details>`;
+
+export function briefingMarkup(coordination: Coordination, canSave: boolean): Markup {
+  const { coordinationId, voiceText, providers, failures } = coordination;
+  const draft = combinedDraftOf(coordination);
+  const failed = failures.map(({ label, error }) => `${label}: ${error}`).join('; ');
+  return html`<div class="stack tight bridge-part" data-key="${coordinationId}">
+    <h3>VESK · Unified provider briefing</h3>
+    ${output(voiceText)}
+    ${failed && html`<p class="message error">Incomplete provider work: ${failed}</p>`}
+    <div class="stack tight">
+      ${providers.map(({ label, model, purpose, receiptId, text }) =>
+        fold(
+          `${label} / ${model} · ${purpose} · ${shortId(receiptId)}`,
+          text || 'Provider returned only a review proposal.',
+        ),
+      )}
+      ${draft && fold('Corra preparation draft · unverified', draft)}
+    </div>
+    <div class="cluster">
+      <button type="button" data-icon="play" data-bridge-action="hear-vesk">Hear VESK briefing</button>
+      <button type="button" class="quiet" data-icon="stop" data-bridge-action="stop-vesk">Stop VESK audio</button>
+      ${draft && canSave && html`<button type="button" data-bridge-action="corra-review-draft">Save draft for Corra review</button>`}
+    </div>
+    <small class="muted">No provider voice impersonation. All provider conclusions remain unverified until reviewed.</small>
+  </div>`;
+}
+
+const proposalMarkup = ({ kind, title, content }: ProviderProposal, index: number): Markup =>
+  html`<article class="stack tight bridge-part" data-id="${index}">
+    <h3>${kind}: ${title}</h3>
+    <p class="muted bridge-excerpt">${cutText(content, 450)}</p>
+    <div class="cluster">
+      <button type="button" data-bridge-action="save-proposal" value="${kind}">Review and save this ${kind} draft</button>
+    </div>
+  </article>`;
+
+const saveMarkup = (workspace: LocalWorkspace): Markup =>
+  html`<div class="stack bridge-part">
+    <label class="field">
+      <span>Target AI employee (for proposed training only)</span>
+      <select id="${EMPLOYEE_FIELD}">
+        ${learnersOf(workspace).map(({ id, values }) => html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`)}
+      </select>
+    </label>
+    <div class="cluster">
+      <button type="button" data-bridge-action="save-document">Save to Document Control as draft</button>
+      <button type="button" data-bridge-action="save-task">Create review task</button>
+      <button type="button" data-bridge-action="save-training">Submit lesson for review</button>
+    </div>
+  </div>`;
+
+export const receiptMarkup = (
+  { receiptId, provider, model, text, proposals }: BridgeWorkReceipt,
+  workspace: LocalWorkspace,
+  canSave: boolean,
+): Markup =>
+  html`<section class="panel stack" id="bridgeResult">
+    <header class="section-heading">
+      <h2>External AI work result — review required</h2>
+      <p class="muted">Provider ${provider} · ${model} · receipt ${shortId(receiptId)} · no tools executed automatically</p>
+    </header>
+    ${output(text || 'Model returned a tool proposal without standalone prose.')}
+    ${proposals.map(proposalMarkup)}
+    ${canSave ? saveMarkup(workspace) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
+  </section>`;

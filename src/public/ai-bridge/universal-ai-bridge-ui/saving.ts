@@ -1,0 +1,130 @@
+// What a member keeps of a model's work. Every record says where it came from and awaits a review.
+
+import { sha256Of } from '../../common/sha256.js';
+import { cutText } from '../../common/text.js';
+import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { isWriter } from '../../ui/roles.js';
+import { isActive, MANAGER_ROLE } from '../../workforce/named-employees.js';
+import { ProposalKind, type ProviderProposal } from '../bridge-answers.js';
+import { EMPLOYEE_FIELD, fieldOf } from './draft.js';
+import { type Acting, combinedDraftOf } from './state.js';
+
+const LONGEST_TITLE = 120;
+const LONGEST_CONTENT = 6000;
+const UNVERIFIED = { reviewState: 'pending', generatedByExternalAI: true } as const;
+
+/** The employees who can be given a lesson. */
+export const learnersOf = ({ ops }: LocalWorkspace): readonly MaterializedRecord[] =>
+  itemsByType(ops, 'ai-employee').filter(
+    (employee) => employee.values.managementRole !== MANAGER_ROLE && isActive(employee),
+  );
+
+/** Commits a note and hands it to document control. When that fails, the note stays. */
+async function saveControlledNote(
+  { workspace, commit, documentControl, notify }: Acting,
+  values: Readonly<Record<string, unknown>>,
+  texts: { readonly missing: string; readonly saved: string },
+): Promise<void> {
+  const id = crypto.randomUUID();
+  // Not awaited yet: document control stores into whichever organization is active when it is called.
+  const onDisk = commit('note', id, values);
+  const note = getRecord(workspace.ops, 'note', id);
+  if (!note) throw new Error(texts.missing);
+  await documentControl.saveRecord('note', note);
+  if (await onDisk) notify(texts.saved);
+}
+
+async function lessonOf({ workspace, user }: Acting, content: string) {
+  const employeeId = fieldOf(EMPLOYEE_FIELD)?.value;
+  if (!learnersOf(workspace).some(({ id }) => id === employeeId)) {
+    throw new Error('Select an active AI employee to review this lesson');
+  }
+  return {
+    content,
+    employeeId,
+    scopeOrganizationId: workspace.id,
+    kind: 'lesson',
+    sourceSha256: await sha256Of(content),
+    submittedBy: user.id,
+    provenance: 'External AI proposal — not independently verified',
+  };
+}
+
+/** Saves one proposal of the last receipt, or without one its whole text. */
+export async function save(acting: Acting, kind: unknown, proposal?: ProviderProposal) {
+  const { state, workspace, user, role, commit, notify } = acting;
+  const { receipt } = state;
+  if (receipt?.organizationId !== workspace.id || !isWriter(role)) {
+    throw new Error('Current organization editing permission is required');
+  }
+  if (!ProposalKind(kind)) throw new Error('Unsupported Wovent tool');
+  if (proposal && proposal.kind !== kind) throw new Error('Proposed tool type has changed');
+  const title = cutText(proposal?.title ?? `External AI ${kind} proposal`, LONGEST_TITLE);
+  const content = cutText((proposal?.content ?? receipt.text).trim(), LONGEST_CONTENT);
+  if (content.length < 12) throw new Error('No usable content to save');
+  const own =
+    kind === 'training'
+      ? await lessonOf(acting, content)
+      : { body: content, status: 'open', owner: user.displayName };
+
+  const question = `Save this ${kind} as an unverified human-review draft in ${workspace.name}? No AI qualification or automatic execution will occur.`;
+  if (!confirm(question)) return;
+  if (!acting.isCurrent()) throw new Error('Identity or organization changed; cancelled');
+  const values = {
+    title,
+    ...own,
+    sourceProvider: receipt.provider,
+    bridgeReceiptId: receipt.receiptId,
+    sourceOutputSha256: receipt.outputSha256,
+    ...UNVERIFIED,
+  };
+  if (kind === 'document') {
+    await saveControlledNote(acting, values, {
+      missing: 'Document draft note was not saved',
+      saved: 'Draft stored in Document Control for Corra review',
+    });
+  } else if (await commit(kind === 'task' ? 'task' : 'ai-training', crypto.randomUUID(), values)) {
+    notify(
+      kind === 'task'
+        ? 'Review task saved to this organization'
+        : 'Proposed lesson queued for organization training review',
+    );
+  }
+}
+
+export async function saveProposal(acting: Acting, index: string, kind: unknown): Promise<void> {
+  const proposal = acting.state.receipt?.proposals[Number(index)];
+  if (!proposal) throw new Error('Proposed action unavailable');
+  await save(acting, kind, proposal);
+}
+
+export async function saveCombinedDraft(acting: Acting): Promise<void> {
+  const { state, workspace, user, role } = acting;
+  const { coordination } = state;
+  const draft = combinedDraftOf(coordination);
+  const isOwn =
+    coordination?.organizationId === workspace.id && coordination.requestedBy === user.id;
+  if (!isOwn || !isWriter(role) || !draft) {
+    throw new Error('Verified VESK draft and current organization editor required');
+  }
+  const question =
+    'Save the combined AI draft to Document Control for Corra and human review? This will NOT approve it.';
+  if (!confirm(question)) return;
+  if (!acting.isCurrent()) throw new Error('Organization changed before the draft could be saved');
+  const values = {
+    title: 'VESK coordinated research — Corra review pending',
+    body: cutText(draft, LONGEST_CONTENT),
+    owner: user.displayName,
+    status: 'open',
+    ...UNVERIFIED,
+    corraReviewRequired: true,
+    sourceProviders: coordination.providers.map(({ provider }) => provider).join(', '),
+    sourceReceipts: coordination.providers.map(({ receiptId }) => receiptId).join(', '),
+    veskCoordinationId: coordination.coordinationId,
+  };
+  await saveControlledNote(acting, values, {
+    missing: 'The Corra review draft was not saved',
+    saved: 'VESK coordinated draft saved to Document Control; Corra and human review are pending',
+  });
+}

@@ -1,0 +1,108 @@
+// What the page holds for one organization, in memory only, and what its actions work with.
+
+import type { DocumentControl } from '../../documents/document-control.js';
+import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Role } from '../../ui/page.js';
+import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
+import { type Draft, newDraft } from './draft.js';
+
+export interface BridgePageOptions {
+  workspace(): LocalWorkspace | null;
+  account(): AccountApi | null;
+  readonly commit: Commit;
+  readonly documentControl: Pick<DocumentControl, 'saveRecord'>;
+  notify(message: string): void;
+  /** Draws the page again if it is shown. */
+  onUpdated(): void;
+}
+
+/** What the page reads of the answer of several providers whom VESK has asked. */
+export interface Coordination {
+  readonly organizationId: string;
+  readonly requestedBy: string;
+  readonly coordinationId: string;
+  readonly voiceText: string;
+  readonly providers: readonly {
+    readonly provider: string;
+    readonly label: string;
+    readonly model: string;
+    readonly purpose: string;
+    readonly text: string;
+    readonly receiptId: string;
+  }[];
+  readonly failures: readonly { readonly label: string; readonly error: string }[];
+  readonly corraDraftRequested: boolean;
+  readonly documentDraft: string | null;
+}
+
+/** Replaced whole for another organization or member, so a late answer lands where nobody looks. */
+export interface PageState {
+  /** Marks the elements that were drawn from this state. */
+  readonly key: string;
+  readonly organizationId: string;
+  readonly draft: Draft;
+  /** The keys of the connections that are ticked for a coordination. */
+  readonly ticked: Set<string>;
+  status: ConnectionsAnswer | null;
+  /** Counts the listings asked for; only the latest one's answer is taken. */
+  listings: number;
+  listingFailed: boolean;
+  receipt: BridgeWorkReceipt | null;
+  coordination: Coordination | null;
+  error: string;
+  busy: boolean;
+}
+
+export const newState = (organizationId: string): PageState => ({
+  key: crypto.randomUUID(),
+  organizationId,
+  draft: newDraft(),
+  ticked: new Set(),
+  status: null,
+  listings: 0,
+  listingFailed: false,
+  receipt: null,
+  coordination: null,
+  error: '',
+  busy: false,
+});
+
+/** One action, with the member and the organization for which it began. */
+export interface Acting extends Omit<BridgePageOptions, 'workspace' | 'account'> {
+  readonly state: PageState;
+  readonly workspace: LocalWorkspace;
+  readonly user: NonNullable<AccountApi['user']>;
+  readonly role: Role;
+  readonly token: string;
+  /** Whether both are still the active ones; to be asked after every wait. */
+  isCurrent(): boolean;
+  /** Calls one of the organization's bridge routes. */
+  call(route: string, method?: HttpMethod, body?: object): Promise<unknown>;
+}
+
+export const routeOf = (organizationId: string, route: string): string =>
+  `/api/ai-bridge/orgs/${organizationId}/${route}`;
+
+export const keyOf = ({ scope, provider }: Pick<ListedConnection, 'scope' | 'provider'>): string =>
+  `${scope}|${provider}`;
+
+export function splitKey(key: string): { readonly scope: string; readonly provider: string } {
+  const [scope = '', provider = ''] = key.split('|');
+  return { scope, provider };
+}
+
+/** Keeps the buttons that call a provider disabled while one of them is at work. */
+export async function whileBusy({ state, onUpdated }: Acting, work: () => Promise<void>) {
+  state.busy = true;
+  onUpdated();
+  try {
+    await work();
+    state.error = '';
+  } finally {
+    state.busy = false;
+    onUpdated();
+  }
+}
+
+/** The combined draft of a coordination, if one was asked for. */
+export const combinedDraftOf = (coordination: Coordination | null): string =>
+  (coordination?.corraDraftRequested && coordination.documentDraft) || '';
