@@ -1,0 +1,203 @@
+// The node's side of the HUD page, which holds no workspace key: it says who is asking and who VESK
+// is, and stores answers and briefings in the workspace on the page's behalf.
+
+import { randomUUID } from 'node:crypto';
+import { fieldsOf } from '../../public/common/fields.js';
+import { isTypedUuid } from '../../public/common/identifiers.js';
+import { is } from '../../public/common/shapes.js';
+import { itemsByType } from '../../public/log/core.js';
+import { reportValues } from '../../public/reports/report-record.js';
+import { composeReport } from '../../public/reports/reporting-engine.js';
+import { isVESK } from '../../public/workforce/named-employees.js';
+import type { CallerRequest } from '../accounts/auth-service/principals.js';
+import { demand, refusal } from '../common/refusal.js';
+import { type Environment, readSetting } from '../common/settings.js';
+import { guard, type Route, route } from '../http/route.js';
+import { isAdministrator, requireAdministrator } from '../workforce/administrator.js';
+import { isManager, isRevoked } from '../workforce/employees.js';
+import type { NodeAuthority } from '../workforce/node-authority.js';
+import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
+import type { RoomWriter } from '../workspace/room-writer.js';
+import { ALL_MEMBERS, type Authorize, memberCheck } from './member-check.js';
+import { verifySignedAnswer } from './signed-answer.js';
+
+const WRITER = {
+  actor: 'vesk-organization-voice-hud',
+  conflict: 'Encrypted organization workspace changed',
+};
+const UNSIGNED = 'Signed VESK receipt required';
+
+const Reply = is.exact({
+  employeeId: isTypedUuid,
+  response: is.text({ min: 3, max: 2200 }),
+  model: is.text(),
+  sourceHashes: is.list(is.anything, { max: 30 }),
+  executionReceipt: is.anything,
+  signed: is.anything,
+});
+const BriefingOrder = is.exact({ mode: is.anything });
+const Mode = is.oneOf('on-demand', 'morning', 'midday', 'evening', 'weekly');
+
+export function createVESKHUDService(options: {
+  readonly authorize: Authorize;
+  readonly authority: Pick<NodeAuthority, 'verifySigned'>;
+  readonly loadOrganization: LoadOrganization;
+  readonly writeToRoom: RoomWriter;
+  readonly environment?: Environment;
+  readonly clock?: () => number;
+}) {
+  const { authority, loadOrganization, writeToRoom, environment, clock = Date.now } = options;
+  const admit = memberCheck(options.authorize, {
+    roles: ALL_MEMBERS,
+    invalidId: 'Invalid organization',
+    denied: 'Registered organization membership required',
+    foreignOrigin: 'Cross-origin HUD request denied',
+  });
+
+  async function context(request: CallerRequest, organizationId: string) {
+    const member = await admit(request, organizationId);
+    const { org, ops } = await loadOrganization(organizationId);
+    const [vesk, another] = itemsByType(ops, 'ai-employee').filter(
+      (employee) => isVESK(employee) && !isRevoked(employee),
+    );
+    if (!vesk || another) {
+      throw refusal(409, 'One enrolled VESK manager required for this organization');
+    }
+    const { userId, preferredName, organizationRole: role, positionTitle } = member;
+    return {
+      organizationId,
+      organizationName: org.name,
+      identity: { userId, preferredName, role, positionTitle },
+      veskEmployeeId: vesk.id,
+      canExecute: isAdministrator(member, organizationId),
+      sourceScope: 'approved-only',
+      voice: 'approved-original-vesk-only',
+      requiresSignedReceipts: true,
+    };
+  }
+
+  /** The worklog has the id of the signed task, so an answer is stored once however often it comes. */
+  async function saveReply(request: CallerRequest, organizationId: string, body: unknown) {
+    const member = await admit(request, organizationId);
+    requireAdministrator(
+      member,
+      organizationId,
+      'VESK HUD execution restricted to authorized administrators',
+    );
+    const reply = demand(Reply, body, 400, 'Invalid VESK reply payload');
+    demand(isTypedUuid, fieldsOf(fieldsOf(reply.signed).receipt).taskId, 403, UNSIGNED);
+    const { receipt, signature } = await verifySignedAnswer(authority, member, reply, {
+      unsigned: UNSIGNED,
+      foreign: 'VESK signed receipt does not belong to this user and organization',
+      altered: 'VESK reply text differs from signed result',
+    });
+    const receiptId = receipt.taskId;
+
+    return writeToRoom<object>({ organizationId, ...WRITER }, (organization) => {
+      const employee = liveRecord(organization, 'ai-employee', reply.employeeId);
+      if (!employee || !isManager(employee)) {
+        throw refusal(403, 'VESK manager is not enrolled in this organization');
+      }
+      if (liveRecord(organization, 'ai-worklog', receiptId)) {
+        return { changes: [], answer: { ok: true, receiptId, alreadyStored: true } };
+      }
+      const patch = {
+        organizationId,
+        employeeId: employee.id,
+        employeeName: 'VESK',
+        requestedBy: { userId: member.userId },
+        response: reply.response,
+        model: reply.model,
+        sourceHashes: reply.sourceHashes,
+        citationStatus: 'signed-model-result-not-human-approved',
+        status: 'review-required',
+        reviewState: 'pending',
+        externalActionsExecuted: false,
+        nodeTaskId: receiptId,
+        nodeReceipt: receipt,
+        nodeReceiptSignature: signature,
+        nodeSoftwareSigned: true,
+        hardwareAttested: false,
+        origin: 'wovent-standalone-vesk-hud',
+        createdAt: new Date(clock()).toISOString(),
+      };
+      return {
+        changes: [{ entityType: 'ai-worklog', entityId: receiptId, patch }],
+        answer: { ok: true, receiptId, reviewState: 'pending' },
+      };
+    });
+  }
+
+  async function generateBriefing(request: CallerRequest, organizationId: string, wanted: unknown) {
+    const member = await admit(request, organizationId);
+    requireAdministrator(
+      member,
+      organizationId,
+      'Executive briefing requires an organization administrator',
+    );
+    const mode = demand(Mode, wanted, 400, 'Invalid report mode');
+
+    return writeToRoom({ organizationId, ...WRITER }, ({ org, ops }) => {
+      const report = composeReport({
+        workspace: { id: organizationId, name: org.name, ops },
+        role: member.organizationRole,
+        userId: member.userId,
+        mode,
+        now: clock(),
+        timeZone: readSetting('VESK_BRIEFING_TIME_ZONE', environment),
+      });
+      const reportId = randomUUID();
+      const patch = reportValues(report, false);
+      return {
+        changes: [{ entityType: 'ai-report', entityId: reportId, patch }],
+        answer: {
+          ok: true,
+          reportId,
+          organizationId,
+          mode,
+          day: report.day,
+          transcript: report.transcript,
+          sourceCount: patch.sourceCount,
+          voiceState: 'available-on-approved-local-engine',
+          approvalState: report.approvalState,
+        },
+      };
+    });
+  }
+
+  return { context, saveReply, generateBriefing };
+}
+
+export function createVESKHUDRoutes(
+  hud: ReturnType<typeof createVESKHUDService>,
+): readonly Route[] {
+  const shared = {
+    guards: [guard.ownerLocal('VESK HUD requires the approved owner-local node')],
+    otherMethods: { refuse: 'Unsupported VESK HUD method' },
+  };
+  return [
+    route({
+      ...shared,
+      path: '/api/ai/orgs/{organizationId}/hud/context',
+      methods: ['GET'],
+      serve: ({ request, ids }) => hud.context(request, ids.organizationId),
+    }),
+    route({
+      ...shared,
+      path: '/api/ai/orgs/{organizationId}/hud/receipt',
+      methods: ['POST'],
+      body: { limit: 12_000 },
+      serve: ({ request, ids, body }) => hud.saveReply(request, ids.organizationId, body),
+    }),
+    route({
+      ...shared,
+      path: '/api/ai/orgs/{organizationId}/hud/briefing',
+      methods: ['POST'],
+      body: { limit: 1000 },
+      serve({ request, ids, body }) {
+        const { mode } = demand(BriefingOrder, body, 400, 'Unsupported briefing inputs');
+        return hud.generateBriefing(request, ids.organizationId, mode || 'on-demand');
+      },
+    }),
+  ];
+}
