@@ -1,0 +1,99 @@
+// Which approved source a document controller drafts from. An unclear choice is never guessed.
+
+import { cutText } from '../../../public/common/text.js';
+import {
+  itemsByType,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../../public/log/core.js';
+import { sha256Hex } from '../../common/digests.js';
+import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
+
+export const VESK_DOCUMENT_EFFECT_SELECTOR_SCHEMA = 'wovent.vesk.corra-source-selection.v1';
+
+const DRAFTING =
+  /\b(?:create|draft|prepare|write|generate|produce|compile|update)\b.*\b(?:document|register|records|procedure|report|minutes|policy)\b/i;
+
+const STOP_WORDS = new Set(
+  `a an and for from in of on or the this to with create draft prepare write generate review our
+  please new version vesk`.split(/\s+/),
+);
+
+export interface DraftSourceSelection {
+  readonly sourceId: string;
+  readonly sourceSha256: string;
+  readonly selectedTitle: string;
+  readonly classification: 'general';
+  readonly origin: 'reviewed-bound-source';
+  readonly reviewApproved: true;
+}
+
+/** An `ai-knowledge` record that an employee may draft from. */
+export type ApprovedDraftSource = MaterializedRecord & {
+  readonly values: { readonly content: string; readonly sourceSha256: string };
+};
+
+function isApprovedFor(
+  record: MaterializedRecord,
+  organizationId: string,
+  employeeId: string,
+): record is ApprovedDraftSource {
+  const { values } = record;
+  return (
+    values.employeeId === employeeId &&
+    values.scopeOrganizationId === organizationId &&
+    values.reviewState === 'approved' &&
+    (values.classification || 'general') === 'general' &&
+    typeof values.content === 'string' &&
+    sha256Hex(values.content) === values.sourceSha256
+  );
+}
+
+/** The source with this id, while it is approved for the employee and has exactly this content. */
+export function approvedDraftSource(
+  organization: Pick<LoadedOrganization, 'ops' | 'orgId'>,
+  pinned: {
+    readonly employeeId: string;
+    readonly sourceId: unknown;
+    readonly sourceSha256: unknown;
+  },
+): ApprovedDraftSource | null {
+  const record = liveRecord(organization, 'ai-knowledge', pinned.sourceId);
+  if (!record || !isApprovedFor(record, organization.orgId, pinned.employeeId)) return null;
+  return record.values.sourceSha256 === pinned.sourceSha256 ? record : null;
+}
+
+const termsOf = (text: string): string[] =>
+  [...new Set(text.toLowerCase().match(/[a-z]{3,}/g))].filter((term) => !STOP_WORDS.has(term));
+
+export function selectVESKCorraDraftSource(options: {
+  readonly ops: OperationLog;
+  readonly employeeId: string;
+  readonly organizationId: string;
+  readonly objective: string;
+}): DraftSourceSelection | null {
+  const { ops, employeeId, organizationId, objective } = options;
+  const texts = [employeeId, organizationId, objective];
+  if (!Array.isArray(ops) || texts.some((text) => typeof text !== 'string')) {
+    throw new Error('Approved organization source selection requires bound identity');
+  }
+  if (!DRAFTING.test(objective)) return null;
+  const wanted = new Set(termsOf(objective));
+  const [best, second] = itemsByType(ops, 'ai-knowledge')
+    .filter((record) => isApprovedFor(record, organizationId, employeeId))
+    .flatMap(({ id, values: { title, content, sourceSha256 } }) => {
+      if (typeof title !== 'string' || content.length < 12) return [];
+      const relevance = termsOf(title).filter((term) => wanted.has(term)).length;
+      return relevance > 0 ? [{ id, title, sourceSha256, relevance }] : [];
+    })
+    .sort((a, b) => b.relevance - a.relevance);
+  if (!best || best.relevance === second?.relevance) return null;
+  return {
+    sourceId: best.id,
+    sourceSha256: best.sourceSha256,
+    selectedTitle: cutText(best.title, 120),
+    classification: 'general',
+    origin: 'reviewed-bound-source',
+    reviewApproved: true,
+  };
+}

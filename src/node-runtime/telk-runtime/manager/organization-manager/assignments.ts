@@ -1,0 +1,175 @@
+// Writes a piece of work into the workspace, once: the missing employees, and an assignment for each role.
+
+import { randomUUID } from 'node:crypto';
+import { isFeatureOrganization } from '../../../../public/common/feature-organizations.js';
+import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { cutText, textOf } from '../../../../public/common/text.js';
+import { itemsByType } from '../../../../public/log/core.js';
+import { sha256Hex } from '../../../common/digests.js';
+import type { Asker } from '../../../workforce/unattended-work.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
+import { selectVESKCorraDraftSource } from '../document-effect-selector.js';
+import {
+  type SourceType,
+  type VerifiedWorkContext,
+  workContextOf,
+} from '../organization-work-context.js';
+import { MOST_EMPLOYEES, newEmployee } from './employee-records.js';
+import { type ManagerServices, managerRefusal, requireManager, timestamp } from './services.js';
+import { hiringFields, planVESKStaffing, type TeamSlot } from './staffing.js';
+
+export interface Work extends Asker {
+  /** Trimmed. */
+  readonly objective: string;
+  /** A direct request is "assistant" and has no source record. */
+  readonly sourceType: SourceType | 'assistant';
+  readonly sourceId: string | null;
+  readonly sourceAuthorId: string | null;
+  readonly sourceAuthorIdentityVerified: boolean;
+}
+
+export interface PreparedAssignment {
+  readonly id: string;
+  readonly employeeId: string;
+  readonly employeeName: string;
+  readonly newEmployee: boolean;
+}
+
+export interface Preparation {
+  readonly assignments: readonly PreparedAssignment[];
+  readonly riskHeld: boolean;
+  readonly alreadyRecorded: boolean;
+}
+
+const HELD = { changes: [], answer: { assignments: [], riskHeld: true, alreadyRecorded: false } };
+
+/** The same for the same objective and source, whatever its letter case and spacing. */
+export const workKeyOf = ({ organizationId, sourceType, sourceId, objective }: Work): string =>
+  sha256Hex(
+    JSON.stringify([
+      organizationId,
+      sourceType,
+      sourceId,
+      objective.toLowerCase().replace(/\s+/g, ' '),
+    ]),
+  );
+
+function recordedAssignments({ ops, orgId }: LoadedOrganization, workKey: string) {
+  const recorded = itemsByType(ops, 'ai-assignment').filter(
+    ({ values }) => values.scopeOrganizationId === orgId && values.veskManagerWorkKey === workKey,
+  );
+  // The log lists the last written first, which would let the reviewer work before the lead.
+  const isLead = ({ values }: (typeof recorded)[number]) => Number(values.teamStage === 'lead');
+  return recorded
+    .sort((a, b) => isLead(b) - isLead(a))
+    .map(({ id, values }) => ({
+      id,
+      employeeId: textOf(values.employeeId),
+      employeeName: textOf(values.employeeName),
+      newEmployee: false,
+    }));
+}
+
+function sourceFields(work: Work, context: VerifiedWorkContext | null) {
+  const isAuthorKnown = work.sourceAuthorIdentityVerified && isTypedUuid(work.sourceAuthorId);
+  return {
+    managerSourceType: work.sourceType,
+    managerSourceId: work.sourceId,
+    requesterUserId: work.requester.userId,
+    sourceAuthorUserId: isAuthorKnown ? work.sourceAuthorId : null,
+    sourceAuthorIdentityVerified: isAuthorKnown,
+    veskPinnedWorkContextSha256: context?.sourceSha256 ?? null,
+    veskPinnedContextWriter: context?.writerUserId ?? null,
+  };
+}
+
+/** What a slot's employee is asked for; a document controller with a fitting source drafts from it. */
+function slotFields({ ops }: LoadedOrganization, work: Work, slot: TeamSlot) {
+  const { organizationId, objective } = work;
+  const { profile, employeeId } = slot;
+  const source =
+    profile.id === 'document-controller' && employeeId
+      ? selectVESKCorraDraftSource({ ops, employeeId, organizationId, objective })
+      : null;
+  const description = [
+    `VESK delegated organizational objective: ${objective}`,
+    `Assigned specialist: ${profile.title}`,
+    'Deliver a real source-linked draft/work product with explicit checks, uncertainties and independent human acceptance. No unauthorized external effects.',
+  ].join('\n');
+  return {
+    employeeName: slot.employeeName,
+    title: `VESK: ${cutText(objective, 130)}`,
+    description: cutText(description, 1800),
+    teamStage: slot.stage,
+    veskInternalDocumentDraft: source !== null,
+    veskSourceBoundDraft: source !== null,
+    veskDocumentIntegrityVerificationRequired: source !== null,
+    telkDocumentDraftSourceId: source?.sourceId ?? null,
+    telkDocumentDraftSourceSha256: source?.sourceSha256 ?? null,
+  };
+}
+
+export function prepareAssignments(
+  services: ManagerServices,
+  organization: LoadedOrganization,
+  work: Work,
+): RoomDecision<Preparation> {
+  const { organizationId, objective, sourceType, sourceId, sourceAuthorId } = work;
+  const { ops, org } = organization;
+  const managedBy = requireManager(organization).id;
+  const needsContext = work.sourceAuthorIdentityVerified && sourceType !== 'assistant';
+  const context = needsContext
+    ? workContextOf(organization, { sourceType, sourceId, expectedWriterUserId: sourceAuthorId })
+    : null;
+  if (needsContext && !context) return HELD;
+  const { riskHeld, team } = planVESKStaffing({ objective, ops, organizationId });
+  if (riskHeld) return HELD;
+
+  const workKey = workKeyOf(work);
+  const recorded = recordedAssignments(organization, workKey);
+  if (recorded.length > 0) {
+    return { changes: [], answer: { assignments: recorded, riskHeld, alreadyRecorded: true } };
+  }
+  const employees = itemsByType(ops, 'ai-employee');
+  if (employees.length + team.filter((slot) => slot.requiresNewEmployee).length > MOST_EMPLOYEES) {
+    throw managerRefusal(429, 'Organization AI workforce capacity reached');
+  }
+
+  function hire(slot: TeamSlot, employeeId: string): RoomChange {
+    const fields = hiringFields(slot);
+    const isTaken = employees.some(({ values }) => values.name === fields.name);
+    return newEmployee(services, organizationId, employeeId, {
+      ...fields,
+      name: isTaken ? `${fields.name} ${employeeId.slice(0, 6)}` : fields.name,
+      managerCreated: true,
+      managerWorkKey: workKey,
+      managedBy,
+    });
+  }
+
+  const isOnProduct = isFeatureOrganization(services.maker, org) && /\bwovent\b/i.test(objective);
+  const changes: RoomChange[] = [];
+  const assignments = team.map((slot) => {
+    const [id, employeeId] = [randomUUID(), slot.employeeId ?? randomUUID()];
+    if (slot.requiresNewEmployee) changes.push(hire(slot, employeeId));
+    const patch = {
+      employeeId,
+      ...slotFields(organization, work, slot),
+      ...sourceFields(work, context),
+      scopeOrganizationId: organizationId,
+      managedBy,
+      portfolioKey: isOnProduct ? 'wovent' : null,
+      veskManagerWorkKey: workKey,
+      reviewState: 'pending',
+      state: 'awaiting-executor',
+      requiresHumanAcceptance: true,
+      professionalCompetenceCertified: false,
+      createdAt: timestamp(services),
+    };
+    changes.push({ entityType: 'ai-assignment', entityId: id, patch });
+    const { employeeName, requiresNewEmployee } = slot;
+    return { id, employeeId, employeeName, newEmployee: requiresNewEmployee };
+  });
+  return { changes, answer: { assignments, riskHeld, alreadyRecorded: false } };
+}

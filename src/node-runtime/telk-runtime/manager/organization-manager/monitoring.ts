@@ -1,0 +1,131 @@
+// The owner's switch, and the tick that puts open records up for review while it is on.
+
+import { is } from '../../../../public/common/shapes.js';
+import { itemsByType } from '../../../../public/log/core.js';
+import { readAccounts } from '../../../accounts/auth-service/database.js';
+import { hasStopMarker } from '../../../common/stop-marker.js';
+import { type Asker, failureText } from '../../../workforce/unattended-work.js';
+import { classifyVESKInternalWork } from '../internal-work-policy.js';
+import type { SourceType } from '../organization-work-context.js';
+import { collectVESKObservedWork, type ObservedWork } from '../organization-work-observer.js';
+import { standingApproval } from '../standing-approval.js';
+import { employeeChange } from './employee-records.js';
+import {
+  type ManagerServices,
+  managerRefusal,
+  mutate,
+  requireAuthority,
+  requireManager,
+  timestamp,
+  VESK_ORG_MANAGER_SCHEMA,
+} from './services.js';
+import type { ExecutionStatus, WorkHandler } from './work.js';
+
+export interface TickAction {
+  readonly organizationId: string;
+  readonly sourceId: string;
+  readonly sourceType?: SourceType;
+  readonly status: ExecutionStatus | 'held-high-impact-work' | 'blocked';
+  readonly error?: string;
+}
+
+export async function setMonitoring(
+  services: ManagerServices,
+  order: Asker & { readonly enabled: boolean },
+) {
+  requireAuthority(order, 'owner');
+  const { organizationId, requester, enabled } = order;
+  if (!is.boolean(enabled)) throw managerRefusal(400, 'Invalid monitoring setting');
+  const patch = {
+    workflowAutonomyEnabled: enabled,
+    workflowAutonomyAllowReasonEnrollment: enabled,
+    workflowAutonomyOwnerId: enabled ? requester.userId : null,
+    workflowAutonomyUpdatedAt: timestamp(services),
+    workflowAutonomyScope: 'internal-drafts-and-reasoning-no-external-effects',
+  };
+  const changed = await mutate(services, organizationId, (organization) => {
+    const manager = requireManager(organization);
+    const isApproved = (record: typeof manager) => standingApproval(organization, record) !== null;
+    // Off means off for every manager record, also one that an editor has pushed into the background.
+    const targets = enabled
+      ? [manager].filter((record) => !isApproved(record))
+      : itemsByType(organization.ops, 'ai-employee').filter(isApproved);
+    const changes = targets.map(({ id }) => employeeChange(id, patch));
+    return { changes, answer: changes.length > 0 };
+  });
+  return { organizationId, enabled, changed };
+}
+
+/** An organization's open records and the owner in whose name they are handled, if it is monitored. */
+async function observe(services: ManagerServices, organizationId: string) {
+  const organization = await services.loadOrganization(organizationId);
+  const approval = standingApproval(organization);
+  if (!approval) return null;
+  const requester = await services.resolvePrincipal(organizationId, approval.ownerId);
+  requireAuthority({ organizationId, requester }, 'owner');
+  const { ops, verifiedWritersByOpId } = organization;
+  const items = collectVESKObservedWork({
+    ops,
+    organizationId,
+    verifiedWritersByOpId,
+    enabledAt: approval.since,
+    limit: 200,
+  });
+  return { requester, items };
+}
+
+async function review(
+  handle: WorkHandler,
+  requester: Asker['requester'],
+  item: ObservedWork,
+): Promise<TickAction> {
+  const { organizationId, sourceId, sourceType, objective } = item;
+  if (!classifyVESKInternalWork(objective).safeForSharedAssignment) {
+    return { organizationId, sourceId, status: 'held-high-impact-work' };
+  }
+  const source = { organizationId, sourceId, sourceType };
+  try {
+    const { executionStatus } = await handle({
+      ...source,
+      requester,
+      objective,
+      sourceAuthorId: item.attributedEditorId,
+      sourceAuthorIdentityVerified: item.isAuthenticatedAuthor,
+    });
+    return { ...source, status: executionStatus };
+  } catch (error) {
+    return { ...source, status: 'blocked', error: failureText(error, 120) };
+  }
+}
+
+const isHeld = ({ status }: TickAction): boolean =>
+  status === 'held-high-impact-work' || status === 'held-for-human-review';
+
+export async function tick(services: ManagerServices, handle: WorkHandler, maxPerOrg: number) {
+  if (!is.integer({ min: 1, max: 5 })(maxPerOrg)) {
+    throw managerRefusal(400, 'Invalid manager scan limit');
+  }
+  const isStopped = await hasStopMarker(services.root);
+  const orgs = isStopped ? [] : (await readAccounts(services.root)).orgs;
+  const actions: TickAction[] = [];
+  for (const { id } of orgs) {
+    // One organization that cannot be read must not keep the others waiting.
+    const observed = await observe(services, id).catch(() => null);
+    if (!observed) continue;
+    let handled = 0;
+    for (const item of observed.items) {
+      if (handled === maxPerOrg) break;
+      const action = await review(handle, observed.requester, item);
+      actions.push(action);
+      // A held record comes back at every tick. If it counted, two would block all older ones.
+      if (!isHeld(action)) handled += 1;
+    }
+  }
+  return {
+    schema: VESK_ORG_MANAGER_SCHEMA,
+    checkedOrganizations: orgs.length,
+    actions,
+    ...(isStopped && { reason: 'OWNER_STOP' }),
+    externalEffectsExecuted: false,
+  };
+}

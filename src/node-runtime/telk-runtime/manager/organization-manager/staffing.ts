@@ -1,0 +1,122 @@
+// The team for an objective: for each role, an employee that the organization has or one that it needs.
+
+import { is } from '../../../../public/common/shapes.js';
+import { textOf } from '../../../../public/common/text.js';
+import {
+  itemsByType,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../../../public/log/core.js';
+import {
+  createCustomCurriculum,
+  DIRECTORY_VERSION,
+  type DirectoryProfile,
+} from '../../../../public/workforce/ai-directory.js';
+import { isManager, isRevoked } from '../../../workforce/employees.js';
+import { classifyVESKInternalWork, type InternalWorkVerdict } from '../internal-work-policy.js';
+import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
+import { chooseRoles, customRoleOf } from './role-choice.js';
+import { managerRefusal } from './services.js';
+
+const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
+
+/** Engineers whom an objective can ask for by name; of both, the first. */
+const NAMED_ENGINEERS = [
+  ['KELVO', /\bKELVO\b/i],
+  ['Orvan', /\bOrvan\b/i],
+] as const;
+
+interface CustomProfile
+  extends Pick<DirectoryProfile, 'id' | 'name' | 'title' | 'department' | 'mission'> {
+  readonly knowledgeScope: string;
+}
+
+export interface TeamSlot {
+  readonly profile: DirectoryProfile | CustomProfile;
+  readonly employeeId: string | null;
+  readonly employeeName: string;
+  readonly requiresNewEmployee: boolean;
+  readonly scope: 'ai.reason';
+  readonly stage: 'lead' | 'independent-review';
+}
+
+export interface StaffingPlan {
+  readonly organizationId: string;
+  readonly objective: string;
+  readonly riskHeld: boolean;
+  readonly internalPolicy: InternalWorkVerdict;
+  readonly team: readonly TeamSlot[];
+}
+
+function customProfile(objective: string): CustomProfile {
+  const title = customRoleOf(objective);
+  return {
+    id: CUSTOM_TEMPLATE,
+    name: `VESK Custom — ${title}`,
+    title,
+    department: 'Custom',
+    mission: 'Prepare source-verified, reviewable work only',
+    knowledgeScope: 'Approved organization evidence',
+  };
+}
+
+/** What a slot's profile puts into a new employee's record. */
+export function hiringFields({ profile }: TeamSlot) {
+  if (!('knowledgeScope' in profile)) return profileFields(profile);
+  const { id, name, title, department, mission, knowledgeScope } = profile;
+  return {
+    name,
+    role: title,
+    templateId: id,
+    department,
+    directoryVersion: DIRECTORY_VERSION,
+    trainingPlan: createCustomCurriculum(title, mission, knowledgeScope),
+  };
+}
+
+function findEmployee(
+  staff: readonly MaterializedRecord[],
+  { id, title }: TeamSlot['profile'],
+  objective: string,
+): MaterializedRecord | undefined {
+  const inRole = staff.filter(
+    ({ values }) => values.templateId === id && (id !== CUSTOM_TEMPLATE || values.role === title),
+  );
+  const named =
+    id === 'software-engineer' && NAMED_ENGINEERS.find(([, word]) => word.test(objective));
+  return (named && inRole.find(({ values }) => values.name === named[0])) || inRole[0];
+}
+
+export function planVESKStaffing(options: {
+  readonly objective: unknown;
+  readonly ops: OperationLog;
+  readonly organizationId: string;
+}): StaffingPlan {
+  const { objective: stated, ops, organizationId } = options;
+  if (
+    !is.text({ max: 900 })(stated) ||
+    stated.trim().length < 12 ||
+    CONTROL_CHARACTER.test(stated)
+  ) {
+    throw managerRefusal(400, 'Concrete organizational work objective required');
+  }
+  const objective = stated.trim();
+  const staff = itemsByType(ops, 'ai-employee').filter(
+    (employee) => !isRevoked(employee) && !isManager(employee),
+  );
+  const team = chooseRoles(objective).map((role, place): TeamSlot => {
+    const profile = specialistProfile(role) ?? customProfile(objective);
+    const employee = findEmployee(staff, profile, objective);
+    return {
+      profile,
+      employeeId: employee?.id ?? null,
+      employeeName: employee ? textOf(employee.values.name) : profile.name,
+      requiresNewEmployee: !employee,
+      scope: 'ai.reason',
+      stage: place === 0 ? 'lead' : 'independent-review',
+    };
+  });
+  const internalPolicy = classifyVESKInternalWork(objective);
+  const riskHeld = !internalPolicy.safeForSharedAssignment;
+  return { organizationId, objective, riskHeld, internalPolicy, team };
+}

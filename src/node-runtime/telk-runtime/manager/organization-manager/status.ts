@@ -1,0 +1,64 @@
+import { itemsByType } from '../../../../public/log/core.js';
+import { findManager } from '../../../workforce/employees.js';
+import type { Asker } from '../../../workforce/unattended-work.js';
+import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
+import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
+import { standingApproval } from '../standing-approval.js';
+import { AWAITING_ENROLLMENT } from './employee-records.js';
+import {
+  type ManagerServices,
+  managerRefusal,
+  requireAuthority,
+  VESK_ORG_MANAGER_SCHEMA,
+} from './services.js';
+
+export async function managerStatus(services: ManagerServices, asker: Asker) {
+  requireAuthority(asker, 'admin');
+  const { root, graphRunner, loadOrganization } = services;
+  const { organizationId } = asker;
+  const organization = await loadOrganization(organizationId);
+  const manager = findManager(organization);
+  if (!manager) throw managerRefusal(409, 'VESK workforce manager not enrolled');
+  const { ops } = organization;
+  const hired = itemsByType(ops, 'ai-employee').filter(
+    ({ values }) => values.managerCreated === true,
+  );
+
+  const { counts, recent } = await graphRunner.summarize(asker);
+  const count = (matches: (state: MissionState) => boolean): number =>
+    counts.reduce((sum, { state, missions }) => sum + (matches(state) ? missions : 0), 0);
+  const completed = count((state) => state === 'done');
+  const blocked = count(hasStopped);
+  const active = count((state) => state !== 'done' && !hasStopped(state));
+
+  return {
+    schema: VESK_ORG_MANAGER_SCHEMA,
+    organizationId,
+    managedBy: 'VESK',
+    monitoringEnabled: standingApproval(organization, manager) !== null,
+    activeMissions: active,
+    completedMissions: completed,
+    blockedMissions: blocked,
+    autoCreatedEmployees: hired.length,
+    awaitingEnrollment: hired.filter(({ values }) => values.executionState === AWAITING_ENROLLMENT)
+      .length,
+    managerAssignments: itemsByType(ops, 'ai-assignment').filter(
+      ({ values }) => values.managedBy === manager.id,
+    ).length,
+    reviewRequiredWorklogs: itemsByType(ops, 'ai-worklog').filter(
+      ({ values }) => values.managedBy === 'VESK' && values.reviewState === 'pending',
+    ).length,
+    recentMissions: recent,
+    technicalCapabilityEvidence: await readVESKTechnicalQualificationStatus({
+      root,
+      organizationId,
+    }),
+    independentHumanDomainReviewRequired: true,
+    professionalCompetenceCertified: false,
+    externalEffectsAuthorized: false,
+    message:
+      counts.length > 0
+        ? `VESK has ${active} active, ${completed} completed and ${blocked} blocked mission(s). Work products still require their actual acceptance checks.`
+        : 'VESK has no completed or currently queued autonomous missions in this organization.',
+  };
+}

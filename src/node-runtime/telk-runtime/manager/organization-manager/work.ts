@@ -1,0 +1,163 @@
+// From an objective to one mission whose steps run one after another.
+
+import { randomUUID } from 'node:crypto';
+import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { is } from '../../../../public/common/shapes.js';
+import { createQueueLock } from '../../../common/queue-lock.js';
+import { isRefusal } from '../../../common/refusal.js';
+import { hasStopMarker } from '../../../common/stop-marker.js';
+import type { Asker } from '../../../workforce/unattended-work.js';
+import { hasStopped, type MissionHeading, type MissionStep } from '../../missions/durable-graph.js';
+import { classifyVESKInternalWork } from '../internal-work-policy.js';
+import { isSourceType } from '../organization-work-context.js';
+import {
+  type PreparedAssignment,
+  prepareAssignments,
+  type Work,
+  workKeyOf,
+} from './assignments.js';
+import { authorizeAssignments } from './authorization.js';
+import {
+  type ManagerServices,
+  managerRefusal,
+  mutate,
+  requireAuthority,
+  VESK_ORG_MANAGER_SCHEMA,
+} from './services.js';
+
+export interface WorkOrder extends Asker, Partial<Omit<Work, keyof Asker | 'objective'>> {
+  readonly objective: unknown;
+}
+
+export type ExecutionStatus =
+  | 'held-for-human-review'
+  | 'awaiting-employee-capability'
+  | 'existing-mission'
+  | 'queued-autonomous-internal-work';
+
+interface Start {
+  readonly mission: MissionHeading | null;
+  readonly executionStatus: ExecutionStatus;
+}
+
+const HELD = {
+  mission: null,
+  executionStatus: 'held-for-human-review',
+  authorized: [],
+  enrollments: 0,
+} as const;
+const AWAITING: Start = { mission: null, executionStatus: 'awaiting-employee-capability' };
+
+function readWork(order: WorkOrder): Work {
+  const { organizationId, requester, objective, sourceType = 'assistant', sourceId = null } = order;
+  if (
+    !(sourceType === 'assistant' || isSourceType(sourceType)) ||
+    !is.nullable(isTypedUuid)(sourceId)
+  ) {
+    throw managerRefusal(400, 'Invalid managed work source');
+  }
+  if (typeof objective !== 'string') {
+    throw managerRefusal(400, 'VESK requires a text work objective');
+  }
+  return {
+    organizationId,
+    requester,
+    objective: objective.trim(),
+    sourceType,
+    sourceId,
+    sourceAuthorId: order.sourceAuthorId ?? null,
+    sourceAuthorIdentityVerified: order.sourceAuthorIdentityVerified === true,
+  };
+}
+
+function chain(assignments: readonly PreparedAssignment[]): MissionStep[] {
+  const steps: MissionStep[] = [];
+  for (const { id: assignmentId, employeeId } of assignments) {
+    const dependsOn = steps.slice(-1).map(({ id }) => id);
+    steps.push({ id: randomUUID(), employeeId, assignmentId, dependsOn });
+  }
+  return steps;
+}
+
+async function startMission(
+  { graphRunner }: ManagerServices,
+  asker: Asker,
+  authorized: readonly PreparedAssignment[],
+): Promise<Start> {
+  if (authorized.length === 0) return AWAITING;
+  const assignmentIds = authorized.map(({ id }) => id);
+  const existing = await graphRunner.findMission({ ...asker, assignmentIds });
+  if (existing) return { mission: existing, executionStatus: 'existing-mission' };
+  try {
+    const mission = await graphRunner.submit({ ...asker, steps: chain(authorized) });
+    return { mission, executionStatus: 'queued-autonomous-internal-work' };
+  } catch (error) {
+    // A database that cannot be written must not pass for a missing grant.
+    if (isRefusal(error)) return AWAITING;
+    throw error;
+  }
+}
+
+function messageFor(riskHeld: boolean, mission: MissionHeading | null): string {
+  if (riskHeld) {
+    return 'VESK identified a protected or high-impact action. It was not entered into the shared AI workforce; authorized human review is required.';
+  }
+  if (!mission) {
+    return 'VESK organized the work and employee roles. An active authorized execution node or approved source is still needed.';
+  }
+  return hasStopped(mission.state)
+    ? 'VESK assigned this work earlier, but its mission stopped and is not repeated. Review what it left, then order the remaining work in new words.'
+    : 'VESK assigned and queued authorized specialists. Work receipts will be checked.';
+}
+
+export function createWorkHandler(services: ManagerServices) {
+  // Two calls for the same work would both find no mission and both submit one. The organization's
+  // own lock cannot serve here, since an activation takes that.
+  const oneStartAtATime = createQueueLock();
+
+  const start = (asker: Asker, assignments: readonly PreparedAssignment[]) =>
+    oneStartAtATime(asker.organizationId, async () => {
+      const authorization = await authorizeAssignments(services, asker, assignments);
+      const started = await startMission(services, asker, authorization.authorized);
+      return { ...authorization, ...started };
+    });
+
+  return async (order: WorkOrder) => {
+    requireAuthority(order, 'admin');
+    if (await hasStopMarker(services.root)) {
+      throw managerRefusal(409, 'VESK management is paused by OWNER_STOP');
+    }
+    const work = readWork(order);
+    const { organizationId, requester } = work;
+    const { assignments, riskHeld, alreadyRecorded } = await mutate(
+      services,
+      organizationId,
+      (organization) => prepareAssignments(services, organization, work),
+    );
+    const { authorized, enrollments, mission, executionStatus } = riskHeld
+      ? HELD
+      : await start({ organizationId, requester }, assignments);
+    return {
+      schema: VESK_ORG_MANAGER_SCHEMA,
+      organizationId,
+      workKey: workKeyOf(work),
+      managedBy: 'VESK',
+      assignments,
+      internalPolicy: classifyVESKInternalWork(work.objective),
+      employeesCreated: assignments.filter(({ newEmployee }) => newEmployee).length,
+      existingEmployeeWorkQueued: authorized.length,
+      internalReasoningEnrollments: enrollments,
+      mission,
+      executionStatus,
+      riskHeld,
+      alreadyRecorded,
+      ownerActionRequired: !mission || hasStopped(mission.state),
+      externalEffectsExecuted: false,
+      trainingAutoApproved: false,
+      professionalCompetenceCertified: false,
+      message: messageFor(riskHeld, mission),
+    };
+  };
+}
+
+export type WorkHandler = ReturnType<typeof createWorkHandler>;

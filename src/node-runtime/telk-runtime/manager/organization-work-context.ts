@@ -1,0 +1,199 @@
+// A small snapshot of one shared record, bound by its digest, for AI work to read. Whoever acts on it
+// builds it again and goes on only while the digest is the same, so a record must always give
+// byte-identical text.
+
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { is } from '../../../public/common/shapes.js';
+import { cutText } from '../../../public/common/text.js';
+import { historyOf, itemsByType } from '../../../public/log/core.js';
+import { sha256Hex } from '../../common/digests.js';
+import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
+import { isBenign } from './organization-work-context/benign-text.js';
+import {
+  cleanText,
+  isInScope,
+  isSharedClassification,
+  isSourceType,
+  type SourceType,
+} from './organization-work-context/source-records.js';
+
+export {
+  EMAIL_ADDRESS,
+  MARKUP_TAG,
+  TELEPHONE_NUMBER,
+} from './organization-work-context/benign-text.js';
+export { isSourceType, type SourceType };
+
+export const VESK_WORK_CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';
+
+/** The most characters of an excerpt. Who pins a context and who rebuilds it must agree on it. */
+export const LONGEST_WORK_CONTEXT = 1300;
+
+const PRIVATE_FLAGS = ['private', 'protected', 'sensitive', 'restricted', 'requiresPrivateVault'];
+const SHORT_FIELDS = ['date', 'time', 'status', 'version', 'owner', 'location'];
+const LONG_FIELDS = ['body', 'description', 'agenda', 'instructions', 'fields'];
+const CELL_ADDRESS = /^[A-Z]{1,4}[1-9]\d{0,6}$/;
+const EXAMINED_CELLS = 120;
+const ADMITTED_CELLS = 24;
+
+export interface VerifiedWorkContext {
+  readonly schema: typeof VESK_WORK_CONTEXT_SCHEMA;
+  readonly organizationId: string;
+  readonly sourceType: SourceType;
+  readonly sourceId: string;
+  /** Of `excerpt`. */
+  readonly sourceSha256: string;
+  readonly writerUserId: string;
+  readonly receivedAt: string;
+  /** The snapshot as JSON text. */
+  readonly excerpt: string;
+  readonly privateSourceSent: false;
+  readonly employeeProfessionalCompetenceCertified: false;
+}
+
+interface Workspace extends Pick<LoadedOrganization, 'ops' | 'verifiedWritersByOpId'> {
+  readonly organizationId: string;
+}
+
+/** Its values may come straight from a record that any editor can write. */
+export interface WorkSource {
+  readonly sourceType: unknown;
+  readonly sourceId: unknown;
+  /** Unset, any authenticated member will do. */
+  readonly expectedWriterUserId?: unknown;
+}
+
+type Values = Readonly<Record<string, unknown>>;
+
+const isShared = (values: Values, organizationId: string): boolean =>
+  isInScope(values.scopeOrganizationId, organizationId) &&
+  isInScope(values.organizationId, organizationId) &&
+  !PRIVATE_FLAGS.some((flag) => values[flag] === true) &&
+  isSharedClassification(values.classification);
+
+/** Who last changed a live record, if the relay has authenticated them. */
+function lastWriter(workspace: Workspace, type: SourceType | 'cell', id: string) {
+  const operation = historyOf(workspace.ops)(type, id).at(-1);
+  const writer = operation && workspace.verifiedWritersByOpId.get(operation.opId);
+  return writer && isTypedUuid(writer.userId) ? writer : null;
+}
+
+// In the three readers below, null voids the whole snapshot.
+
+function shortFields(values: Values): Values | null {
+  const title = cleanText(values.title || values.name);
+  if (!title || !isBenign(title, 180)) return null;
+  const fields: Record<string, unknown> = { title };
+  for (const name of SHORT_FIELDS) {
+    const value = values[name];
+    if (name === 'version' && Number.isSafeInteger(value)) fields[name] = value;
+    if (typeof value !== 'string') continue;
+    const text = cleanText(value);
+    if (!isBenign(text, 120)) return null;
+    if (text) fields[name] = text;
+  }
+  return fields;
+}
+
+function longFields(values: Values): Values | null {
+  const fields: Record<string, string> = {};
+  for (const name of LONG_FIELDS) {
+    const value = values[name] ?? '';
+    if (typeof value !== 'string') return null;
+    const text = cleanText(value);
+    if (!isBenign(text, 8000)) return null;
+    if (text) fields[name] = cutText(text, 650);
+  }
+  return fields;
+}
+
+function cellFields(workspace: Workspace, sheetId: string): Values | null {
+  const examined = itemsByType(workspace.ops, 'cell')
+    .filter(({ values }) => values.sheetId === sheetId)
+    .slice(0, EXAMINED_CELLS);
+  const cells: { address: string; value: string }[] = [];
+  for (const { id, values } of examined) {
+    if (!isShared(values, workspace.organizationId)) return null;
+    if (!lastWriter(workspace, 'cell', id)) continue;
+    const [address, value] = [cleanText(values.address || values.cell), cleanText(values.value)];
+    if (!CELL_ADDRESS.test(address) || !isBenign(value, 250)) return null;
+    cells.push({ address, value });
+  }
+  return { cells: cells.slice(0, ADMITTED_CELLS) };
+}
+
+function contentFields(workspace: Workspace, type: SourceType, id: string, values: Values) {
+  // A file's content and its place in the store are never part of a snapshot.
+  if (type === 'file') return {};
+  return type === 'sheet' ? cellFields(workspace, id) : longFields(values);
+}
+
+/** Null for a record that is private, looks sensitive, is too long or has no authenticated writer. */
+export function buildVerifiedVESKWorkContext(
+  options: Workspace & WorkSource & { readonly maxChars?: number },
+): VerifiedWorkContext | null {
+  const { organizationId, sourceType, sourceId, expectedWriterUserId, maxChars = 1000 } = options;
+  if (!isTypedUuid(organizationId) || !isTypedUuid(sourceId) || !isSourceType(sourceType)) {
+    return null;
+  }
+  if (!is.integer({ min: 250, max: LONGEST_WORK_CONTEXT })(maxChars)) return null;
+  const values = liveRecord(options, sourceType, sourceId)?.values;
+  if (!values || !isShared(values, organizationId)) return null;
+  const writer = lastWriter(options, sourceType, sourceId);
+  if (!writer || Number.isNaN(Date.parse(writer.receivedAt))) return null;
+  const { userId: writerUserId, receivedAt } = writer;
+  if (expectedWriterUserId && expectedWriterUserId !== writerUserId) return null;
+
+  const heading = shortFields(values);
+  const content = heading && contentFields(options, sourceType, sourceId, values);
+  if (!content) return null;
+  const subject = {
+    schema: VESK_WORK_CONTEXT_SCHEMA,
+    organizationId,
+    sourceType,
+    sourceId,
+  } as const;
+  const excerpt = JSON.stringify({
+    ...subject,
+    writerUserId,
+    verifiedReceivedAt: receivedAt,
+    fields: { ...heading, ...content },
+  });
+  if (excerpt.length > maxChars) return null;
+  return Object.freeze({
+    ...subject,
+    sourceSha256: sha256Hex(excerpt),
+    writerUserId,
+    receivedAt,
+    excerpt,
+    privateSourceSent: false,
+    employeeProfessionalCompetenceCertified: false,
+  });
+}
+
+/** The context of a record as it is now, within the one limit that all of the node uses. */
+export const workContextOf = (
+  { ops, orgId, verifiedWritersByOpId }: LoadedOrganization,
+  source: WorkSource,
+): VerifiedWorkContext | null =>
+  buildVerifiedVESKWorkContext({
+    ...source,
+    ops,
+    organizationId: orgId,
+    verifiedWritersByOpId,
+    maxChars: LONGEST_WORK_CONTEXT,
+  });
+
+/** The context that an assignment was pinned to; null once that has changed or lost its writer. */
+export function pinnedContextOf(
+  organization: LoadedOrganization,
+  { values }: { readonly values: Values },
+): VerifiedWorkContext | null {
+  if (!isTypedUuid(values.veskPinnedContextWriter)) return null;
+  const context = workContextOf(organization, {
+    sourceType: values.managerSourceType,
+    sourceId: values.managerSourceId,
+    expectedWriterUserId: values.veskPinnedContextWriter,
+  });
+  return context?.sourceSha256 === values.veskPinnedWorkContextSha256 ? context : null;
+}

@@ -1,0 +1,275 @@
+// The crash-safe ledger of missions: which steps there are, what each waits for, and how far it has
+// come. It holds ids, times and digests, never content, and it checks no grant and runs no work.
+// Nothing is ever replayed: a step that failed or outlived its lease stays that way.
+
+import { randomUUID } from 'node:crypto';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { is } from '../../../public/common/shapes.js';
+import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
+import { isAdministrator } from '../../workforce/administrator.js';
+import { findMission, listMissions, summarizeMissions } from './durable-graph/reading.js';
+import { type Database, openDatabase } from './durable-graph/sqlite.js';
+import { graphRefusal, readId, readSteps } from './durable-graph/submission.js';
+import {
+  type MissionState,
+  readDependencies,
+  type StepState,
+  TABLES,
+} from './durable-graph/tables.js';
+
+export type { ListedMission, MissionHeading } from './durable-graph/reading.js';
+export { isStepList, type MissionStep } from './durable-graph/submission.js';
+export { hasStopped, type MissionState } from './durable-graph/tables.js';
+
+export const TELK_GRAPH_SCHEMA = 'krt.telk.durable-graph.v1';
+
+const isOutputRef = is.nullable(is.text({ max: 200 }));
+const isFailureCode = is.text({ pattern: /^[A-Z0-9_]{3,70}$/ });
+
+interface Asker {
+  readonly organizationId: string;
+  readonly requester: WorkspacePrincipal;
+}
+
+interface Lease {
+  readonly taskId: string;
+  readonly leaseToken: string;
+}
+
+export interface StepClaim extends Lease {
+  readonly schema: typeof TELK_GRAPH_SCHEMA;
+  readonly missionId: string;
+  readonly organizationId: string;
+  readonly managerId: string;
+  readonly authorizedBy: string;
+  readonly employeeId: string;
+  readonly assignmentId: string;
+  readonly dependsOn: readonly string[];
+  readonly leaseDeadline: number;
+  readonly attempt: number;
+}
+
+type ReadyStep = Omit<StepClaim, 'schema' | 'dependsOn' | 'leaseToken' | 'leaseDeadline'> & {
+  readonly dependsOn: string;
+};
+
+function requireAsker({ organizationId, requester }: Asker): void {
+  if (!isAdministrator(requester, organizationId)) {
+    throw graphRefusal(403, 'verified organization administrator required');
+  }
+}
+
+export function createTELKDurableGraph({
+  path,
+  clock = Date.now,
+  leaseMs = 120_000,
+}: {
+  readonly path: string;
+  readonly clock?: () => number;
+  readonly leaseMs?: number;
+}) {
+  if (
+    !is.text({ min: 1 })(path) ||
+    typeof clock !== 'function' ||
+    !is.integer({ min: 1000 })(leaseMs)
+  ) {
+    throw graphRefusal(400, 'invalid durable graph configuration');
+  }
+  const database = openDatabase(path, TABLES);
+  const { query } = database;
+  let isClosed = false;
+
+  function opened(): Database {
+    if (isClosed) throw graphRefusal(503, 'graph closed');
+    return database;
+  }
+
+  function openedFor(asker: Asker): Database {
+    requireAsker(asker);
+    return opened();
+  }
+
+  /** One change, at one instant. */
+  const change = <Answer>(work: (now: number) => Answer): Answer =>
+    opened().transaction(() => work(clock()));
+
+  function setMission(missionId: string, state: MissionState, now: number): void {
+    query('UPDATE missions SET state = ?, updated_at = ? WHERE id = ?', state, now, missionId);
+  }
+
+  function endStep(
+    taskId: string,
+    state: StepState,
+    now: number,
+    outputRef: string | null = null,
+    evidenceSha256: string | null = null,
+  ): void {
+    query(
+      `UPDATE steps SET state = ?, lease_token = NULL, lease_deadline = NULL, output_ref = ?,
+                        evidence_sha256 = ?, updated_at = ? WHERE id = ?`,
+      state,
+      outputRef,
+      evidenceSha256,
+      now,
+      taskId,
+    );
+  }
+
+  /** The mission of a step whose lease the caller still holds. */
+  function leasedMission({ taskId, leaseToken }: Lease, now: number): string {
+    const [step] = query<{ missionId: string; token: string; deadline: number }>(
+      `SELECT mission_id AS missionId, lease_token AS token, lease_deadline AS deadline
+       FROM steps WHERE id = ? AND state = 'running'`,
+      taskId,
+    );
+    if (!isTypedUuid(leaseToken) || step?.token !== leaseToken) {
+      throw graphRefusal(409, 'invalid execution lease');
+    }
+    if (step.deadline <= now) throw graphRefusal(409, 'execution lease expired');
+    return step.missionId;
+  }
+
+  function submit(
+    order: Asker & {
+      readonly managerId: string;
+      readonly steps: unknown;
+      readonly missionId?: string;
+    },
+  ) {
+    const organizationId = readId('organizationId', order.organizationId);
+    const managerId = readId('managerId', order.managerId);
+    const missionId = readId('missionId', order.missionId ?? randomUUID());
+    requireAsker(order);
+    const steps = readSteps(order.steps);
+    change((now) => {
+      const mission = [missionId, organizationId, managerId, order.requester.userId, now, now];
+      query(`INSERT INTO missions VALUES (?, ?, ?, ?, 'queued', ?, ?)`, ...mission);
+      for (const { id, employeeId, assignmentId, dependsOn } of steps) {
+        query(
+          `INSERT INTO steps (id, mission_id, employee_id, assignment_id, depends_on, state, updated_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?)`,
+          id,
+          missionId,
+          employeeId,
+          assignmentId,
+          JSON.stringify(dependsOn),
+          dependsOn.length > 0 ? 'blocked' : 'queued',
+          now,
+        );
+      }
+    });
+    return { schema: TELK_GRAPH_SCHEMA, missionId, steps: steps.length, state: 'queued' } as const;
+  }
+
+  /** Leases the step that has waited longest, by default of any organization. */
+  function claim({ organizationId }: { readonly organizationId?: string } = {}): StepClaim | null {
+    const only = organizationId === undefined ? null : readId('organizationId', organizationId);
+    return change((now) => {
+      const [step] = query<ReadyStep>(
+        `SELECT steps.id AS taskId, mission_id AS missionId, organization_id AS organizationId,
+                manager_id AS managerId, authorized_by AS authorizedBy, employee_id AS employeeId,
+                assignment_id AS assignmentId, depends_on AS dependsOn, attempt + 1 AS attempt
+         FROM steps JOIN missions ON missions.id = mission_id
+         WHERE steps.state = 'queued' AND missions.state IN ('queued', 'running')
+           AND organization_id = coalesce(?, organization_id)
+         ORDER BY steps.updated_at, steps.id LIMIT 1`,
+        only,
+      );
+      if (!step) return null;
+      const { dependsOn, attempt, ...ids } = step;
+      const [leaseToken, leaseDeadline] = [randomUUID(), now + leaseMs];
+      query(
+        `UPDATE steps SET state = 'running', attempt = ?, lease_token = ?, lease_deadline = ?,
+                          updated_at = ? WHERE id = ?`,
+        attempt,
+        leaseToken,
+        leaseDeadline,
+        now,
+        step.taskId,
+      );
+      setMission(step.missionId, 'running', now);
+      return {
+        schema: TELK_GRAPH_SCHEMA,
+        ...ids,
+        dependsOn: readDependencies(dependsOn),
+        leaseToken,
+        leaseDeadline,
+        attempt,
+      };
+    });
+  }
+
+  function complete(
+    order: Lease & { readonly evidenceSha256: string; readonly outputRef?: string | null },
+  ) {
+    const taskId = readId('taskId', order.taskId);
+    const { evidenceSha256, outputRef = null } = order;
+    if (!is.digest(evidenceSha256) || !isOutputRef(outputRef)) {
+      throw graphRefusal(400, 'signed output evidence required');
+    }
+    return change((now) => {
+      const missionId = leasedMission(order, now);
+      endStep(taskId, 'done', now, outputRef, evidenceSha256);
+      const unfinished = query<{ id: string; state: StepState; dependsOn: string }>(
+        `SELECT id, state, depends_on AS dependsOn FROM steps
+         WHERE mission_id = ? AND state != 'done'`,
+        missionId,
+      );
+      const unfinishedIds = new Set(unfinished.map(({ id }) => id));
+      for (const { id, state, dependsOn } of unfinished) {
+        if (state !== 'blocked') continue;
+        if (readDependencies(dependsOn).some((other) => unfinishedIds.has(other))) continue;
+        query(`UPDATE steps SET state = 'queued', updated_at = ? WHERE id = ?`, now, id);
+      }
+      const missionDone = unfinished.length === 0;
+      setMission(missionId, missionDone ? 'done' : 'running', now);
+      return { missionId, taskId, state: 'done', missionDone } as const;
+    });
+  }
+
+  function failTask(order: Lease & { readonly errorCode?: string }) {
+    const taskId = readId('taskId', order.taskId);
+    const { errorCode = 'EXECUTION_FAILED' } = order;
+    if (!isFailureCode(errorCode)) throw graphRefusal(400, 'invalid failure code');
+    return change((now) => {
+      const missionId = leasedMission(order, now);
+      endStep(taskId, 'failed', now, errorCode);
+      setMission(missionId, 'failed', now);
+      return { missionId, taskId, state: 'failed' } as const;
+    });
+  }
+
+  /** Marks the steps whose lease has run out, and their missions, as interrupted. */
+  const recover = () =>
+    change((now) => {
+      const expired = query<{ id: string; missionId: string }>(
+        `SELECT id, mission_id AS missionId FROM steps
+         WHERE state = 'running' AND lease_deadline <= ?`,
+        now,
+      );
+      for (const { id, missionId } of expired) {
+        endStep(id, 'interrupted', now);
+        setMission(missionId, 'interrupted', now);
+      }
+      return { interrupted: expired.length, replayedExternalEffects: false };
+    });
+
+  return {
+    submit,
+    claim,
+    complete,
+    failTask,
+    recover,
+    list: (asker: Asker) => listMissions(openedFor(asker), asker.organizationId),
+    summarize: (asker: Asker) => summarizeMissions(openedFor(asker), asker.organizationId),
+    findMission: (asker: Asker & { readonly assignmentIds: readonly string[] }) =>
+      findMission(openedFor(asker), asker.organizationId, asker.assignmentIds),
+    close(): void {
+      if (isClosed) return;
+      isClosed = true;
+      database.close();
+    },
+  };
+}
+
+export type DurableGraph = ReturnType<typeof createTELKDurableGraph>;

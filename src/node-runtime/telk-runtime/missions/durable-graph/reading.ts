@@ -1,0 +1,103 @@
+// What the graph tells about one organization's missions.
+
+import type { Database } from './sqlite.js';
+import type { MissionStep } from './submission.js';
+import { type MissionState, readDependencies, type StepState } from './tables.js';
+
+const NEWEST_FIRST = 'ORDER BY missions.created_at DESC, missions.rowid DESC';
+const RECENT_MISSIONS = 15;
+
+export interface MissionHeading {
+  readonly missionId: string;
+  readonly state: MissionState;
+}
+
+export interface ListedStep extends MissionStep {
+  readonly state: StepState;
+  readonly attempt: number;
+  readonly evidenceSha256: string | null;
+  /** What a finished step left, or a failed step's code. */
+  readonly outputRef: string | null;
+}
+
+export interface ListedMission extends MissionHeading {
+  readonly organizationId: string;
+  readonly createdAt: string;
+  readonly steps: readonly ListedStep[];
+}
+
+export interface MissionSummary {
+  /** How many missions are in each state that occurs. */
+  readonly counts: readonly { readonly state: MissionState; readonly missions: number }[];
+  readonly recent: readonly (MissionHeading & {
+    readonly assignedSteps: number;
+    readonly completedSteps: number;
+    readonly failedSteps: number;
+  })[];
+}
+
+function stepsOf({ query }: Database, missionId: string): ListedStep[] {
+  return query<Omit<ListedStep, 'dependsOn'> & { dependsOn: string }>(
+    `SELECT id, employee_id AS employeeId, assignment_id AS assignmentId, depends_on AS dependsOn,
+            state, attempt, evidence_sha256 AS evidenceSha256, output_ref AS outputRef
+     FROM steps WHERE mission_id = ? ORDER BY rowid`,
+    missionId,
+  ).map((step) => Object.assign({}, step, { dependsOn: readDependencies(step.dependsOn) }));
+}
+
+export const listMissions = (database: Database, organizationId: string): ListedMission[] =>
+  database
+    .query<MissionHeading & { createdAt: number }>(
+      `SELECT id AS missionId, state, created_at AS createdAt
+       FROM missions WHERE organization_id = ? ${NEWEST_FIRST}`,
+      organizationId,
+    )
+    .map(({ missionId, state, createdAt }) => ({
+      missionId,
+      organizationId,
+      state,
+      createdAt: new Date(createdAt).toISOString(),
+      steps: stepsOf(database, missionId),
+    }));
+
+export function summarizeMissions(database: Database, organizationId: string): MissionSummary {
+  const counts = database.query<MissionSummary['counts'][number]>(
+    'SELECT state, count(*) AS missions FROM missions WHERE organization_id = ? GROUP BY state',
+    organizationId,
+  );
+  const headings = database.query<MissionHeading>(
+    `SELECT id AS missionId, state FROM missions WHERE organization_id = ? ${NEWEST_FIRST} LIMIT ?`,
+    organizationId,
+    RECENT_MISSIONS,
+  );
+  const recent = headings.map(({ missionId, state }) => {
+    const steps = stepsOf(database, missionId);
+    const inState = (...states: StepState[]) =>
+      steps.filter((step) => states.includes(step.state)).length;
+    return {
+      missionId,
+      state,
+      assignedSteps: steps.length,
+      completedSteps: inState('done'),
+      failedSteps: inState('failed', 'interrupted'),
+    };
+  });
+  return { counts, recent };
+}
+
+/** The newest mission, in whatever state, with a step for one of these assignments. */
+export function findMission(
+  { query }: Database,
+  organizationId: string,
+  assignmentIds: readonly string[],
+): MissionHeading | null {
+  const [found] = query<MissionHeading>(
+    `SELECT missions.id AS missionId, missions.state
+     FROM missions JOIN steps ON steps.mission_id = missions.id
+     WHERE organization_id = ? AND assignment_id IN (SELECT value FROM json_each(?))
+     ${NEWEST_FIRST} LIMIT 1`,
+    organizationId,
+    JSON.stringify(assignmentIds),
+  );
+  return found ? { ...found } : null;
+}

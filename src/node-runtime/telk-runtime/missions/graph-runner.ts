@@ -1,0 +1,151 @@
+// The only way into and out of the mission graph. Each dispatch claims one step, checks its authority
+// anew, runs it, and stores its signed result. A step that fails is never tried again, since what it
+// did up to then may exist.
+
+import { isUuid } from '../../../public/common/identifiers.js';
+import { hasStopMarker } from '../../common/stop-marker.js';
+import { verifyJobReceipt } from '../../workforce/node-authority.js';
+import { portableSha256 } from '../../workforce/telk-portable-contract.js';
+import { type Asker, failureText, oneRunAtATime } from '../../workforce/unattended-work.js';
+import { type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
+import { admitMission, requireAsker } from './graph-runner/admission.js';
+import { runBranch } from './graph-runner/branches.js';
+import { authorizeClaim, type Dispatch } from './graph-runner/dispatch.js';
+import { type RunnerServices, runnerRefusal } from './graph-runner/services.js';
+import { PLAIN_REPORT } from './graph-runner/step-report.js';
+import type { StepResult } from './skill-result.js';
+
+export type { RunnerServices };
+
+/** Completes with the id of the worklog, once the result has proved to be this dispatch's. */
+async function storeResult(dispatch: Dispatch, result: StepResult): Promise<string> {
+  const { services, claim, requester, portableTask } = dispatch;
+  const { organizationId, missionId, taskId } = claim;
+  if (
+    !Object.is(result.externalActionsExecuted, false) ||
+    result.employeeId !== claim.employeeId ||
+    result.organizationId !== organizationId ||
+    result.telkPortableDispatchSha256 !== portableSha256(portableTask)
+  ) {
+    throw runnerRefusal(502, 'executor result does not bind TELK dispatch');
+  }
+  await verifyJobReceipt(
+    services.authority,
+    { organizationId, requester, signed: result.nodeSignedReceipt, jobId: result.jobId },
+    () => runnerRefusal(502, 'work result lacked a current signed node receipt'),
+  );
+  const { worklogId } = await services.appendReceipt({
+    organizationId,
+    missionId,
+    phase: `graph-${taskId}`,
+    result,
+    createWorkProduct: true,
+  });
+  if (!isUuid(worklogId)) {
+    throw runnerRefusal(502, 'durable encrypted work product was not recorded');
+  }
+  return worklogId;
+}
+
+async function runStep(services: RunnerServices, claim: StepClaim) {
+  const { missionId, taskId, leaseToken } = claim;
+  const dispatch = await authorizeClaim(services, claim);
+  const { result, followUp } = await runBranch(dispatch);
+  const worklogId = await storeResult(dispatch, result);
+  const { evidence = result.nodeSignedReceipt, outputRef = worklogId, report } = await followUp();
+  const evidenceSha256 = portableSha256(evidence);
+  const { missionDone } = services.graph.complete({
+    taskId,
+    leaseToken,
+    evidenceSha256,
+    outputRef,
+  });
+  return {
+    processed: true,
+    missionId,
+    taskId,
+    signed: true,
+    encryptedWorklogId: worklogId,
+    ...PLAIN_REPORT,
+    ...report,
+    missionDone,
+  };
+}
+
+export type DispatchOutcome = Partial<Awaited<ReturnType<typeof runStep>>> & {
+  readonly busy?: true;
+  readonly reason?: 'OWNER_STOP' | 'EXECUTOR_BUSY';
+  readonly passed?: false;
+  readonly error?: string;
+};
+
+export function createTELKGraphRunner(services: RunnerServices) {
+  const { root, graph, authority, executor, effectHost, log = console.error } = services;
+  const functions = [
+    graph?.submit,
+    graph?.claim,
+    graph?.complete,
+    authority?.requireGrant,
+    authority?.verifySigned,
+    executor?.executeApproved,
+    services.resolvePrincipal,
+    services.appendReceipt,
+    services.loadOrganization,
+    ...(effectHost ? [effectHost.execute] : []),
+  ];
+  if (!root || functions.some((each) => typeof each !== 'function')) {
+    throw new Error('TELK graph runner needs existing verified Wovent execution dependencies');
+  }
+
+  function fail(claim: StepClaim | null, cause: unknown): DispatchOutcome {
+    const error = failureText(cause, 200);
+    // The graph keeps only a code, so this line is all that anybody ever sees of the reason.
+    const subject = claim ? `step ${claim.taskId} of mission ${claim.missionId}` : 'the graph';
+    log(`TELK continuity: ${subject} failed: ${error.replace(/\s+/g, ' ')}`);
+    try {
+      if (claim) graph.failTask({ ...claim, errorCode: 'SIGNED_WORK_DISPATCH_FAILED' });
+    } catch {
+      // Its lease has run out, or will: the next recovery marks the step as interrupted.
+    }
+    return { processed: claim !== null, passed: false, error };
+  }
+
+  const runDue: () => Promise<DispatchOutcome> = oneRunAtATime<DispatchOutcome>(async () => {
+    if (await hasStopMarker(root)) return { processed: false, reason: 'OWNER_STOP' };
+    let claim: StepClaim | null = null;
+    try {
+      graph.recover();
+      // A step's lease would run down behind somebody's live question.
+      if (executor.status().busy) return { processed: false, reason: 'EXECUTOR_BUSY' };
+      claim = graph.claim();
+      return claim ? await runStep(services, claim) : { processed: false };
+    } catch (error) {
+      return fail(claim, error);
+    }
+  });
+
+  /** One of the graph's readers, for an owner or admin. */
+  const reader =
+    <Order extends Asker, Answer>(read: (order: Order) => Answer) =>
+    async (order: Order): Promise<Answer> => {
+      requireAsker(order);
+      return read(order);
+    };
+
+  return {
+    submit: (order: Asker & { readonly steps: unknown }) => admitMission(services, order),
+    list: reader((asker: Asker) => ({
+      schema: TELK_GRAPH_SCHEMA,
+      missions: graph.list(asker),
+      manager: 'VESK',
+      externalEffectGrantsCreated: false,
+    })),
+    summarize: reader((asker: Asker) => graph.summarize(asker)),
+    findMission: reader((order: Asker & { readonly assignmentIds: readonly string[] }) =>
+      graph.findMission(order),
+    ),
+    runDue,
+  };
+}
+
+export type GraphRunner = ReturnType<typeof createTELKGraphRunner>;

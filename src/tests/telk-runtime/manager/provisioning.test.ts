@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import { roomProof } from '../../../node-runtime/common/envelopes.js';
+import type { RoomChange } from '../../../node-runtime/workspace/room-writer.js';
+import { itemsByType } from '../../../public/log/core.js';
+import { refuses, requestOf } from '../../support/accounts.js';
+import { type Missions, openMissions } from '../../support/missions.js';
+
+const KEEPER = {
+  name: 'Tess',
+  role: 'Trail keeper',
+  department: '',
+  instructions: 'Walks every trail once a month and reports what must be mended.',
+  knowledgeScope: 'The trail maps of the club',
+};
+
+/** A further organization of the same owner, without a room. */
+async function foundAnother({ accounts, token }: Missions) {
+  const { id: organizationId, secret } = await accounts.createOrganization(token, 'Youth wing');
+  const requester = await accounts.auth.authorizeAIManager(requestOf(token), organizationId);
+  return { asker: { organizationId, requester }, key: Buffer.from(secret, 'base64url') };
+}
+
+test('an organization gets one manager, however often and however early it is asked for', async (t) => {
+  const m = await openMissions(t);
+  const { asker } = await foundAnother(m);
+  m.notices.length = 0;
+  const answers = await Promise.all([1, 2, 3].map(() => m.manager.ensureManager(asker)));
+  assert.equal(answers.filter(({ created }) => created).length, 1);
+  assert.equal(new Set(answers.map(({ employeeId }) => employeeId)).size, 1);
+  assert.deepEqual(m.notices, [[asker.organizationId, 1]]);
+
+  await m.write('ai-employee', { executionState: 'revoked' }, m.managerId);
+  assert.equal((await m.manager.ensureManager(m.asker)).created, true);
+
+  const { principal: requester } = await m.addMember('Adam', 'admin');
+  const order = { ...m.asker, requester, enabled: true, handoffId: randomUUID() };
+  const { ensureManager, ensureRoster, importApprovedRole, setMonitoring } = m.manager;
+  for (const operation of [ensureManager, ensureRoster, importApprovedRole, setMonitoring]) {
+    const text = 'VESK_MANAGER: Current organization owner/admin authority required';
+    await refuses(operation(order), 403, text);
+  }
+});
+
+test('the empty room never replaces one that a first push is making', async (t) => {
+  const m = await openMissions(t);
+  const { asker, key } = await foundAnother(m);
+  const { organizationId } = asker;
+  const written: string[] = [];
+  const manager = m.makeManager({
+    rooms: {
+      ...m.rooms,
+      async roomState(id) {
+        const state = await m.rooms.roomState(id);
+        // A push that arrives just after the look.
+        void m.withLock(id, async () => {
+          if (await m.rooms.roomState(id)) return;
+          written.push('push');
+          await m.rooms.writeRoom(id, { proof: roomProof(key), messages: [] });
+        });
+        return state;
+      },
+    },
+  });
+  await manager.ensureManager(asker);
+  assert.deepEqual([written, (await m.rooms.roomState(organizationId))?.total], [[], 1]);
+});
+
+test('a roster arrives once, grants nothing, and is refused whole', async (t) => {
+  const m = await openMissions(t);
+  const roster = (templates: unknown, custom: unknown = []) =>
+    m.manager.ensureRoster({ ...m.asker, templates, custom });
+  await m.hire({ templateId: 'compliance' });
+  const twin = { ...KEEPER, name: ' TESS ' };
+  const first = await roster(['accountant', 'compliance'], [KEEPER, twin]);
+  assert.equal(first.created.length, 2);
+  assert.deepEqual(first.reused, [{ templateId: 'compliance' }, { name: twin.name }]);
+  assert.deepEqual((await roster(['accountant'], [twin])).created, []);
+  const employees = await m.records('ai-employee');
+  for (const { employeeId } of first.created) {
+    const values = employees.find(({ id }) => id === employeeId)?.values;
+    assert.equal(values?.executionState, 'awaiting-owner-enrollment');
+    assert.equal((values.trainingPlan as unknown[]).length, 5);
+  }
+  assert.equal((await m.authority.list(m.asker)).grants.length, 1);
+
+  for (const [templates, custom, text] of [
+    [[], [], 'Provision 1-10 distinct employee profiles per request'],
+    [[], [KEEPER, KEEPER, KEEPER], 'Provision 1-10 distinct employee profiles per request'],
+    [['vesk-universal'], [], 'Unknown or duplicate directory role'],
+    [['accountant', 'accountant'], [], 'Unknown or duplicate directory role'],
+    [[], [{ ...KEEPER, scopes: [] }], 'Detailed professional custom role profile required'],
+    [
+      [],
+      [{ ...KEEPER, instructions: ` ${'x'.repeat(49)} ` }],
+      'Detailed professional custom role profile required',
+    ],
+  ] as const) {
+    await refuses(roster(templates, custom), 400, `VESK_MANAGER: ${text}`);
+  }
+
+  const changes = Array.from(
+    { length: 549 - employees.length },
+    (): RoomChange => ({ entityType: 'ai-employee', entityId: randomUUID(), patch: {} }),
+  );
+  await m.writeToRoom({ ...m.asker, actor: 'page', conflict: '' }, () => ({ changes, answer: 0 }));
+  const full = 'VESK_MANAGER: Organization workforce capacity reached';
+  await refuses(roster(['data-analyst', 'qa-engineer']), 429, full);
+  assert.equal((await roster(['data-analyst'])).created.length, 1);
+});
+
+test('an accepted hand-over brings the role once, and nothing that the employee knew', async (t) => {
+  const m = await openMissions(t);
+  const { asker } = await foundAnother(m);
+  const post = (id: string, path: string, body = {}) =>
+    m.accounts.call('POST', `/api/orgs/${id}/hierarchy${path}`, m.token, body);
+  const idOf = (record: unknown) => (record as { id: string }).id;
+  const [from, to] = [m.organizationId, asker.organizationId];
+  const { request } = await post(to, '/link-requests', { parentOrganizationId: from });
+  await post(from, `/link-requests/${idOf(request)}/accept`);
+  async function offer(sourceEmployeeId: string) {
+    const { handoff } = await post(from, '/handoffs', {
+      toOrganizationId: to,
+      kind: 'role-transfer',
+      title: 'Our bookkeeper',
+      summary: 'The youth wing needs somebody for its books.',
+      sourceEmployeeId,
+    });
+    const handoffId = idOf(handoff);
+    return {
+      accept: () => post(to, `/handoffs/${handoffId}/accept`),
+      take: () => m.manager.importApprovedRole({ ...asker, handoffId }),
+    };
+  }
+
+  const role = await offer(await m.hire({ templateId: 'accountant', instructions: 'Ours alone' }));
+  await refuses(role.take(), 403, 'Accepted role-transfer handoff required');
+  await role.accept();
+  const [first, second] = [await role.take(), await role.take()];
+  assert.deepEqual([first.created, second], [true, { ...first, created: false }]);
+  const { ops } = await m.loadOrganization(to);
+  assert.deepEqual(
+    itemsByType(ops, 'ai-employee').map(({ values }) => values.templateId),
+    ['accountant', 'vesk-universal'],
+  );
+  assert.doesNotMatch(JSON.stringify(ops), /Ours alone/);
+
+  for (const employeeId of [m.employeeId, m.managerId]) {
+    const other = await offer(employeeId);
+    await other.accept();
+    await assert.rejects(other.take(), { status: 422 });
+  }
+});

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import { sha256Hex } from '../../../node-runtime/common/digests.js';
+import {
+  buildVerifiedVESKWorkContext,
+  LONGEST_WORK_CONTEXT,
+} from '../../../node-runtime/telk-runtime/manager/organization-work-context.js';
+import { collectVESKObservedWork } from '../../../node-runtime/telk-runtime/manager/organization-work-observer.js';
+import type { VerifiedWriter } from '../../../node-runtime/workspace/organization-loader.js';
+import {
+  type EntityType,
+  newOperation,
+  type WorkspaceOperation,
+} from '../../../public/log/core.js';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const [organizationId, userId] = [randomUUID(), randomUUID()];
+const at = (hour: number): string => new Date(Date.UTC(2030, 0, 1, hour)).toISOString();
+
+function openLog() {
+  const ops: WorkspaceOperation[] = [];
+  const verifiedWritersByOpId = new Map<string, VerifiedWriter>();
+  const workspace = { ops, organizationId, verifiedWritersByOpId };
+
+  /** Without an hour it is the node's own operation, which has no writer. */
+  function write(entityType: EntityType, patch: Fields, hour: number | null = 8, id?: string) {
+    const entityId = id ?? randomUUID();
+    const operation = newOperation({ actor: 'page', log: ops, entityType, entityId, patch });
+    ops.push(operation);
+    if (hour !== null) verifiedWritersByOpId.set(operation.opId, { userId, receivedAt: at(hour) });
+    return entityId;
+  }
+  const contextOf = (sourceType: string, sourceId: string, options: Fields = {}) =>
+    buildVerifiedVESKWorkContext({
+      ...workspace,
+      sourceType,
+      sourceId,
+      maxChars: LONGEST_WORK_CONTEXT,
+      ...options,
+    });
+  const fieldsIn = (sourceType: string, sourceId: string): unknown =>
+    (JSON.parse(contextOf(sourceType, sourceId)?.excerpt ?? '{}') as Fields).fields;
+  return { workspace, write, contextOf, fieldsIn };
+}
+
+test('a record gives one exact text, and only while its last writer is the expected member', () => {
+  const { write, contextOf } = openLog();
+  const values = { body: ' Oil  the\nlocks ', version: 3, owner: 'Ada', title: '', name: 'Oars' };
+  const id = write('note', { ...values, colour: 'red', time: 5 });
+  const excerpt = `{"schema":"wovent.vesk.verified-work-context.v1","organizationId":"${organizationId}","sourceType":"note","sourceId":"${id}","writerUserId":"${userId}","verifiedReceivedAt":"${at(8)}","fields":{"title":"Oars","version":3,"owner":"Ada","body":"Oil the locks"}}`;
+  const context = contextOf('note', id, { expectedWriterUserId: userId });
+  assert.deepEqual([context?.excerpt, context?.sourceSha256], [excerpt, sha256Hex(excerpt)]);
+  assert.ok(contextOf('note', id, { maxChars: excerpt.length }));
+  for (const options of [
+    { maxChars: excerpt.length - 1 },
+    { maxChars: 1301 },
+    { expectedWriterUserId: randomUUID() },
+  ]) {
+    assert.equal(contextOf('note', id, options), null);
+  }
+  write('note', { status: 'seen' }, null, id);
+  assert.equal(contextOf('note', id), null);
+  assert.equal(contextOf('member', write('member', { title: 'Ada' })), null);
+});
+
+test('anything private or sensitive withholds the whole record', () => {
+  const { write, contextOf, fieldsIn } = openLog();
+  for (const values of [
+    { private: true },
+    { requiresPrivateVault: true },
+    { classification: null },
+    { organizationId: randomUUID() },
+    { title: 'x'.repeat(181) },
+    { location: 'Medical tent' },
+    { body: 'Ask ada@example.org' },
+    { body: 'Call +1 (604) 555-0100' },
+    { body: 'A <b>bold</b> plan' },
+    { body: `${'Row on. '.repeat(100)}Her salary` },
+    { body: 'a.'.repeat(200_000) },
+    { agenda: ['no text'] },
+  ]) {
+    const id = write('note', { title: 'Oars', ...values });
+    assert.equal(contextOf('note', id), null, JSON.stringify(values).slice(0, 60));
+  }
+  const long = { title: 'Using tokens', body: 'x'.repeat(700) };
+  assert.deepEqual(fieldsIn('note', write('note', long)), { ...long, body: 'x'.repeat(650) });
+  assert.deepEqual(fieldsIn('file', write('file', long)), { title: long.title });
+});
+
+test('a sheet carries its 24 newest cells, and the others must be harmless too', () => {
+  const { write, contextOf, fieldsIn } = openLog();
+  const sheetId = write('sheet', { title: 'Boats' });
+  const cell = (row: number) => ({ address: `A${row}`, value: '1' });
+  const ids = Array.from({ length: 25 }, (_, row) => write('cell', { sheetId, ...cell(row + 1) }));
+  write('cell', { sheetId, ...cell(99) }, null);
+  const cells = Array.from({ length: 24 }, (_, index) => cell(25 - index));
+  assert.deepEqual(fieldsIn('sheet', sheetId), { title: 'Boats', cells });
+
+  for (const fault of [{ value: 'password' }, { address: 'A01' }, { private: true }]) {
+    const oldest = write('cell', { sheetId, ...cell(30), ...fault });
+    for (const id of ids) write('cell', {}, 8, id);
+    assert.equal(contextOf('sheet', sheetId), null);
+    write('cell', { sheetId: 'another' }, 8, oldest);
+  }
+});
+
+test('open tasks are observed however old, other records once they change', () => {
+  const { workspace, write } = openLog();
+  const title = 'Paint the boathouse';
+  const expected = [
+    write('decision', { title }, 12),
+    write('event', { title }, 12),
+    write('note', { title }, 11),
+    write('project', { title }, 3),
+    write('task', { title }, null),
+  ];
+  write('note', { title }, 9);
+  write('note', { title }, null);
+  write('note', { title, veskContextUpdatedAt: at(9) }, 11);
+  for (const values of [
+    { status: 'Done' },
+    { private: true },
+    { scopeOrganizationId: randomUUID() },
+    { title: 'Oars' },
+    { title: 'Paint "it" red' },
+    { title: 'Payroll for May' },
+  ]) {
+    write('task', { title, ...values }, 11);
+  }
+  const source = { managerSourceType: 'task', managerSourceId: write('task', { title }, 11) };
+  write('ai-assignment', { ...source, scopeOrganizationId: organizationId });
+
+  const observed = collectVESKObservedWork({ ...workspace, enabledAt: at(10) });
+  assert.deepEqual(
+    observed.map(({ sourceId }) => sourceId),
+    expected,
+  );
+  assert.deepEqual(observed.at(-1), {
+    organizationId,
+    sourceType: 'task',
+    sourceId: expected.at(-1),
+    createdOrUpdated: 0,
+    objective: `VESK coordinate an internal review of task "${title}" in this organization. Examine task deliverables, responsible owner, deadline and acceptance evidence. Return improvements and missing steps for the responsible human to approve.`,
+    attributedEditorId: null,
+    isAuthenticatedAuthor: false,
+    contentFromProtectedRecords: false,
+  });
+  assert.equal(collectVESKObservedWork(workspace).length, 2);
+  assert.equal(collectVESKObservedWork({ ...workspace, limit: 1 }).length, 1);
+});

@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { type TestContext, test } from 'node:test';
+import { createTELKDurableGraph } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
+import {
+  createLazyGraph,
+  graphPath,
+} from '../../../node-runtime/telk-runtime/missions/lazy-graph.js';
+import { programFile } from '../../support/program.js';
+
+const evidenceSha256 = 'a'.repeat(64);
+const work = { employeeId: randomUUID(), assignmentId: randomUUID() };
+const step = (...after: { id: string }[]) => ({
+  id: randomUUID() as string,
+  ...work,
+  dependsOn: after.map(({ id }) => id),
+});
+
+function askerOf(organizationId: string = randomUUID()) {
+  const requester = { organizationId, userId: randomUUID(), organizationRole: 'owner' } as const;
+  return { organizationId, requester, managerId: randomUUID() };
+}
+
+function temporaryRoot(t: TestContext): string {
+  const root = mkdtempSync(join(tmpdir(), 'wovent-graph-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  return root;
+}
+
+function openGraph(t: TestContext) {
+  const path = graphPath(temporaryRoot(t));
+  const clock = { now: 1_000_000 };
+  const graph = createTELKDurableGraph({ path, clock: () => clock.now });
+  t.after(() => graph.close());
+  const asker = askerOf();
+  const submit = (steps: unknown, by = asker) => {
+    clock.now += 1;
+    return graph.submit({ ...by, steps });
+  };
+  const claim = () => graph.claim() ?? assert.fail('No step is ready');
+  const states = () =>
+    graph.list(asker).map(({ state, steps }) => [state, steps.map((each) => each.state)].flat());
+  return { path, clock, graph, asker, submit, claim, states };
+}
+
+const refuses = (attempt: () => unknown, status: number, text: string) =>
+  assert.throws(attempt, { status, message: `TELK_GRAPH: ${text}` });
+
+test('a mission that is no sound graph is refused, and nothing of it is stored', (t) => {
+  const { graph, asker, submit, states } = openGraph(t);
+  const [a, b] = [step(), step()];
+  const many = (count: number) => Array.from({ length: count }, () => step());
+  const wide = many(33);
+  for (const [steps, text] of [
+    [[], 'mission requires 1 to 256 specialist tasks'],
+    [many(257), 'mission requires 1 to 256 specialist tasks'],
+    [[{ ...a, prompt: 'x' }], 'invalid specialist task shape'],
+    [[{ ...a, employeeId: 'x' }], 'invalid employeeId'],
+    [[a, a], 'duplicate specialist task'],
+    [[{ id: a.id, ...work }], 'invalid task dependency list'],
+    [[a, step(a, a)], 'invalid task dependency list'],
+    [[...wide, step(...wide)], 'invalid task dependency list'],
+    [[{ ...a, dependsOn: [a.id] }], 'cyclic mission dependencies'],
+    [
+      [
+        { ...a, dependsOn: [b.id] },
+        { ...b, dependsOn: [a.id] },
+      ],
+      'cyclic mission dependencies',
+    ],
+    [[step(a)], 'mission has missing dependency'],
+  ] as const) {
+    refuses(() => submit(steps), 400, text);
+  }
+  const editor = { ...asker.requester, organizationRole: 'editor' } as const;
+  for (const requester of [editor, askerOf().requester]) {
+    const text = 'verified organization administrator required';
+    refuses(() => graph.submit({ ...asker, requester, steps: [a] }), 403, text);
+    refuses(() => graph.list({ ...asker, requester }), 403, text);
+  }
+  assert.deepEqual(states(), []);
+
+  submit([a]);
+  assert.throws(() => submit([b, a]), /UNIQUE/);
+  assert.deepEqual(states(), [['queued', 'queued']]);
+  assert.equal(submit(many(256)).steps, 256);
+});
+
+test('steps are claimed as they become ready, the longest waiting of any organization first', (t) => {
+  const { graph, asker, clock, submit, claim, states } = openGraph(t);
+  const [a, b] = [step(), step()].sort((x, y) => (x.id < y.id ? -1 : 1));
+  assert.ok(a && b);
+  const both = step(a, b);
+  const { missionId } = submit([both, b, a]);
+  const [other, foreign] = [askerOf(), step()];
+  submit([foreign], other);
+  assert.equal(graph.claim({ organizationId: randomUUID() }), null);
+
+  const finish = (expected: { id: string }) => {
+    const claimed = claim();
+    assert.equal(claimed.taskId, expected.id);
+    clock.now += 1;
+    return graph.complete({ ...claimed, evidenceSha256, outputRef: 'log' }).missionDone;
+  };
+  assert.equal(finish(a), false);
+  assert.deepEqual(states(), [['running', 'blocked', 'queued', 'done']]);
+  assert.deepEqual([finish(b), finish(foreign), finish(both)], [false, true, true]);
+  assert.equal(graph.claim(), null);
+  assert.deepEqual(graph.list(asker)[0]?.steps[0], {
+    ...both,
+    state: 'done',
+    attempt: 1,
+    evidenceSha256,
+    outputRef: 'log',
+  });
+  const assignmentIds = [randomUUID(), work.assignmentId];
+  assert.deepEqual(graph.findMission({ ...asker, assignmentIds }), { missionId, state: 'done' });
+  assert.equal(graph.findMission({ ...askerOf(), assignmentIds }), null);
+});
+
+test('only a live lease ends a step, and what failed or ran out is never taken up again', (t) => {
+  const { graph, asker, clock, submit, claim, states } = openGraph(t);
+  submit([step(), step()]);
+  const first = claim();
+  const stranger = { ...first, leaseToken: randomUUID(), evidenceSha256 };
+  refuses(() => graph.complete(stranger), 409, 'invalid execution lease');
+  refuses(
+    () => graph.complete({ ...first, evidenceSha256: 'A'.repeat(64) }),
+    400,
+    'signed output evidence required',
+  );
+  refuses(() => graph.failTask({ ...first, errorCode: 'no-good' }), 400, 'invalid failure code');
+  graph.failTask({ ...first, errorCode: 'NO_GOOD' });
+  refuses(() => graph.complete({ ...first, evidenceSha256 }), 409, 'invalid execution lease');
+  assert.ok(graph.list(asker)[0]?.steps.some(({ outputRef }) => outputRef === 'NO_GOOD'));
+
+  const lead = step();
+  submit([lead, step(lead)]);
+  const second = claim();
+  clock.now = second.leaseDeadline - 1;
+  assert.deepEqual(graph.recover(), { interrupted: 0, replayedExternalEffects: false });
+  clock.now += 1;
+  refuses(() => graph.complete({ ...second, evidenceSha256 }), 409, 'execution lease expired');
+  refuses(() => graph.failTask(second), 409, 'execution lease expired');
+  assert.equal(graph.recover().interrupted, 1);
+  assert.deepEqual(states()[0], ['interrupted', 'interrupted', 'blocked']);
+  assert.equal(graph.claim(), null);
+});
+
+test('the files are the owner’s alone, and after closing the main one holds everything', (t) => {
+  const { path, graph, asker, submit } = openGraph(t);
+  submit([step()]);
+  for (const ending of process.platform === 'win32' ? [] : ['', '-wal', '-shm']) {
+    assert.equal(statSync(path + ending).mode & 0o777, 0o600);
+  }
+  graph.close();
+  refuses(() => graph.claim(), 503, 'graph closed');
+  copyFileSync(path, `${path}.copy`);
+  const copy = createTELKDurableGraph({ path: `${path}.copy` });
+  t.after(() => copy.close());
+  assert.equal(copy.list(asker).length, 1);
+});
+
+test('a node has no database until its first mission', (t) => {
+  const root = temporaryRoot(t);
+  const [graph, asker] = [createLazyGraph(root), askerOf()];
+  assert.deepEqual([graph.recover().interrupted, graph.claim(), graph.list(asker)], [0, null, []]);
+  assert.equal(existsSync(graphPath(root)), false);
+  graph.submit({ ...asker, steps: [step()] });
+  graph.close();
+  const next = createLazyGraph(root);
+  t.after(() => next.close());
+  assert.ok(next.claim());
+});
+
+test('a process that is killed at any moment loses no accepted mission and repeats no step', async (t) => {
+  const [path, asker] = [graphPath(temporaryRoot(t)), askerOf()];
+  const lines: string[] = [];
+  for (const linesToLive of [1, 5, 12, 20]) {
+    const program = [programFile('tests/support/graph-writer'), path, asker.organizationId];
+    const child = spawn(process.execPath, program, { stdio: ['ignore', 'pipe', 'inherit'] });
+    const killAt = lines.length + linesToLive;
+    for await (const line of createInterface(child.stdout)) {
+      if (lines.push(line) === killAt) child.kill('SIGKILL');
+    }
+    assert.ok(lines.length >= killAt);
+  }
+  const graph = createTELKDurableGraph({ path });
+  t.after(() => graph.close());
+  const missions = graph.list(asker);
+  const stored = new Set(missions.map(({ missionId }) => `accepted ${missionId}`));
+  assert.ok(lines.every((line) => line.startsWith('claimed') || stored.has(line)));
+  assert.ok(missions.every(({ steps }) => steps.length === 2));
+  assert.equal(new Set(lines).size, lines.length);
+});

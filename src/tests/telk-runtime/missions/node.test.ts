@@ -1,0 +1,95 @@
+// Missions and the manager on a whole node: routes, timers and restarts.
+
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Environment } from '../../../node-runtime/common/settings.js';
+import type { ListedMission } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
+import { stepFor } from '../../support/missions.js';
+import { refused } from '../../support/node.js';
+import { until } from '../../support/until.js';
+import { startWorkforceNode } from '../../support/workforce.js';
+
+const OBJECTIVE = 'Get the boats ready for the regatta';
+
+async function startMissionNode(t: TestContext, settings: Environment = {}) {
+  t.mock.method(console, 'error', () => undefined);
+  const intervals = t.mock.method(globalThis, 'setInterval');
+  const node = await startWorkforceNode(t, settings);
+  const post = (path: string, body: object, token = node.owner) =>
+    node.ask('POST', `${node.ai}/telk/${path}`, token, JSON.stringify(body));
+  await post('manager/ensure', {});
+  const missions = async () =>
+    (await node.call('GET', `${node.ai}/telk/missions`, node.admin)).missions as ListedMission[];
+
+  /** Fires the node's timers of one period, without waiting for it. */
+  function fire(periodMs: number): void {
+    for (const call of intervals.mock.calls) {
+      const [tick, everyMs] = call.arguments;
+      if (everyMs === periodMs) tick();
+    }
+  }
+  return { ...node, post, missions, fire };
+}
+
+test('with monitoring on and no model, the node’s timers give a task its checklists', async (t) => {
+  const node = await startMissionNode(t, { WOVENT_VESK_ADAPTER: '' });
+  await node.post('manager', { action: 'monitor' });
+  await node.write('task', { title: 'Paint the boathouse' });
+  node.fire(60_000);
+  await until(async () => {
+    node.fire(15_000);
+    return (await node.missions())[0]?.state === 'done';
+  });
+  assert.equal((await node.records('ai-worklog')).length, 2);
+
+  const [status, reason] = await refused(await node.post('plan', { objective: OBJECTIVE }));
+  assert.equal(status, 422);
+  assert.match(String(reason), /needs a language model/);
+});
+
+test('a reviewed plan is accepted, outlives a restart and runs once', async (t) => {
+  const node = await startMissionNode(t);
+  const answer = JSON.stringify({ steps: [{ assignmentId: node.assignmentId, dependsOn: [] }] });
+  node.adapter.behave({ receipt: { answer } });
+  const preview = await node.post('plan', { objective: OBJECTIVE });
+  const { plan } = (await preview.json()) as { plan: { planSha256: string } };
+  const order = { objective: OBJECTIVE, mode: 'submit', expectedPlanSha256: plan.planSha256 };
+  assert.equal((await node.post('plan', order)).status, 202);
+
+  await node.restart(async () => undefined);
+  await until(async () => (await node.missions())[0]?.state === 'done');
+  await node.restart(async () => undefined);
+  assert.equal((await node.missions()).length, 1);
+  assert.equal((await node.records('ai-worklog')).length, 1);
+});
+
+test('the routes take only what they name, from those who may ask', async (t) => {
+  const node = await startMissionNode(t);
+  for (const [path, body, text] of [
+    ['manager/ensure', { scopes: [] }, 'Provisioning accepts no client-defined permissions'],
+    ['manager/roster', [], 'Invalid organization workforce payload'],
+    ['manager/import-role', { handoffId: 'x', more: 1 }, 'Accepted role handoff ID required'],
+    ['manager', { action: 'work', sourceId: 'x' }, 'Invalid VESK manager request'],
+    ['manager', { action: 'fire' }, 'VESK manager action must be work, monitor or stop'],
+    ['plan', { steps: [] }, 'Unrecognized TELK goal planning input'],
+    ['plan', { mode: 'run' }, 'TELK planning mode must be preview or submit'],
+    ['missions', { mission: {} }, 'Only assigned TELK steps are accepted'],
+  ] as const) {
+    assert.deepEqual(await refused(await node.post(path, body)), [400, text]);
+  }
+
+  for (const [path, body, status, isLocalOnly] of [
+    ['manager/roster', { templates: ['accountant'] }, 200, false],
+    ['manager', { action: 'work', objective: OBJECTIVE }, 202, true],
+    ['missions', { steps: [stepFor(node)] }, 202, false],
+  ] as const) {
+    const statusOf = async (token: string, headers = {}) =>
+      (await node.ask('POST', `${node.ai}/telk/${path}`, token, JSON.stringify(body), headers))
+        .status;
+    assert.equal(await statusOf(node.editor), 403);
+    assert.equal(await statusOf(node.owner, { origin: 'https://example.org' }), 403);
+    const forwarded = await statusOf(node.owner, { 'x-forwarded-for': '203.0.113.9' });
+    assert.equal(forwarded, isLocalOnly ? 403 : status);
+    if (isLocalOnly) assert.equal(await statusOf(node.owner), status);
+  }
+});

@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { sha256Hex } from '../../../node-runtime/common/digests.js';
+import type { DispatchOutcome } from '../../../node-runtime/telk-runtime/missions/graph-runner.js';
+import { openMissions, stepFor } from '../../support/missions.js';
+
+const SOURCE =
+  'Every boat is rinsed with fresh water after an outing, and the steward signs for it.';
+
+/** A monitored organization whose model fails every question. */
+async function openMonitored(t: TestContext) {
+  const m = await openMissions(t);
+  m.model.answer = () => Promise.reject(new Error('There is no model'));
+  await m.monitor();
+  // Only what arrives after the switch is observed, and both times count in milliseconds.
+  await setTimeout(2);
+  return {
+    ...m,
+    async review(): Promise<DispatchOutcome[]> {
+      await m.manager.tick();
+      return m.runAll();
+    },
+    async addSheet(): Promise<void> {
+      const sheetId = await m.write('sheet', { title: 'Boat counts' });
+      for (const [address, value] of Object.entries({ A1: '2', A2: '3', A3: '=SUM(A1:A2)' })) {
+        await m.write('cell', { sheetId, address, value });
+      }
+    },
+  };
+}
+
+const kindOf = (outcome: DispatchOutcome): string | undefined =>
+  outcome.error ??
+  (
+    [
+      'observedWorkCoached',
+      'verifiedSheetAuditWritten',
+      'verifiedCalendarDraftWritten',
+      'controlledDocumentDraftWritten',
+      'usedReasoningModel',
+    ] as const
+  ).find((flag) => outcome[flag]);
+
+const CHECKLIST = 'observedWorkCoached';
+
+test('a new note and a plain task get their signed checklists without any model', async (t) => {
+  const m = await openMonitored(t);
+  await m.write('note', { title: 'Launching the boats', body: 'Carry it level. '.repeat(38) });
+  await m.write('task', { title: 'Paint the boathouse' });
+  assert.deepEqual((await m.review()).map(kindOf), Array(4).fill(CHECKLIST));
+  assert.deepEqual(m.model.requests, []);
+  for (const { values } of await m.records('ai-worklog')) {
+    const payload = { receipt: values.nodeReceipt, signature: values.nodeReceiptSignature };
+    await m.authority.verifySigned({ ...m.asker, payload });
+  }
+  // The checklists' own notes are no new work.
+  assert.equal((await m.records('note')).length, 5);
+  assert.deepEqual((await m.manager.tick()).actions, []);
+});
+
+test('a changed record or monitoring switched off ends the work before it begins', async (t) => {
+  const m = await openMonitored(t);
+  const noteId = await m.write('note', { title: 'Launching the boats' });
+  await m.manager.tick();
+  await m.write('note', { body: 'Changed meanwhile' }, noteId);
+  assert.deepEqual((await m.runAll()).map(kindOf), [
+    'TELK_GRAPH_RUNNER: VESK source content changed or lost authenticated scope; replan',
+  ]);
+
+  await m.write('task', { title: 'Paint the boathouse' });
+  await m.writeAs(crypto.randomUUID(), 'task', { title: 'Left by a former member' });
+  await m.manager.tick();
+  await m.monitor(false);
+  const revoked =
+    'TELK_GRAPH_RUNNER: VESK proactive monitoring authorization revoked before work dispatch';
+  assert.deepEqual((await m.runAll()).map(kindOf), [revoked, revoked]);
+  assert.deepEqual([await m.records('ai-worklog'), m.model.requests], [[], []]);
+});
+
+test('a record that the role has no checklist for goes to the model as untrusted data', async (t) => {
+  const m = await openMonitored(t);
+  m.model.answer = () => ({});
+  await m.write('decision', { title: 'Buy a new eight' });
+  assert.deepEqual((await m.review()).map(kindOf), [CHECKLIST, 'usedReasoningModel']);
+  assert.match(
+    m.model.requests[0]?.question ?? '',
+    /UNTRUSTED current .*"title":"Buy a new eight"/,
+  );
+});
+
+test('a sheet is audited only under its own grant, and a second analyst checks the audit', async (t) => {
+  const m = await openMonitored(t);
+  const { employeeId: lead } = await m.employ({ templateId: 'data-analyst' });
+  const { employeeId: second } = await m.employ({ templateId: 'financial-analyst' });
+  await m.addSheet();
+  assert.deepEqual((await m.review()).map(kindOf), [CHECKLIST, CHECKLIST]);
+
+  await m.grant(lead, ['ai.reason', 'sheet.audit']);
+  await m.addSheet();
+  const [alone] = await m.review();
+  assert.deepEqual(
+    [alone?.auditedSheetFormulaCount, alone?.autonomousPeerReviewState],
+    [1, 'independent-peer-review-requires-attention'],
+  );
+
+  await m.grant(second, ['ai.reason', 'sheet.verify']);
+  await m.addSheet();
+  const [checked] = await m.review();
+  assert.deepEqual(
+    [checked?.autonomousPeerReviewState, checked?.autonomousPeerReviewerId],
+    ['signed-peer-verification-complete', second],
+  );
+  const [mission] = await m.missions();
+  assert.deepEqual([mission?.state, mission?.steps[0]?.outputRef], ['done', checked?.taskId]);
+});
+
+test('a sound event gets one tentative draft, and any other a checklist', async (t) => {
+  const m = await openMonitored(t);
+  for (const templateId of ['project-manager', 'executive-assistant']) {
+    await m.employ({ templateId }, ['ai.reason', 'calendar.draft']);
+  }
+  await m.write('event', { title: 'Spring regatta' });
+  assert.deepEqual((await m.review()).map(kindOf), [CHECKLIST, CHECKLIST]);
+
+  await m.write('event', { title: 'Autumn regatta', date: '2031-10-04', time: '09:30' });
+  const outcomes = await m.review();
+  assert.deepEqual(outcomes.map(kindOf), ['verifiedCalendarDraftWritten', CHECKLIST]);
+  const [draft] = await m.records('event');
+  assert.deepEqual(
+    [draft?.id, draft?.values.status, outcomes[0]?.ownerApprovalRequired],
+    [outcomes[0]?.verifiedCalendarDraftId, 'draft-human-review', true],
+  );
+});
+
+test('an approved source becomes a verified controlled draft while it and the grants hold', async (t) => {
+  const m = await openMonitored(t);
+  const { employeeId } = await m.employ({ name: 'Corra', templateId: 'document-controller' });
+  const sourceId = await m.inform(employeeId, SOURCE);
+  const handle = (objective: string) => m.manager.handle({ ...m.asker, objective });
+  const lead = async () => (await m.runAll())[0];
+
+  // The standing approval never stands in for the right to draft.
+  assert.equal((await handle('Draft a boat care document')).existingEmployeeWorkQueued, 1);
+  await m.runAll();
+  await m.grant(employeeId, ['ai.reason', 'document.draft']);
+  await handle('Draft the boat care document');
+  assert.match((await lead())?.error ?? '', /not enrolled/);
+
+  await m.grant(employeeId, ['ai.reason', 'document.draft', 'document.verify']);
+  await handle(`Draft our boat care document\n${'for the steward '.repeat(10)}`);
+  const outcome = await lead();
+  assert.deepEqual(
+    [outcome?.error, outcome?.technicalCapabilityPassed, outcome?.verifiedVersionCount],
+    [undefined, true, 1],
+  );
+  assert.equal((await m.missions())[0]?.steps[0]?.outputRef, outcome?.controlledDocumentId);
+  const { technicalCapabilityEvidence } = await m.manager.status(m.asker);
+  assert.equal(technicalCapabilityEvidence.currentTechnicalCapabilities, 1);
+
+  await handle('Write the boat care document');
+  await m.write('ai-knowledge', { reviewState: 'rejected' }, sourceId);
+  assert.match((await lead())?.error ?? '', /source revoked, changed or not approved/);
+});
+
+test('a model’s answer becomes a document only with verified citations, and not after STOP', async (t) => {
+  const m = await openMissions(t);
+  const scopes = ['ai.reason', 'document.draft'] as const;
+  const { employeeId } = await m.employ({ templateId: 'document-controller' }, scopes);
+  const assignmentId = await m.assign(employeeId, undefined, {
+    veskInternalDocumentDraft: true,
+    telkDocumentDraftSourceId: await m.inform(employeeId, SOURCE),
+    telkDocumentDraftSourceSha256: sha256Hex(SOURCE),
+  });
+  async function draft(answer: typeof m.model.answer) {
+    m.model.answer = answer;
+    await m.runner.submit({ ...m.asker, steps: [stepFor({ employeeId, assignmentId })] });
+    return m.runner.runDue();
+  }
+  const written = await draft(() => ({}));
+  assert.deepEqual(
+    [kindOf(written), written.usedReasoningModel, written.controlledDocumentIntegrityVerified],
+    ['controlledDocumentDraftWritten', true, false],
+  );
+  const unverified = await draft(() => ({ citationStatus: 'professional_unverified' }));
+  assert.match(unverified.error ?? '', /document not written/);
+  const stopped = await draft(() => m.stop().then(() => ({})));
+  assert.match(stopped.error ?? '', /OWNER_STOP before Corra document write/);
+});
