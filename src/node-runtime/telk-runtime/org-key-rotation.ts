@@ -9,18 +9,13 @@ import { isTypedUuid } from '../../public/common/identifiers.js';
 import { readAccountFile } from '../accounts/auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from '../accounts/auth-service/records.js';
 import { ORGANIZATION_KEY_BYTES, organizationKey } from '../common/envelopes.js';
+import { rekeyBridgeCredentials } from './org-key-rotation/bridge-credentials.js';
 import {
   replaceTogether,
   restoreTogether,
   TELK_ORG_REKEY_SCHEMA,
 } from './org-key-rotation/journal.js';
-import {
-  invalidateDocumentReviews,
-  rekeyAnalystReviews,
-  rekeyReviewedExperiences,
-  rekeySheetAudits,
-  rekeySheetPeerReviews,
-} from './org-key-rotation/ledgers.js';
+import { rekeySealedStores } from './org-key-rotation/ledgers.js';
 import { assertNoPendingOrgKeyRotations } from './org-key-rotation/pending.js';
 import { refused } from './org-key-rotation/refused.js';
 import { compact } from './org-key-rotation/sealing.js';
@@ -147,11 +142,13 @@ export async function rotateOfflineOrganizationKey(order: {
         const rekeying = { root, organizationId, oldKey, newKey, keyEpoch, stageFile };
         counts.migratedOperations = await rekeyRoom(rekeying);
         counts.migratedDocuments = await rekeyDocuments(rekeying);
-        counts.migratedReviewedExperiences = await rekeyReviewedExperiences(rekeying);
-        counts.invalidatedOldKeyQualificationReviews = await invalidateDocumentReviews(rekeying);
-        counts.migratedVerifiedSheetAudits = await rekeySheetAudits(rekeying);
-        counts.migratedVerifiedSheetPeerReviews = await rekeySheetPeerReviews(rekeying);
-        counts.migratedHumanSheetQualificationReviews = await rekeyAnalystReviews(rekeying);
+        const sealed = await rekeySealedStores(rekeying);
+        counts.migratedReviewedExperiences = sealed.lessons;
+        counts.invalidatedOldKeyQualificationReviews = sealed.documentReviews;
+        counts.migratedVerifiedSheetAudits = sealed.audits;
+        counts.migratedVerifiedSheetPeerReviews = sealed.peerReviews;
+        counts.migratedHumanSheetQualificationReviews = sealed.analystReviews;
+        await rekeyBridgeCredentials(rekeying, removeUserId);
         // Last, so that the new key counts only once everything is sealed under it. What was read at
         // the start is what is replaced: another change since then ends the rotation.
         const key = { secret: newKey.toString('base64url'), keyEpoch };

@@ -34,7 +34,7 @@ const revocation = (root: string, member = BEN, organization = CLUB) => [
 test('the owner removes a member and is told what it came to', async (t) => {
   const data = openDataRoot(t);
   writeAccounts(data);
-  writeStores(data);
+  await writeStores(data);
   const result = await runOfflineTool(revocation(data.root), nobodyListens);
   const expected = { removedMemberId: BEN, keyEpoch: 6, changedFiles: 10 };
   assert.deepEqual({ ...result, ...expected }, result);

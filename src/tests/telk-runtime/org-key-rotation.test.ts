@@ -42,10 +42,10 @@ import {
 const INCOMPLETE =
   'TELK_ORG_REKEY: incomplete key rotation requires authenticated offline recovery';
 
-function openFilledRoot(t: TestContext): DataRoot {
+async function openFilledRoot(t: TestContext): Promise<DataRoot> {
   const data = openDataRoot(t);
   writeAccounts(data);
-  writeStores(data);
+  await writeStores(data);
   return data;
 }
 
@@ -69,7 +69,7 @@ const withoutCiphertext = (envelope: object) => ({ ...envelope, iv: '', data: ''
 const rowsOf = (fields: unknown, name: string) => listOf(fieldsOf(fields)[name]).map(fieldsOf);
 
 test('a removed member’s key opens nothing any more, and the new one opens everything', async (t) => {
-  const data = openFilledRoot(t);
+  const data = await openFilledRoot(t);
   const oldSecret = data.organization().secret;
   const family = data.organization(FAMILY);
   const before = data.openedWith(oldSecret);
@@ -83,7 +83,7 @@ test('a removed member’s key opens nothing any more, and the new one opens eve
     migratedOperations: 2,
     migratedDocuments: 2,
     migratedReviewedExperiences: 1,
-    invalidatedOldKeyQualificationReviews: 2,
+    invalidatedOldKeyQualificationReviews: 1,
     migratedVerifiedSheetAudits: 1,
     migratedVerifiedSheetPeerReviews: 1,
     migratedHumanSheetQualificationReviews: 1,
@@ -101,9 +101,9 @@ test('a removed member’s key opens nothing any more, and the new one opens eve
   assert.throws(() => data.openedWith(oldSecret));
   const after = new Map(data.openedWith(secret));
   const reviews = `wovent-owner-node/telk-qualification-reviews/${CLUB}.enc.json`;
-  const [valid, revoked] = listOf(JSON.parse(String(after.get(reviews)))).map(fieldsOf);
-  assert.equal(Date.parse(String(valid?.revokedAt)) > Date.parse('2026-01-01'), true);
-  assert.equal(revoked?.revocationReason, 'Mistaken');
+  const [revoked] = listOf(JSON.parse(String(after.get(reviews)))).map(fieldsOf);
+  assert.equal(Date.parse(String(revoked?.revokedAt)) > Date.parse('2026-01-01'), true);
+  assert.match(String(revoked?.revocationReason), /^ORG_KEY_ROTATION/);
   after.set(reviews, before.get(reviews));
   assert.deepEqual(after, before);
 
@@ -130,12 +130,19 @@ test('a removed member’s key opens nothing any more, and the new one opens eve
   );
 });
 
-test('an audit keeps the digest that its receipt signed through several key changes', async (t) => {
-  const data = openFilledRoot(t);
+test('a second key change keeps an audit’s signed digest and a review’s first revocation', async (t) => {
+  const data = await openFilledRoot(t);
   const path = [...data.snapshot().keys()].find((name) => name.includes('telk-sheet-audits'));
   const { ciphertextSha256 } = data.read(path ?? '');
+  const reviews = () =>
+    data
+      .openedWith(data.organization().secret)
+      .get(join('wovent-owner-node', 'telk-qualification-reviews', `${CLUB}.enc.json`));
   await revoke(data);
+  const revoked = reviews();
   await revoke(data, { removeUserId: CLEO });
+  assert.match(String(revoked), /"revokedAt":"20/);
+  assert.equal(reviews(), revoked);
   const audit = data.read(path ?? '');
   assert.equal(audit.signedOriginalCiphertextSha256, ciphertextSha256);
   assert.notEqual(audit.ciphertextSha256, ciphertextSha256);
@@ -200,9 +207,16 @@ test('whatever is not as expected ends the rotation before any file changes', as
       },
       'old peer review cryptographic metadata invalid',
     ],
+    [
+      (data) => {
+        const path = `${owned}/telk-qualification-reviews/${CLUB}.enc.json`;
+        data.write(path, { ...data.read(path), iv: 'A'.repeat(16) });
+      },
+      'existing organization ciphertext failed authentication',
+    ],
   ];
   for (const [damage, message, order] of cases) {
-    const data = openFilledRoot(t);
+    const data = await openFilledRoot(t);
     damage(data);
     const before = data.snapshot();
     await assert.rejects(revoke(data, order), { message: `TELK_ORG_REKEY: ${String(message)}` });
@@ -211,7 +225,7 @@ test('whatever is not as expected ends the rotation before any file changes', as
 });
 
 test('a document that nobody can open keeps no member in the organization', async (t) => {
-  const data = openFilledRoot(t);
+  const data = await openFilledRoot(t);
   const index = `documents/${CLUB}/index.json`;
   const [first, second] = listOf(data.read(index)).map(fieldsOf);
   const bytes = randomBytes(40);
@@ -230,7 +244,7 @@ test('a document that nobody can open keeps no member in the organization', asyn
 });
 
 test('a change that comes in between is neither overwritten nor undone', async (t) => {
-  const data = openFilledRoot(t);
+  const data = await openFilledRoot(t);
   const beforeReplacing = async () => {
     // Nobody may start a node from here on.
     await assert.rejects(assertNoPendingOrgKeyRotations(data.root), { message: INCOMPLETE });
@@ -245,7 +259,7 @@ test('a change that comes in between is neither overwritten nor undone', async (
 
 test('of two rotations at the same moment neither loses the other’s key', async (t) => {
   for (let round = 0; round < 5; round += 1) {
-    const data = openFilledRoot(t);
+    const data = await openFilledRoot(t);
     const orders = [{}, { organizationId: FAMILY }, {}];
     const results = await Promise.allSettled(orders.map((order) => revoke(data, order)));
     for (const [index, result] of results.entries()) {
@@ -260,7 +274,7 @@ test('of two rotations at the same moment neither loses the other’s key', asyn
 });
 
 test('a recovery does not touch a rotation that is still running', async (t) => {
-  const data = openFilledRoot(t);
+  const data = await openFilledRoot(t);
   const beforeReplacing = () =>
     assert.rejects(recover(data), {
       message: 'TELK_ORG_REKEY: this key rotation or its recovery is still running',
@@ -274,7 +288,7 @@ const JOURNAL = `wovent-owner-node/org-key-rotations/${CLUB}.json`;
 
 /** A data root as a process leaves it that is killed right after it has written its journal. */
 async function openInterruptedRoot(t: TestContext): Promise<DataRoot> {
-  const [data, copy] = [openFilledRoot(t), openDataRoot(t)];
+  const [data, copy] = [await openFilledRoot(t), openDataRoot(t)];
   const beforeReplacing = async () => cpSync(data.root, copy.root, { recursive: true });
   await revoke(data, { beforeReplacing });
   rmSync(data.root, { recursive: true });
@@ -329,7 +343,7 @@ test('a recovery leaves a rotation alone that ends while it begins', async (t) =
 });
 
 test('a failing disk costs neither the old state nor the new one', async (t) => {
-  const original = openFilledRoot(t);
+  const original = await openFilledRoot(t);
   rmSync(join(original.root, 'wovent-owner-node'), { recursive: true });
   const before = original.snapshot();
   const outcomes = { old: 0, new: 0 };
@@ -389,7 +403,7 @@ async function exhaust(attempt: (count: number) => Promise<boolean>): Promise<vo
 test('killed at any moment, also while it recovers, it leaves a whole state within reach', async (t) => {
   const parent = mkdtempSync(join(tmpdir(), 'wovent-killed-'));
   t.after(() => rmSync(parent, { recursive: true, force: true }));
-  const original = openFilledRoot(t);
+  const original = await openFilledRoot(t);
   // A process for each moment: two files are enough to stop between them.
   for (const name of ['wovent-owner-node', 'documents']) {
     rmSync(join(original.root, name), { recursive: true });

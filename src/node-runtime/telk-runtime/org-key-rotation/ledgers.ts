@@ -1,224 +1,99 @@
-// What the node's services keep of AI work and its reviews, sealed under the organization's key.
+// Seals again what the node's services keep of AI work and its reviews.
 
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
-import { sha256Hex } from '../../common/digests.js';
-import { namesIn, OWNER_FOLDER, readBytesFile } from '../../common/files.js';
-import { refused, workOn } from './refused.js';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { namesIn, readBytesFile } from '../../common/files.js';
 import {
-  bytesOf,
-  compact,
-  type Fields,
-  open,
-  parsed,
-  type Rekeying,
-  readListed,
-  sealAnew,
-} from './sealing.js';
+  openFile,
+  type Place,
+  SEALED_ENDING,
+  sealedPath,
+  sealFile,
+  taskFolder,
+} from '../effects/shared/sealed-file.js';
+import {
+  isLedger,
+  SEALED_STORES,
+  type SealedStore,
+  type StoreName,
+} from '../effects/shared/sealed-stores.js';
+import { refused, workOn } from './refused.js';
+import { bytesOf, compact, parsed, type Rekeying, readListed, unopenable } from './sealing.js';
 
-const FILE_ENDING = '.enc.json';
-const MOST_REVIEWS = 2000;
-
-/** A file's fields with its content sealed again. */
-function sealedFields(rekeying: Rekeying, container: Fields, plain: Uint8Array): Fields {
-  const { iv, data } = sealAnew(rekeying, plain);
-  return {
-    ...container,
-    iv,
-    data: data.toString('base64url'),
-    ...('ciphertextSha256' in container && { ciphertextSha256: sha256Hex(data) }),
-    encryptionKeyEpoch: rekeying.keyEpoch,
-  };
+interface Texts {
+  readonly identity: string;
+  readonly content: string;
+  /** For a store with a file for each task. */
+  readonly unknownName?: string;
 }
 
-interface Ledger {
-  readonly folder: string;
-  readonly schema: string;
-  readonly unknownFile: string;
-  readonly unknownContent: string;
-  /** Whether the file names the digest of its ciphertext. */
-  readonly hasDigest?: true;
-  readonly isSound?: (record: Fields) => boolean;
-  readonly most?: number;
-  /** What becomes of each record; without it the content stays as it is. */
-  readonly change?: (record: Fields) => Fields;
-}
+const TEXTS: Readonly<Record<StoreName, Texts>> = {
+  lessons: { identity: 'unknown reviewed memory format', content: 'reviewed memory data invalid' },
+  documentReviews: {
+    identity: 'unknown independent qualification review format',
+    content: 'qualification review format invalid',
+  },
+  audits: {
+    unknownName: 'unknown sheet audit file',
+    identity: 'old sheet audit lacks cryptographic metadata',
+    content: 'old spreadsheet audit failed signed payload binding',
+  },
+  peerReviews: {
+    unknownName: 'unknown peer review file',
+    identity: 'old peer review cryptographic metadata invalid',
+    content: 'old peer review failed plaintext/identity checks',
+  },
+  analystReviews: {
+    identity: 'human-reviewed analyst qualification ledger malformed',
+    content: 'analyst qualification provenance invalid',
+  },
+};
 
-/** One sealed list; completes with the number of its records. */
-async function rekeyLedger(rekeying: Rekeying, ledger: Ledger): Promise<number> {
-  const { root, organizationId, stageFile } = rekeying;
-  const { folder, schema, hasDigest, isSound, most = Number.POSITIVE_INFINITY, change } = ledger;
-  const path = `${OWNER_FOLDER}/${folder}/${organizationId}${FILE_ENDING}`;
-  const prior = await readBytesFile(join(root, path));
-  if (!prior) return 0;
+/** Completes with the number of the file's records. */
+function rekeyFile(rekeying: Rekeying, name: StoreName, place: Place, prior: Buffer) {
+  const { oldKey, newKey, keyEpoch, stageFile } = rekeying;
+  const store: SealedStore = SEALED_STORES[name];
+  const path = sealedPath(store, place);
   return workOn(path, async () => {
-    const container = fieldsOf(parsed(prior));
-    const data = bytesOf(container.data);
-    if (
-      container.schema !== schema ||
-      container.organizationId !== organizationId ||
-      (hasDigest && container.ciphertextSha256 !== sha256Hex(data))
-    ) {
-      throw refused(ledger.unknownFile);
-    }
-    const plain = open(rekeying, container.iv, data);
-    const records = parsed(plain);
-    if (
-      !Array.isArray(records) ||
-      records.length > most ||
-      (isSound && !records.map(fieldsOf).every(isSound))
-    ) {
-      throw refused(ledger.unknownContent);
-    }
-    const next = change ? compact(records.map(fieldsOf).map(change)) : plain;
-    await stageFile(path, prior, compact(sealedFields(rekeying, container, next)));
+    const file = fieldsOf(parsed(prior));
+    const { plain, records } = openFile(store, oldKey, place, file, {
+      ...TEXTS[name],
+      refuse: refused,
+      authentication: unopenable(file.iv, bytesOf(file.data)),
+    });
+    const { record: change, addToFile } = store.onKeyChange ?? {};
+    const changedAt = new Date().toISOString();
+    const content = change ? compact(records.map((record) => change(record, changedAt))) : plain;
+    const fields = { ...file, encryptionKeyEpoch: keyEpoch, ...addToFile?.(file) };
+    await stageFile(path, prior, compact(sealFile(store, newKey, content, fields)));
     return records.length;
   });
 }
 
-/** What people confirmed of their AI employees' work. */
-export const rekeyReviewedExperiences = (rekeying: Rekeying): Promise<number> =>
-  rekeyLedger(rekeying, {
-    folder: 'telk-reviewed-experience',
-    schema: 'krt.telk.reviewed-experience.v1',
-    unknownFile: 'unknown reviewed memory format',
-    unknownContent: 'reviewed memory data invalid',
-  });
-
-/**
- * The reviews of document specialists. Each binds the digest of a document's ciphertext, which is
- * another one now, so none of them stays in force.
- */
-export function invalidateDocumentReviews(rekeying: Rekeying): Promise<number> {
-  const now = new Date().toISOString();
-  return rekeyLedger(rekeying, {
-    folder: 'telk-qualification-reviews',
-    schema: 'krt.telk.corra-independent-qualification-review.v1',
-    unknownFile: 'unknown independent qualification review format',
-    unknownContent: 'qualification review format invalid',
-    most: MOST_REVIEWS,
-    change: (record) => ({
-      ...record,
-      revokedAt: record.revokedAt || now,
-      revocationReason:
-        record.revocationReason || 'ORG_KEY_ROTATION_REQUIRES_NEW_DOCUMENT_CIPHERTEXT_EVIDENCE',
-      professionalCompetenceCertified: false,
-    }),
-  });
-}
-
-/** The reviews of analysts. They bind what was reviewed and not its ciphertext, so they stay. */
-export function rekeyAnalystReviews(rekeying: Rekeying): Promise<number> {
-  const schema = 'krt.telk.human-reviewed-sheet-qualification.v1';
-  return rekeyLedger(rekeying, {
-    folder: 'telk-sheet-qualification-reviews',
-    schema,
-    unknownFile: 'human-reviewed analyst qualification ledger malformed',
-    unknownContent: 'analyst qualification provenance invalid',
-    hasDigest: true,
-    most: MOST_REVIEWS,
-    isSound: (record) =>
-      record.schema === schema &&
-      record.organizationId === rekeying.organizationId &&
-      record.professionalCompetenceCertified === false,
-  });
-}
-
-interface TaskRecords {
-  readonly folder: string;
-  readonly schema: string;
-  /** The field that has the digest of the content. */
-  readonly digest: string;
-  readonly unknownName: string;
-  readonly unknownFile: string;
-  readonly unknownContent: string;
-  readonly isSoundFile?: (container: Fields) => boolean;
-  readonly isSoundContent: (content: Fields, container: Fields) => boolean;
-  /** Fields that a file gains besides those of its encryption. */
-  readonly added?: (container: Fields) => Fields;
-}
-
-/** The record of the task after which the file is named. */
-async function rekeyTaskRecord(
-  rekeying: Rekeying,
-  records: TaskRecords,
-  path: string,
-): Promise<void> {
-  const { root, organizationId, stageFile } = rekeying;
-  const { schema, digest, isSoundFile, isSoundContent, added } = records;
-  const prior = await readListed(root, path);
-  const container = fieldsOf(parsed(prior));
-  const data = bytesOf(container.data);
-  const { graphTaskId } = container;
-  if (
-    container.schema !== schema ||
-    container.organizationId !== organizationId ||
-    graphTaskId !== basename(path, FILE_ENDING) ||
-    !isSha256Hex(container[digest]) ||
-    container.ciphertextSha256 !== sha256Hex(data) ||
-    isSoundFile?.(container) === false
-  ) {
-    throw refused(records.unknownFile);
+async function rekeyStore(rekeying: Rekeying, name: StoreName): Promise<number> {
+  const { root, organizationId } = rekeying;
+  const store: SealedStore = SEALED_STORES[name];
+  if (isLedger(store)) {
+    const prior = await readBytesFile(join(root, sealedPath(store, { organizationId })));
+    return prior ? rekeyFile(rekeying, name, { organizationId }, prior) : 0;
   }
-  const plain = open(rekeying, container.iv, data);
-  const content = fieldsOf(parsed(plain));
-  if (
-    container[digest] !== sha256Hex(plain) ||
-    content.organizationId !== organizationId ||
-    content.graphTaskId !== graphTaskId ||
-    content.professionalCompetenceCertified !== false ||
-    !isSoundContent(content, container)
-  ) {
-    throw refused(records.unknownContent);
-  }
-  const next = { ...sealedFields(rekeying, container, plain), ...added?.(container) };
-  await stageFile(path, prior, compact(next));
-}
-
-/** Records of single tasks, each in a file of its own; completes with their number. */
-async function rekeyTaskRecords(rekeying: Rekeying, records: TaskRecords): Promise<number> {
-  const folder = `${OWNER_FOLDER}/${records.folder}/${rekeying.organizationId}`;
-  const names = await namesIn(join(rekeying.root, folder));
-  for (const name of names) {
-    if (!name.endsWith(FILE_ENDING) || !isTypedUuid(name.slice(0, -FILE_ENDING.length))) {
-      throw refused(`${records.unknownName} requires owner reconciliation: ${name}`);
+  const fileNames = await namesIn(join(root, taskFolder(store, organizationId)));
+  for (const fileName of fileNames) {
+    const place = { organizationId, graphTaskId: fileName.slice(0, -SEALED_ENDING.length) };
+    if (!fileName.endsWith(SEALED_ENDING) || !isTypedUuid(place.graphTaskId)) {
+      throw refused(`${TEXTS[name].unknownName} requires owner reconciliation: ${fileName}`);
     }
-    const path = `${folder}/${name}`;
-    await workOn(path, () => rekeyTaskRecord(rekeying, records, path));
+    await rekeyFile(rekeying, name, place, await readListed(root, sealedPath(store, place)));
   }
-  return names.length;
+  return fileNames.length;
 }
 
-/** Audits of spreadsheets. */
-export const rekeySheetAudits = (rekeying: Rekeying): Promise<number> =>
-  rekeyTaskRecords(rekeying, {
-    folder: 'telk-sheet-audits',
-    schema: 'krt.telk.sheet-audit-effect.v1',
-    digest: 'auditSha256',
-    unknownName: 'unknown sheet audit file',
-    unknownFile: 'old sheet audit lacks cryptographic metadata',
-    unknownContent: 'old spreadsheet audit failed signed payload binding',
-    isSoundContent: (audit, { sourceSha256 }) => audit.sourceSha256 === sourceSha256,
-    // The node's receipt binds the ciphertext that was written first, whatever replaced it since.
-    added: ({ signedOriginalCiphertextSha256, ciphertextSha256 }) => ({
-      signedOriginalCiphertextSha256: signedOriginalCiphertextSha256 || ciphertextSha256,
-    }),
-  });
-
-const receiptOf = ({ signed }: Fields): Fields => fieldsOf(fieldsOf(signed).receipt);
-
-/** Second opinions on those audits. */
-export const rekeySheetPeerReviews = (rekeying: Rekeying): Promise<number> =>
-  rekeyTaskRecords(rekeying, {
-    folder: 'telk-sheet-peer-reviews',
-    schema: 'krt.telk.signed-sheet-peer-verification.v1',
-    digest: 'payloadSha256',
-    unknownName: 'unknown peer review file',
-    unknownFile: 'old peer review cryptographic metadata invalid',
-    unknownContent: 'old peer review failed plaintext/identity checks',
-    isSoundFile: (container) => receiptOf(container).mode === 'sheet-peer-verify',
-    isSoundContent: (payload, container) =>
-      payload.reviewerEmployeeId === receiptOf(container).employeeId &&
-      payload.technicalReplayMatched === true,
-  });
+/** Completes with the number of records of each store. */
+export async function rekeySealedStores(rekeying: Rekeying): Promise<Record<StoreName, number>> {
+  const counts = {} as Record<StoreName, number>;
+  for (const name of Object.keys(SEALED_STORES) as StoreName[]) {
+    counts[name] = await rekeyStore(rekeying, name);
+  }
+  return counts;
+}

@@ -26,11 +26,17 @@ export const parsed = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf
 
 export const compact = (value: unknown): Buffer => Buffer.from(JSON.stringify(value));
 
+const INVALID_ITEM = 'invalid encrypted item';
+
+/** Why an item does not open, given that it doesn't. */
+export const unopenable = (iv: unknown, data: Uint8Array): string =>
+  isIvText(iv) && data.length >= FEWEST_SEALED_BYTES
+    ? 'existing organization ciphertext failed authentication'
+    : INVALID_ITEM;
+
 /** What was sealed under the old key; null when it was sealed under another one. */
 export function openIfOwn({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): Buffer | null {
-  if (!isIvText(iv) || data.length < FEWEST_SEALED_BYTES) {
-    throw refused('invalid encrypted item');
-  }
+  if (unopenable(iv, data) === INVALID_ITEM) throw refused(INVALID_ITEM);
   try {
     return unseal(oldKey, bytesOf(iv), data);
   } catch {
@@ -41,7 +47,7 @@ export function openIfOwn({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): 
 /** What was sealed under the old key, where nothing else may stand. */
 export function open(rekeying: Rekeying, iv: unknown, data: Uint8Array): Buffer {
   const plain = openIfOwn(rekeying, iv, data);
-  if (!plain) throw refused('existing organization ciphertext failed authentication');
+  if (!plain) throw refused(unopenable(iv, data));
   return plain;
 }
 

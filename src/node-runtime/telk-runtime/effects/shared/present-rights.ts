@@ -1,0 +1,74 @@
+// What must hold at the moment of acting. All of it is asked of an organization that is loaded
+// already and takes no lock, so whoever holds the organization's lock may ask too.
+
+import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import type { MaterializedRecord } from '../../../../public/log/core.js';
+import type { Refuse } from '../../../common/refusal.js';
+import { isAdministrator } from '../../../workforce/administrator.js';
+import { activeEmployee, assignmentOf } from '../../../workforce/employees.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import {
+  pinnedContextOf,
+  type VerifiedWorkContext,
+  type WorkSource,
+  workContextOf,
+} from '../../manager/organization-work-context.js';
+import { standingApproval } from '../../manager/standing-approval.js';
+import type { SkillOrder, TaskRequest } from './skill.js';
+
+/** An owner or admin may look at work. The ids go into paths, so they must be UUIDs. */
+export const mayReview = ({ organizationId, graphTaskId, requester }: TaskRequest): boolean =>
+  isTypedUuid(organizationId) &&
+  isTypedUuid(graphTaskId) &&
+  isAdministrator(requester, organizationId);
+
+/** Only the owner has something written in the organization's name. */
+export const mayOrder = (request: TaskRequest): boolean =>
+  mayReview(request) && request.requester.organizationRole === 'owner';
+
+export const hasRole = (employee: MaterializedRecord | null, roles: readonly string[]): boolean =>
+  roles.some((role) => role === employee?.values.templateId);
+
+/** A step whose assignment the manager has pinned to one state of a shared record. */
+export interface PinnedOrder extends SkillOrder {
+  readonly sourceContext: VerifiedWorkContext;
+}
+
+/** Refuses unless the employee, the owner's standing approval, the pin and the source all hold. */
+export function requirePinnedWork(
+  organization: LoadedOrganization,
+  { employeeId, assignmentId, requester, sourceContext }: PinnedOrder,
+  work: {
+    readonly roles: readonly string[];
+    readonly refuse: Refuse;
+    readonly notAllowed: string;
+    readonly sourceChanged: string;
+  },
+): void {
+  const assignment = assignmentOf(organization, employeeId, assignmentId);
+  const pin = assignment?.values ?? {};
+  if (
+    !hasRole(activeEmployee(organization, employeeId), work.roles) ||
+    standingApproval(organization)?.ownerId !== requester.userId ||
+    pin.scopeOrganizationId !== organization.orgId ||
+    pin.managerSourceType !== sourceContext.sourceType ||
+    pin.managerSourceId !== sourceContext.sourceId ||
+    pin.veskPinnedWorkContextSha256 !== sourceContext.sourceSha256 ||
+    pin.veskPinnedContextWriter !== sourceContext.writerUserId
+  ) {
+    throw work.refuse(403, work.notAllowed);
+  }
+  if (pinnedContextOf(organization, { values: pin })?.excerpt !== sourceContext.excerpt) {
+    throw work.refuse(409, work.sourceChanged);
+  }
+}
+
+/** The context of finished work's source while that is still the same; else null. */
+export function currentSource(
+  organization: LoadedOrganization,
+  source: WorkSource,
+  sourceSha256: unknown,
+): VerifiedWorkContext | null {
+  const context = workContextOf(organization, source);
+  return context?.sourceSha256 === sourceSha256 ? context : null;
+}

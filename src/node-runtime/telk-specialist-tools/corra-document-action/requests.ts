@@ -1,0 +1,91 @@
+// What the document action accepts. Title and text may be a model's words or a request's body.
+
+import { hasOnlyFields } from '../../../public/common/fields.js';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { is } from '../../../public/common/shapes.js';
+import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
+import { demand, refusal } from '../../common/refusal.js';
+
+export const MOST_DRAFT_BYTES = 16_000;
+
+const SOURCE_KEYS = ['organizationId', 'employeeId', 'sourceId', 'sourceSha256', 'requester'];
+const DRAFT_KEYS = [...SOURCE_KEYS, 'taskId', 'title', 'draftText', 'classification'];
+
+/** Half a character has no percent-encoding, so it could not be part of a file's name. */
+const NOT_IN_TITLE = /[\r\n\p{Cs}]/u;
+const CLAIMED_DIGEST = /\b0x[a-z0-9]{8,}\b/gi;
+const REAL_DIGEST = /^0x[0-9a-f]{64}$/i;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+export interface SourceRequest {
+  readonly organizationId: string;
+  readonly employeeId: string;
+  readonly sourceId: string;
+  readonly sourceSha256: string;
+  readonly requester: WorkspacePrincipal;
+}
+
+export interface DraftRequest extends SourceRequest {
+  readonly taskId: string;
+  /** Trimmed. */
+  readonly title: string;
+  readonly draftText: string;
+}
+
+const idOf = (request: Fields, name: string): string =>
+  demand(isTypedUuid, request[name], 400, `Invalid ${name}`);
+
+function readSource(request: Fields, organizationId: string, badDigest: string) {
+  const Administrator = is.object({
+    organizationId: is.oneOf(organizationId),
+    userId: isTypedUuid,
+    organizationRole: is.oneOf('owner', 'admin'),
+  });
+  return {
+    sourceId: idOf(request, 'sourceId'),
+    sourceSha256: demand(is.digest, request.sourceSha256, 400, badDigest),
+    requester: demand(Administrator, request.requester, 403, 'Organization owner/admin required'),
+  };
+}
+
+export function readDraftRequest(given: unknown): DraftRequest {
+  const request = demand(is.fields, given, 400, 'Invalid Corra action');
+  if (!hasOnlyFields(request, DRAFT_KEYS)) throw refusal(400, 'Unknown Corra action property');
+  const organizationId = idOf(request, 'organizationId');
+  const employeeId = idOf(request, 'employeeId');
+  const taskId = idOf(request, 'taskId');
+  const source = readSource(request, organizationId, 'Unverified controlled source');
+  const { classification, title, draftText } = request;
+  if (classification !== 'general') {
+    throw refusal(403, 'Sensitive records require the protected records vault');
+  }
+  if (
+    typeof title !== 'string' ||
+    !is.text({ min: 5, max: 110 })(title.trim()) ||
+    NOT_IN_TITLE.test(title)
+  ) {
+    throw refusal(400, 'Invalid controlled document title');
+  }
+  if (
+    typeof draftText !== 'string' ||
+    draftText.trim().length < 30 ||
+    Buffer.byteLength(draftText) > MOST_DRAFT_BYTES
+  ) {
+    throw refusal(400, 'Corra draft must contain bounded meaningful text');
+  }
+  if (draftText.match(CLAIMED_DIGEST)?.some((token) => !REAL_DIGEST.test(token))) {
+    throw refusal(422, 'Corra fabricated a claimed SHA-256 digest');
+  }
+  return { organizationId, employeeId, taskId, ...source, title: title.trim(), draftText };
+}
+
+export function readVerificationRequest(request: unknown): SourceRequest {
+  if (!is.fields(request) || !hasOnlyFields(request, SOURCE_KEYS)) {
+    throw refusal(400, 'Invalid verification request');
+  }
+  const organizationId = idOf(request, 'organizationId');
+  const employeeId = idOf(request, 'employeeId');
+  const source = readSource(request, organizationId, 'Invalid source digest');
+  return { organizationId, employeeId, ...source };
+}
