@@ -34,3 +34,14 @@ export function isFeatureOrganization(
     organization.name === configured.name
   );
 }
+
+/** By id, exact name and kind, so that no namesake gets the soap client's pack without its guard. */
+export const isFernwickWorkspace = (
+  workspace: (FeatureOrganization & { readonly kind: string }) | null | undefined,
+  client = SOAP_CLIENT_ORGANIZATION,
+): boolean =>
+  isFeatureOrganization(client, workspace) &&
+  (workspace?.kind === 'business' || workspace?.kind === 'corporation');
+
+/** Stands in the packs' texts for a path that the installation doesn't name. */
+export const NOT_CONFIGURED = 'not configured';

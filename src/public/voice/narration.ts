@@ -1,0 +1,164 @@
+// Has the node speak something: queues the job, waits for it, compares the voice, plays the recording
+// and cancels the job. Whatever a page no longer wants is never played, however late it arrives.
+
+import { fieldsOf } from '../common/fields.js';
+import { textOf } from '../common/text.js';
+import { type PlaybackEnd, playRecording } from './narration/player.js';
+import type { NarrationService } from './narration/service.js';
+
+export { type NarrationService, narrationService } from './narration/service.js';
+
+const FIRST_POLL_MS = 100;
+const DEAD_STATES = new Set(['failed', 'cancelled', 'denied', 'held-for-memory']);
+
+/** Each page has words of its own for what goes wrong. */
+export interface NarrationTexts {
+  /** The queue's answer names no job. */
+  readonly notAccepted: string;
+  /** The job died without a message; its state is said when this is left out. */
+  readonly failed?: string;
+  /** Stopped, or no longer current, while the job was made. */
+  readonly interrupted: string;
+  /** The same, while the recording was fetched. */
+  readonly interruptedBeforePlayback: string;
+  readonly notReady: string;
+  /** The job's voice is not the expected one. */
+  readonly voiceChanged?: string;
+}
+
+export interface NarrationRequest {
+  readonly service: NarrationService;
+  /** Whether member and organization are still the ones it was asked for. */
+  readonly isCurrent: () => boolean;
+  /** Polls begin quickly and slow down to `intervalMs`; all of them take `polls` such intervals. */
+  readonly patience: { readonly polls: number; readonly intervalMs: number };
+  readonly texts: NarrationTexts;
+  /** Runs before the job is queued. Any other voice than the one it names is refused. */
+  readonly expectVoice?: () => Promise<string>;
+}
+
+export interface Narration {
+  /** The label of the voice that speaks; empty when the node gave none. */
+  readonly voice: string;
+  readonly ended: Promise<PlaybackEnd>;
+}
+
+export interface Narrator {
+  /** Stops the previous narration, and completes once this one sounds. */
+  speak(request: NarrationRequest): Promise<Narration>;
+  stop(): void;
+}
+
+/** A narration was stopped, replaced by another, or left behind by a change of organization. */
+export class NarrationInterrupted extends Error {
+  /** A newer narration of the same narrator took its place, and speaks for itself. */
+  readonly isReplaced: boolean;
+
+  constructor(message: string, isReplaced: boolean) {
+    super(message);
+    this.isReplaced = isReplaced;
+  }
+}
+
+/** Completes after a time, or at once when the signal is raised. */
+export type Pause = (ms: number, signal: AbortSignal) => Promise<void>;
+
+const pauseByTimer: Pause = (ms, signal) =>
+  new Promise((resolve) => {
+    const timer = setTimeout(wake, ms);
+    signal.addEventListener('abort', wake);
+    function wake(): void {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', wake);
+      resolve();
+    }
+  });
+
+function* pollDelays({ polls, intervalMs }: NarrationRequest['patience']): Generator<number> {
+  let left = polls * intervalMs;
+  for (let delay = FIRST_POLL_MS; left > 0; delay *= 2) {
+    const next = Math.min(delay, intervalMs, left);
+    left -= next;
+    yield next;
+  }
+}
+
+// The node hands out a live job a second time, so a cancellation that is still on its way would end
+// the next narration of the same words. This holds across the narrators of a page.
+let cancellations: Promise<unknown> = Promise.resolve();
+
+export function createNarrator({
+  pause = pauseByTimer,
+}: {
+  readonly pause?: Pause;
+} = {}): Narrator {
+  let latest: AbortController | undefined;
+
+  async function narrate(request: NarrationRequest, run: AbortController): Promise<Narration> {
+    const { service, texts } = request;
+    const { signal } = run;
+    const isWanted = (): boolean => !signal.aborted && request.isCurrent();
+
+    /** What an abandoned step answers counts as little as how it fails. */
+    async function whileWanted<Value>(step: Promise<Value>, text = texts.interrupted) {
+      await step.catch(() => {});
+      if (!isWanted()) throw new NarrationInterrupted(text, latest !== run);
+      return step;
+    }
+
+    async function queue() {
+      const queued = service.queue().then(fieldsOf);
+      signal.addEventListener('abort', () => {
+        const cancelled = queued.then(({ jobId }) => jobId && service.cancel?.(textOf(jobId)));
+        cancellations = Promise.allSettled([cancellations, cancelled]);
+      });
+      return whileWanted(queued);
+    }
+
+    async function finished(jobId: string, queued: Readonly<Record<string, unknown>>) {
+      const readStatus = async () => fieldsOf(await whileWanted(service.status(jobId)));
+      const delays = pollDelays(request.patience);
+      // Only a job's status is sure to name its voice.
+      let job = queued.state === 'ready' ? await readStatus() : queued;
+      while (job.state !== 'ready') {
+        const state = textOf(job.state);
+        if (DEAD_STATES.has(state)) throw new Error(textOf(job.message) || texts.failed || state);
+        const delay = delays.next();
+        if (delay.done) throw new Error(texts.notReady);
+        await whileWanted(pause(delay.value, signal));
+        job = await readStatus();
+      }
+      return job;
+    }
+
+    const expected = await whileWanted(request.expectVoice?.() ?? Promise.resolve(''));
+    await whileWanted(cancellations);
+    const queued = await queue();
+    const jobId = textOf(queued.jobId);
+    if (jobId === '') throw new Error(texts.notAccepted);
+    const voice = textOf((await finished(jobId, queued)).voice);
+    if (expected !== '' && voice !== expected) {
+      throw new Error(texts.voiceChanged ?? 'VESK voice model identity changed before playback');
+    }
+    const recording = await whileWanted(service.audio(jobId), texts.interruptedBeforePlayback);
+    const playback = playRecording(recording, isWanted);
+    signal.addEventListener('abort', playback.stop);
+    await whileWanted(playback.started, texts.interruptedBeforePlayback);
+    return { voice, ended: playback.ended.finally(() => run.abort()) };
+  }
+
+  return {
+    async speak(request) {
+      latest?.abort();
+      const run = new AbortController();
+      latest = run;
+      try {
+        return await narrate(request, run);
+      } catch (error) {
+        run.abort();
+        throw error;
+      }
+    },
+    stop: () => latest?.abort(),
+  };
+}

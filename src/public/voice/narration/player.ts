@@ -1,0 +1,74 @@
+// The one place where a page makes VESK heard. One recording sounds at a time.
+
+import { findVeskDesktop, OUTPUT_PEAK_EVENT } from '../../common/desktop-bridge.js';
+
+const PEAK_INTERVAL_MS = 85;
+/** At 48 kHz these samples span one interval, so no peak falls between two readings. */
+const PEAK_WINDOW = 4096;
+
+export type PlaybackEnd = 'finished' | 'stopped' | 'failed';
+
+export interface Playback {
+  /** Fails when the browser refuses the recording, or when it is stopped before it begins. */
+  readonly started: Promise<void>;
+  readonly ended: Promise<PlaybackEnd>;
+  stop(): void;
+}
+
+let sounding: Playback | undefined;
+
+/** Tells the desktop program how loud the recording is, for the wave. Returns how to end that. */
+function announcePeaks(audio: HTMLAudioElement): () => void {
+  const context = new AudioContext();
+  let timer: ReturnType<typeof setInterval> | undefined;
+  function measure(): void {
+    if (context.state !== 'running') return;
+    const analyser = new AnalyserNode(context, { fftSize: PEAK_WINDOW });
+    const samples = new Float32Array(PEAK_WINDOW);
+    context.createMediaElementSource(audio).connect(analyser).connect(context.destination);
+    timer = setInterval(() => {
+      analyser.getFloatTimeDomainData(samples);
+      const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
+      document.dispatchEvent(new CustomEvent(OUTPUT_PEAK_EVENT, { detail: Math.min(1, peak) }));
+    }, PEAK_INTERVAL_MS);
+  }
+  // Led through a context that the browser keeps suspended, the recording would be silent.
+  context.resume().then(measure, () => {});
+  return () => {
+    clearInterval(timer);
+    void context.close();
+  };
+}
+
+/** Plays a WAV recording in place of whatever sounds, for as long as it is wanted. */
+export function playRecording(recording: Blob, isWanted: () => boolean = () => true): Playback {
+  sounding?.stop();
+  const address = URL.createObjectURL(recording);
+  const audio = new Audio(address);
+  const stopAnnouncing = findVeskDesktop() ? announcePeaks(audio) : undefined;
+  let report: ((end: PlaybackEnd) => void) | undefined;
+  const ended = new Promise<PlaybackEnd>((resolve) => {
+    report = resolve;
+  });
+
+  function end(how: PlaybackEnd): void {
+    if (sounding !== playback) return;
+    sounding = undefined;
+    stopAnnouncing?.();
+    audio.pause();
+    audio.removeAttribute('src');
+    audio.load();
+    URL.revokeObjectURL(address);
+    report?.(how);
+  }
+
+  audio.addEventListener('ended', () => end('finished'));
+  audio.addEventListener('error', () => end('failed'));
+  audio.addEventListener('timeupdate', () => {
+    if (!isWanted()) end('stopped');
+  });
+  const playback: Playback = { started: audio.play(), ended, stop: () => end('stopped') };
+  playback.started.catch(() => end('failed'));
+  sounding = playback;
+  return playback;
+}

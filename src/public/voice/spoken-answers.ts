@@ -1,0 +1,90 @@
+// What the voice window and the voice dialog both know about VESK's signed answers and its manager.
+
+import { fieldsOf, listOf } from '../common/fields.js';
+import { textOf } from '../common/text.js';
+import type { HttpMethod } from '../ui/page.js';
+import { executeSigned } from '../workforce/signed-execution.js';
+import type { ManagerIntent } from './vesk-manager-intent.js';
+
+export type Reply = Readonly<Record<string, unknown>>;
+export type NodeRequest = (path: string, method?: HttpMethod, body?: unknown) => Promise<unknown>;
+
+export const REPLY_DISCARDED = 'Organization changed; VESK reply discarded before delivery';
+
+export const CANNOT_BE_SPOKEN =
+  'This answer cannot be spoken: VESK reads out only answers of 10 to 1400 characters.';
+
+export const canBeSpoken = (answer: string): boolean =>
+  answer.length >= 10 && answer.length <= 1400;
+
+/** Asks VESK, and hands on only its own reply in this organization, with a verified receipt. */
+export const askVESK = (
+  request: NodeRequest,
+  asked: {
+    readonly organizationId: string;
+    readonly employeeId: string;
+    readonly question: string;
+  },
+  refusals: { readonly unsigned: string; readonly unverified: string },
+): Promise<Reply> =>
+  executeSigned({
+    request,
+    organizationId: asked.organizationId,
+    task: { employeeId: asked.employeeId, question: asked.question.trim(), runTests: false },
+    check(reply) {
+      const isSound =
+        reply.ok === true &&
+        reply.organizationId === asked.organizationId &&
+        reply.employeeId === asked.employeeId &&
+        reply.externalActionsExecuted === false &&
+        reply.nodeSoftwareSigned === true &&
+        Boolean(fieldsOf(reply.nodeSignedReceipt).signature);
+      if (!isSound) throw new Error(refusals.unsigned);
+    },
+    unverified: refusals.unverified,
+  });
+
+/** An answer with all that the node needs to see that it signed these very words. */
+export const signedWordsOf = (reply: Reply) => ({
+  employeeId: reply.employeeId,
+  response: reply.response,
+  model: reply.model,
+  sourceHashes: reply.sourceHashes ?? [],
+  executionReceipt: reply.executionReceipt ?? null,
+  signed: reply.nodeSignedReceipt,
+});
+
+/** The voice that a readiness reply promises; fails with its reason when none can speak. */
+export function promisedVoice(readiness: Reply, withoutReason: string): string {
+  if (readiness.available !== true) throw new Error(textOf(readiness.reason) || withoutReason);
+  return textOf(readiness.voice);
+}
+
+const NOT_SET_UP =
+  /node is not enrolled for|owner-granted reasoning node|No approved role references|Training review required/;
+
+/** Where to go after a refusal that every new VESK gives; empty after any other. */
+export const setupAdviceFor = (refusal: string): string =>
+  NOT_SET_UP.test(refusal)
+    ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: press “Authorize local VESK node” in VESK’s row, and approve one lesson for VESK in the Learning & review center.'
+    : '';
+
+/** Hands a request to the organization's manager; null when another organization's answers. */
+export async function askManager(
+  request: NodeRequest,
+  organizationId: string,
+  action: ManagerIntent,
+  objective: string,
+): Promise<Reply | null> {
+  const path = `/api/ai/orgs/${organizationId}/telk/manager`;
+  const reply = await (action === 'status'
+    ? request(path)
+    : request(path, 'POST', { action, objective }));
+  const manager = fieldsOf(fieldsOf(reply).manager);
+  return manager.organizationId === organizationId ? manager : null;
+}
+
+export const teamOf = (manager: Reply): string =>
+  listOf(manager.assignments)
+    .map((assignment) => textOf(fieldsOf(assignment).employeeName))
+    .join(', ');

@@ -1,0 +1,149 @@
+// One command in the voice window: a switch, a request to the manager, a briefing or a question.
+
+import { fieldsOf } from '../../common/fields.js';
+import { messageOf, textOf } from '../../common/text.js';
+import { statusOf } from '../../ui/node-calls.js';
+import {
+  askManager,
+  askVESK,
+  canBeSpoken,
+  type NodeRequest,
+  type Reply,
+  signedWordsOf,
+  teamOf,
+} from '../spoken-answers.js';
+import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
+import type { VoiceIntent } from '../vesk-voice-routing.js';
+
+export type HudTurnResult = { readonly organizationId: string } & (
+  | { readonly type: 'switch'; readonly message: string }
+  | {
+      readonly type: 'manager';
+      readonly text: string;
+      readonly manager: Reply;
+      readonly reviewState: 'human-approval-required';
+      readonly voiceSource: 'authenticated-manager-status';
+    }
+  | {
+      readonly type: 'report';
+      readonly reportId: string;
+      readonly text: string;
+      readonly sourceCount: number;
+      readonly approvalState: string;
+    }
+  | {
+      readonly type: 'answer';
+      readonly employeeId: string;
+      readonly text: string;
+      /** The executor's whole reply. */
+      readonly receipt: Reply;
+      readonly reviewState: 'pending';
+      /** Why the node would not keep an answer of this length. */
+      readonly notStored?: string;
+    }
+);
+
+const routesOf = (organizationId: string): string => `/api/ai/orgs/${organizationId}`;
+
+function summaryOf(intent: ManagerIntent, manager: Reply): string {
+  const field = (name: string): string => textOf(manager[name]);
+  switch (intent) {
+    case 'work':
+      return `${field('message')} Team: ${teamOf(manager)}. Mission state: ${field('executionStatus')}.`;
+    case 'status':
+      return `${field('message')} Pending employee enrollment: ${field('awaitingEnrollment')}. Review-required work products: ${field('reviewRequiredWorklogs')}.`;
+    default:
+      return `Continuous internal workforce management ${manager.enabled === true ? 'enabled' : 'stopped'}.`;
+  }
+}
+
+async function manage(
+  request: NodeRequest,
+  organizationId: string,
+  intent: ManagerIntent,
+  command: string,
+): Promise<HudTurnResult> {
+  const manager = await askManager(request, organizationId, intent, command);
+  if (!manager) throw new Error('VESK manager returned a foreign organization');
+  return {
+    type: 'manager',
+    organizationId,
+    text: summaryOf(intent, manager),
+    manager,
+    reviewState: 'human-approval-required',
+    voiceSource: 'authenticated-manager-status',
+  };
+}
+
+async function brief(request: NodeRequest, organizationId: string): Promise<HudTurnResult> {
+  const path = `${routesOf(organizationId)}/hud/briefing`;
+  const report = fieldsOf(await request(path, 'POST', { mode: 'on-demand' }));
+  return {
+    type: 'report',
+    organizationId,
+    reportId: textOf(report.reportId),
+    text: textOf(report.transcript),
+    sourceCount: Number(report.sourceCount),
+    approvalState: textOf(report.approvalState),
+  };
+}
+
+async function ask(
+  request: NodeRequest,
+  organizationId: string,
+  employeeId: string,
+  question: string,
+): Promise<HudTurnResult> {
+  const receipt = await askVESK(
+    request,
+    { organizationId, employeeId, question },
+    {
+      unsigned: 'VESK returned an invalid or unsigned tenant reply',
+      unverified: 'VESK manager signature could not be verified',
+    },
+  );
+  const text = textOf(receipt.response);
+  const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
+  try {
+    await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', signedWordsOf(receipt));
+    return { ...answer, reviewState: 'pending' };
+  } catch (error) {
+    // An answer that the node won't store for its length, such as a bare "No", can still be read.
+    if (canBeSpoken(text) || ![400, 413].includes(statusOf(error))) throw error;
+    return { ...answer, reviewState: 'pending', notStored: messageOf(error) };
+  }
+}
+
+export async function takeTurn(
+  request: NodeRequest,
+  { action, organizationId, organizationName }: VoiceIntent,
+  command: string,
+): Promise<HudTurnResult> {
+  if (action === 'switch') {
+    const message = `VESK is now working within ${organizationName}. Organization records remain separate.`;
+    return { type: 'switch', organizationId, message };
+  }
+  const context = fieldsOf(await request(`${routesOf(organizationId)}/hud/context`));
+  if (context.canExecute !== true) {
+    throw new Error("This organization's administrator must authorize VESK execution");
+  }
+  const managerIntent = classifyVESKManagerIntent(command);
+  if (managerIntent) return manage(request, organizationId, managerIntent, command);
+  if (action === 'report') return brief(request, organizationId);
+  return ask(request, organizationId, textOf(context.veskEmployeeId), command);
+}
+
+/** Where a result's narration is queued, and with what. */
+export function narrationOf(result: HudTurnResult): { base: string; body: unknown } {
+  const routes = routesOf(result.organizationId);
+  switch (result.type) {
+    case 'report':
+      return { base: `${routes}/reports/voice`, body: { reportId: result.reportId } };
+    case 'manager':
+      return { base: `${routes}/telk/manager/voice`, body: {} };
+    case 'answer':
+      return { base: `${routes}/assistant/voice`, body: signedWordsOf(result.receipt) };
+    default:
+      throw new Error('No VESK audio is available for organization switching');
+  }
+}

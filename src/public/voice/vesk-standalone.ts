@@ -1,0 +1,134 @@
+// The voice window: signs a member in, links one of their organizations and listens for VESK's name.
+// In a plain browser it keeps no session and listens only after a tap.
+
+import { readNewPassword } from '../accounts/account-ui/new-password.js';
+import { findVeskDesktop } from '../common/desktop-bridge.js';
+import { lineWriter, onSubmit } from '../ui/dialogs.js';
+import { byId } from '../ui/elements.js';
+import { announceOrganizationVoice } from './organization-voice.js';
+import { createConversation } from './vesk-standalone/conversation.js';
+import { createDisplay, voiceState } from './vesk-standalone/display.js';
+import { createVESKOrganizationSession } from './vesk-standalone-session.js';
+import { mountOriginalVESKWave } from './vesk-wave-host.js';
+
+const desktop = findVeskDesktop();
+const session = createVESKOrganizationSession();
+const organizationId = () => session.state().organization?.id;
+const broadcast = announceOrganizationVoice(organizationId, voiceState);
+const display = createDisplay(broadcast.announce);
+const conversation = createConversation(desktop, session, display);
+
+const askText = byId('askText', HTMLTextAreaElement);
+const loginForm = byId('veskLogin', HTMLFormElement);
+const passwordForm = byId('veskPassword', HTMLFormElement);
+
+const attempt = (action: () => unknown): void =>
+  void (async () => action())().catch(display.showError);
+const onClick = (id: string, action: () => unknown): void =>
+  byId(id, HTMLButtonElement).addEventListener('click', () => attempt(action));
+
+/** Takes over the session that the desktop program holds, and the main window's organization. */
+async function restoreSession(): Promise<void> {
+  const token = await desktop?.readSessionToken?.().catch(() => null);
+  if (!token) return;
+  try {
+    const { organizations } = await session.restore({ token });
+    const chosen = await desktop?.readLinkedOrganization?.().catch(() => null);
+    if (chosen && organizations.some(({ id }) => id === chosen)) session.link(chosen);
+  } catch {
+    await desktop?.clearSessionToken?.().catch(() => {});
+  }
+}
+
+async function signIn(): Promise<void> {
+  const password = byId('loginPassword', HTMLInputElement);
+  const { organizations } = await session.login(
+    byId('loginEmail', HTMLInputElement).value,
+    password.value,
+  );
+  password.value = '';
+  try {
+    await desktop?.saveSessionToken?.(session.getToken());
+  } catch (refusal) {
+    // The form stays, so no session may stay open behind it.
+    await session.logout();
+    throw refusal;
+  }
+  await conversation.begin();
+  if (organizations.length === 0) {
+    display.setMode('error', 'No organization', 'Please join an organization in Wovent first.');
+  }
+}
+
+async function changePassword(): Promise<void> {
+  const newPassword = readNewPassword(passwordForm, 'Passwords do not match');
+  await session.changePassword(byId('currentPassword', HTMLInputElement).value, newPassword);
+  passwordForm.reset();
+  await conversation.begin();
+}
+
+async function linkOrganization(): Promise<void> {
+  await conversation.stop();
+  session.link(byId('organizationList', HTMLSelectElement).value);
+  display.showChooser(false);
+  conversation.forgetReply();
+  await conversation.begin();
+}
+
+async function signOut(): Promise<void> {
+  await conversation.stop();
+  await session.logout();
+  // The next member to sign in here must find nothing of this one's, even of the last moment.
+  await conversation.stop();
+  conversation.forgetReply();
+  askText.value = '';
+  display.showChooser(false);
+  display.showPanel(false);
+  conversation.refresh();
+  await desktop?.clearSessionToken?.();
+}
+
+mountOriginalVESKWave(byId('veskOrganizationLiveWave', HTMLIFrameElement), {
+  mode: 'organization',
+  organizationId,
+  allowed: () => session.state().user?.mustChangePassword === false,
+  state: voiceState,
+});
+
+onSubmit(loginForm, lineWriter(byId('loginStatus', HTMLElement)), signIn);
+onSubmit(passwordForm, lineWriter(byId('passwordStatus', HTMLElement)), changePassword);
+byId('veskAskForm', HTMLFormElement).addEventListener('submit', (event) => {
+  event.preventDefault();
+  const text = askText.value.trim();
+  if (text !== '') attempt(() => conversation.ask(text, { isSpoken: false }));
+});
+
+onClick('linkToggle', () => display.showChooser());
+onClick('orgApply', linkOrganization);
+onClick('signout', signOut);
+onClick('voiceWave', conversation.tap);
+onClick('stopVoice', conversation.stop);
+onClick('playReply', conversation.replay);
+onClick('openText', () => {
+  display.showPanel(true);
+  askText.focus();
+});
+onClick('hideText', () => {
+  display.showPanel(false);
+  byId('openText', HTMLButtonElement).focus();
+});
+onClick('veskWindowClose', () => desktop?.closeWindow?.() ?? conversation.stop());
+
+addEventListener('keydown', ({ key, ctrlKey, isComposing }) => {
+  const closes = key === 'Escape' || (ctrlKey && key.toLowerCase() === 'q');
+  if (closes && !isComposing) attempt(() => desktop?.closeWindow?.());
+});
+addEventListener('pagehide', () => {
+  attempt(conversation.stop);
+  broadcast.close();
+});
+
+attempt(async () => {
+  await restoreSession();
+  await conversation.begin();
+});

@@ -1,0 +1,75 @@
+// What the voice window shows: one of its three surfaces, its mode, and the reply.
+
+import { cutText, messageOf } from '../../common/text.js';
+import { byId } from '../../ui/elements.js';
+import { html } from '../../ui/markup.js';
+import { show } from '../../ui/render.js';
+import type { VoiceState } from '../organization-voice.js';
+import type { HudState } from '../vesk-standalone-session.js';
+
+export type Mode = 'idle' | 'listening' | 'thinking' | 'speaking' | 'muted' | 'error';
+
+const VOICE_STATES: Readonly<Record<string, VoiceState>> = {
+  listening: 'LISTENING',
+  thinking: 'THINKING',
+  speaking: 'SPEAKING',
+};
+
+const part = (id: string): HTMLElement => byId(id, HTMLElement);
+
+export const voiceState = (): VoiceState =>
+  VOICE_STATES[document.body.dataset.mode ?? ''] ?? 'IDLE';
+
+export function createDisplay(onModeChanged: () => void) {
+  const organizationList = byId('organizationList', HTMLSelectElement);
+
+  function setMode(mode: Mode, label: string, status: string): void {
+    document.body.dataset.mode = mode;
+    part('voiceMode').textContent = label;
+    part('voiceStatus').textContent = status;
+    onModeChanged();
+  }
+
+  return {
+    setMode,
+
+    showError: (error: unknown): void =>
+      setMode('error', 'VESK unavailable', cutText(messageOf(error), 250)),
+
+    showSession({ user, organizations, organization }: HudState): void {
+      part('veskLogin').hidden = user !== null;
+      part('veskPassword').hidden = !user?.mustChangePassword;
+      part('voiceSurface').hidden = !user || user.mustChangePassword;
+      part('linkedOrganization').textContent = organization?.name ?? 'Link an organization';
+      const choices = organizations.map(
+        ({ id, name, positionTitle }) =>
+          html`<option value="${id}">${name}${positionTitle && ` · ${positionTitle}`}</option>`,
+      );
+      show(organizationList, html`${choices}`);
+      if (organization) organizationList.value = organization.id;
+    },
+
+    /** Without an argument it opens what is closed and closes what is open. */
+    showChooser(isShown = Boolean(part('orgChooser').hidden)): void {
+      part('orgChooser').hidden = !isShown;
+      part('linkToggle').ariaExpanded = String(isShown);
+    },
+
+    showPanel(isShown: boolean): void {
+      part('voiceTranscript').hidden = !isShown;
+    },
+
+    showReply(text: string, { canBeHeard = false } = {}): void {
+      part('veskReply').textContent = text;
+      part('veskReply').scrollTop = 0;
+      part('playReply').hidden = !canBeHeard;
+    },
+
+    /** A line above the reply. Unlike the status line, it stays when listening begins again. */
+    showNote(text: string): void {
+      part('replyNote').textContent = text;
+    },
+  };
+}
+
+export type Display = ReturnType<typeof createDisplay>;

@@ -1,0 +1,113 @@
+// The VESK button in the workspace page's header, its small wave, and the dialog in which a member
+// speaks or types one request. In a desktop program the button opens the voice window instead.
+
+import { findVeskDesktop, type VeskDesktop } from '../common/desktop-bridge.js';
+import { MAKER_ORGANIZATION } from '../common/feature-organizations.js';
+import { messageOf } from '../common/text.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { createDialog } from '../ui/dialogs.js';
+import { useStyles } from '../ui/styles.js';
+import { followOrganizationVoice } from './organization-voice.js';
+import type { VoiceHudOptions } from './vesk-voice-hud/options.js';
+import { readReadiness } from './vesk-voice-hud/speech.js';
+import { beginVisit, type Visit } from './vesk-voice-hud/visit.js';
+import { mountOriginalVESKWave } from './vesk-wave-host.js';
+
+useStyles('./vesk-voice-hud.css', import.meta.url);
+
+export interface VoiceHud {
+  open(): void;
+  close(): void;
+  /** The organization or the account has changed. */
+  reset(): void;
+}
+
+/** Shows an active voice window of the same organization; else, for the maker, the owner's own. */
+function mountHeaderWave(button: HTMLElement, { getToken, getWorkspace }: VoiceHudOptions): void {
+  const stateOf = followOrganizationVoice();
+  const organization = () => (getToken() === '' ? null : getWorkspace());
+  const state = () => stateOf(organization()?.id);
+  const makerName = MAKER_ORGANIZATION.name.toLowerCase();
+  mountOriginalVESKWave(document.getElementById('veskHeaderLiveWave'), {
+    mode: () => (state() === 'IDLE' ? 'owner' : 'organization'),
+    organizationId: () => getWorkspace()?.id,
+    state,
+    allowed: () => organization() !== null,
+    allowOwner: () => makerName !== '' && organization()?.name.trim().toLowerCase() === makerName,
+    onSnapshot: (snapshot) => button.toggleAttribute('data-live', snapshot.microphone_enabled),
+  });
+}
+
+export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefined {
+  const { getToken, getWorkspace, notify } = options;
+  const button = document.getElementById('veskAssistantToggle');
+  if (!(button instanceof HTMLButtonElement)) return undefined;
+  const desktop = findVeskDesktop();
+  const dialog = createDialog('woventVeskVoiceDialog');
+  const requests = { isBusy: false };
+  let visit: Visit | null = null;
+
+  const showExpanded = (isOpen: boolean): void => {
+    button.ariaExpanded = String(isOpen);
+  };
+
+  function open({ isTrainedPreview = false } = {}): void {
+    if (visit) return;
+    visit = beginVisit(options, dialog, { isTrainedPreview, requests, close });
+    dialog.open();
+    showExpanded(true);
+  }
+
+  function close(): void {
+    if (!visit) return;
+    dialog.close();
+    visit.end();
+    visit = null;
+    showExpanded(false);
+  }
+
+  async function offersTrainedPreview(): Promise<boolean> {
+    const workspace = getWorkspace();
+    if (!workspace || getToken() === '') return false;
+    const readiness = await readReadiness(options, workspace.id).catch(() => null);
+    return readiness?.trainedVoiceCandidate === true;
+  }
+
+  async function toggleWindow({ toggleHud }: Partial<VeskDesktop>): Promise<void> {
+    if (!toggleHud) {
+      return notify(
+        'Outdated Wovent VESK desktop bridge. Close this older Wovent window and start the current cumulative Windows build.',
+      );
+    }
+    try {
+      const hud = await toggleHud({ token: getToken(), organizationId: getWorkspace()?.id ?? '' });
+      showExpanded(hud.opened);
+      const isDone = hud.opened ? hud.organizationId === getWorkspace()?.id : hud.closed;
+      if (!isDone) throw new Error('VESK rejected the current organization');
+    } catch (error) {
+      notify(`VESK desktop listening HUD unavailable: ${messageOf(error)}`);
+    }
+  }
+
+  function toggleDialog(isTrainedPreview: boolean): void {
+    if (visit) close();
+    else open({ isTrainedPreview });
+  }
+
+  button.addEventListener('click', () => {
+    if (!desktop) return toggleDialog(false);
+    void whileDisabled(button, async () =>
+      (await offersTrainedPreview()) ? toggleDialog(true) : toggleWindow(desktop),
+    );
+  });
+  desktop?.onHudState?.(showExpanded);
+  document.addEventListener('wovent:vesk-unified-open', () => open());
+  // Escape: "cancel" comes at once, but a browser may leave it out.
+  dialog.element.addEventListener('cancel', close);
+  dialog.element.addEventListener('close', () => {
+    if (!dialog.element.open) close();
+  });
+  mountHeaderWave(button, options);
+
+  return { open: () => open(), close, reset: () => visit?.follow() };
+}

@@ -1,0 +1,22 @@
+import type { NodeRequest, Reply } from '../spoken-answers.js';
+
+export interface Organization {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** What the workspace page lends the dialog. */
+export interface VoiceHudOptions {
+  readonly getOrganizations: () => readonly Organization[];
+  readonly getWorkspace: () => Organization | null;
+  /** Empty when signed out. */
+  readonly getToken: () => string;
+  readonly request: NodeRequest;
+  readonly notify: (message: string) => void;
+  /** Completes when the organization's records are there. */
+  readonly switchOrganization: (id: string) => Promise<void>;
+  /** Runs a question as a signed answer, and keeps that for review. */
+  readonly onAsk: (workspace: Organization, question: string) => Promise<Reply>;
+  /** Opens the reports with a new one. */
+  readonly onReport: () => Promise<void>;
+}

@@ -1,0 +1,54 @@
+// Which outside AI providers a request names, and what each of them is asked to do.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+
+const PROVIDER_WORDS = {
+  openai: /\b(?:chatgpt|openai)\b/i,
+  anthropic: /\b(?:claude|anthropic)\b/i,
+  gemini: /\bgemini\b/i,
+  xai: /\b(?:grok|xai)\b/i,
+  perplexity: /\bperplexity\b/i,
+  mistral: /\bmistral\b/i,
+  deepseek: /\bdeepseek\b/i,
+  openrouter: /\bopenrouter\b/i,
+  ollama: /\bollama\b/i,
+};
+
+export interface ProviderAssignment {
+  readonly provider: string;
+  readonly scope: string;
+  readonly prompt: string;
+  readonly purpose: 'review' | 'document' | 'general';
+}
+
+export const spokenProviderMentions = (request: string): string[] =>
+  Object.entries(PROVIDER_WORDS)
+    .filter(([, words]) => words.test(request))
+    .map(([provider]) => provider);
+
+function purposeOf(provider: string, request: string): ProviderAssignment['purpose'] {
+  if (provider === 'anthropic' && /\b(?:legal|contract|review)\b/i.test(request)) return 'review';
+  return /\b(?:document|draft|proposal)\b/i.test(request) ? 'document' : 'general';
+}
+
+/** Speech names no scope, so a provider that is connected twice is refused rather than guessed. */
+export function assignmentsFor(prompt: string, connections: unknown): ProviderAssignment[] {
+  const connected = listOf(fieldsOf(connections).connected).map(fieldsOf);
+  return spokenProviderMentions(prompt).map((provider) => {
+    const [connection, another] = connected.filter((entry) => entry.provider === provider);
+    if (!connection || another) {
+      throw new Error(
+        `VESK needs exactly one authorized ${provider} connection. Choose or remove ambiguous connections in Worktools → Universal AI Bridge.`,
+      );
+    }
+    const scope = textOf(connection.scope);
+    return { provider, scope, prompt, purpose: purposeOf(provider, prompt) };
+  });
+}
+
+export function consentQuestion(assignments: readonly ProviderAssignment[]): string {
+  const recipients = assignments.map(({ provider, scope }) => `${provider} (${scope})`).join(', ');
+  const outside = assignments.map(({ provider }) => provider).filter((id) => id !== 'ollama');
+  return `VESK will share only this instruction with ${recipients}. External services ${outside.join(', ') || 'none'} may process it under their own terms. No AI actions or Corra approval will occur automatically. Continue?`;
+}

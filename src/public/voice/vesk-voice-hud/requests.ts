@@ -1,0 +1,155 @@
+// Where one request of the dialog goes: to providers, the manager, another organization, the reports
+// or VESK itself. The first of these that it asks for wins.
+
+import { fieldsOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import type { Markup } from '../../ui/markup.js';
+import {
+  askManager,
+  CANNOT_BE_SPOKEN,
+  canBeSpoken,
+  REPLY_DISCARDED,
+  signedWordsOf,
+} from '../spoken-answers.js';
+import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
+import { resolveVESKVoiceIntent, type VoiceIntent } from '../vesk-voice-routing.js';
+import { coordinationAnswer, lines, managerAnswer } from './answers.js';
+import type { Organization, VoiceHudOptions } from './options.js';
+import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
+
+/** A reply that the node will speak, with where and how to ask for that. */
+export interface Speakable {
+  readonly organization: Organization;
+  readonly base: string;
+  readonly body: unknown;
+  /** Only an answer's voice is promised beforehand. */
+  readonly isAnswer: boolean;
+}
+
+export interface Outcome {
+  readonly status: string;
+  readonly answer?: Markup;
+  readonly speakable?: Speakable;
+}
+
+interface Turn extends VoiceHudOptions {
+  readonly text: string;
+  readonly organization: Organization;
+  readonly say: (status: string) => void;
+  /** Fails once the member has left the dialog or the organization. */
+  readonly requireCurrent: () => void;
+}
+
+async function coordinate(turn: Turn): Promise<Outcome> {
+  const { text, organization, request, say } = turn;
+  const routes = `/api/ai-bridge/orgs/${organization.id}`;
+  say(`VESK is selecting permitted AI connections for ${organization.name}`);
+  const assignments = assignmentsFor(text, await request(`${routes}/connections`));
+  turn.requireCurrent();
+  if (!confirm(consentQuestion(assignments))) {
+    return { status: 'VESK did not transfer information to external AI providers.' };
+  }
+  say('VESK is coordinating the authorized provider assignments…');
+  const result = fieldsOf(
+    await request(`${routes}/coordinate`, 'POST', {
+      assignments,
+      corraDraftRequested: /\bcorra\b/i.test(text),
+      consentToExternalTransfer: true,
+    }),
+  );
+  const { organizationId, voiceIdentity, coordinationId, requiresHumanReview } = result;
+  const isAttributed = voiceIdentity === 'VESK' && coordinationId && requiresHumanReview;
+  if (organizationId !== organization.id || !isAttributed) {
+    throw new Error('VESK coordination provenance or organization validation failed');
+  }
+  return {
+    answer: coordinationAnswer(result),
+    status:
+      'VESK received attributed results. Only VESK can speak; every draft requires human review.',
+    speakable: { organization, base: `${routes}/voice`, body: { coordinationId }, isAnswer: false },
+  };
+}
+
+async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
+  const { text, organization, request, say } = turn;
+  say(`VESK is coordinating authorized organization work in ${organization.name}...`);
+  const manager = await askManager(request, organization.id, intent, text);
+  if (!manager) throw new Error('VESK manager returned the wrong organization');
+  const base = `/api/ai/orgs/${organization.id}/telk/manager/voice`;
+  return {
+    ...managerAnswer(intent, manager, organization.name),
+    speakable: { organization, base, body: {}, isAnswer: false },
+  };
+}
+
+const switched = ({ name }: Organization): Outcome => ({
+  answer: lines(
+    `VESK is now working within ${name}. All subsequent requests use this organization's own records and permissions.`,
+  ),
+  status: 'Organization context changed; private workspaces remain separate',
+});
+
+async function report({ organization: { name }, onReport, say }: Turn): Promise<Outcome> {
+  say(`Preparing a source-backed report from ${name}`);
+  await onReport();
+  return {
+    answer: lines(
+      `VESK reports are now available for ${name}. Open the report and choose Listen to VESK for approved voice playback.`,
+    ),
+    status: 'Organization-specific report created or opened',
+  };
+}
+
+async function ask({ text, organization, onAsk, say }: Turn): Promise<Outcome> {
+  say(`VESK is reasoning on approved information for ${organization.name}...`);
+  const reply = await onAsk(organization, text);
+  const isSigned = reply.employeeName === 'VESK' && fieldsOf(reply.nodeSignedReceipt).signature;
+  if (reply.organizationId !== organization.id || !isSigned) {
+    throw new Error('VESK returned an invalid tenant or unsigned response');
+  }
+  const response = textOf(reply.response);
+  const answer = lines(response);
+  const status = `Signed VESK reply received for ${organization.name}. Human review is required.`;
+  if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
+  const base = `/api/ai/orgs/${organization.id}/assistant/voice`;
+  return {
+    answer,
+    status,
+    speakable: { organization, base, body: signedWordsOf(reply), isAnswer: true },
+  };
+}
+
+async function dispatch(turn: Turn, action: VoiceIntent['action']): Promise<Outcome> {
+  if (spokenProviderMentions(turn.text).length > 0) return coordinate(turn);
+  const managerIntent = classifyVESKManagerIntent(turn.text);
+  if (managerIntent) return manage(turn, managerIntent);
+  if (action === 'switch') return switched(turn.organization);
+  return action === 'report' ? report(turn) : ask(turn);
+}
+
+export async function runRequest(
+  options: VoiceHudOptions,
+  dialog: { readonly say: (status: string) => void; readonly isOpen: () => boolean },
+  text: string,
+): Promise<Outcome> {
+  const { getOrganizations, getWorkspace } = options;
+  const { say } = dialog;
+  const intent = resolveVESKVoiceIntent(text, getOrganizations(), getWorkspace()?.id);
+  if (intent.organizationId !== getWorkspace()?.id) {
+    say(`Switching authenticated organization to ${intent.organizationName}`);
+    await options.switchOrganization(intent.organizationId);
+  }
+  const organization = getWorkspace();
+  if (organization?.id !== intent.organizationId) {
+    throw new Error('Organization selection was not completed');
+  }
+  function requireCurrent(): void {
+    const isCurrent = dialog.isOpen() && getWorkspace()?.id === intent.organizationId;
+    if (!isCurrent) throw new Error(REPLY_DISCARDED);
+  }
+  requireCurrent();
+  const turn = { ...options, text, organization, say, requireCurrent };
+  const outcome = await dispatch(turn, intent.action);
+  requireCurrent();
+  return outcome;
+}

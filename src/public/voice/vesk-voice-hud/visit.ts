@@ -1,0 +1,185 @@
+// The dialog from one opening to its closing. Nothing of one visit shows or sounds in the next.
+
+import { messageOf } from '../../common/text.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import { html } from '../../ui/markup.js';
+import { show } from '../../ui/render.js';
+import { createNarrator } from '../narration.js';
+import { setupAdviceFor } from '../spoken-answers.js';
+import { createDialogMicrophone } from './microphone.js';
+import type { VoiceHudOptions } from './options.js';
+import { runRequest, type Speakable } from './requests.js';
+import { speak } from './speech.js';
+
+const PICTURE = new URL('../vesk-approved-wave.webp', import.meta.url).pathname;
+
+const CONTENT = html`<header class="dialog-header">
+    <div class="voice-heading">
+      <img src="${PICTURE}" alt="" width="60" height="60" />
+      <div class="section-heading">
+        <h2 id="woventVeskVoiceDialogTitle">VESK · Voice Assistant</h2>
+        <p class="muted">One VESK voice · Attributed authorized AI intelligence</p>
+      </div>
+    </div>
+    <button type="button" class="round" data-icon="close" data-voice="close" aria-label="Close VESK"></button>
+  </header>
+  <p class="muted">Current organization: <b data-voice="organization"></b></p>
+  <form class="stack">
+    <label class="field">
+      <span>Speak or type to VESK</span>
+      <textarea
+        name="message"
+        rows="4"
+        maxlength="1800"
+        placeholder="VESK, we are working on 1st Kestrelford. Or: VESK, what are KRT reports today?"
+        required
+        autofocus
+      ></textarea>
+    </label>
+    <div class="actions">
+      <button type="button" data-icon="microphone" data-voice="listen" aria-pressed="false">Start listening</button>
+      <button class="primary" data-voice="ask">Ask VESK</button>
+    </div>
+  </form>
+  <p class="message" data-voice="status" role="status"></p>
+  <div class="stack tight" data-voice="answer" aria-live="polite"></div>
+  <div class="cluster">
+    <button type="button" data-icon="play" data-voice="hear" hidden>Hear verified VESK response</button>
+    <button type="button" class="quiet" data-icon="stop" data-voice="stop">Stop audio</button>
+  </div>
+  <p class="panel caution">
+    Microphone input requires permission. The voice backend verifies the signed VESK answer and uses
+    the selected original or exact custom-trained model; generic speech substitution is forbidden.
+    Custom voice remains a QA candidate until physical wake, latency and human listening acceptance.
+    Organization switching requires membership.
+  </p>`;
+
+export interface Visit {
+  /** Follows a change of organization or account. */
+  follow(): void;
+  end(): void;
+}
+
+export function beginVisit(
+  options: VoiceHudOptions,
+  dialog: PageDialog,
+  shared: {
+    /** On a node that tries out the trained voice, every reply is spoken at once. */
+    readonly isTrainedPreview: boolean;
+    /** A request outlasts the visit in which it was made. */
+    readonly requests: { isBusy: boolean };
+    readonly close: () => void;
+  },
+): Visit {
+  const { getToken, getWorkspace } = options;
+  const { requests, close } = shared;
+  show(dialog.element, CONTENT);
+  const part = (name: string) => dialog.part(`[data-voice="${name}"]`, HTMLElement);
+  const button = (name: string) => dialog.part(`[data-voice="${name}"]`, HTMLButtonElement);
+  const [askButton, hearButton, listenButton] = [button('ask'), button('hear'), button('listen')];
+  const answerArea = part('answer');
+  const message = dialog.part('textarea', HTMLTextAreaElement);
+  const say = lineWriter(part('status'));
+  const showOrganization = (): void => {
+    part('organization').textContent = getWorkspace()?.name ?? 'Sign in required';
+  };
+
+  const token = getToken();
+  const narrator = createNarrator();
+  let isOpen = true;
+  let speakable: Speakable | undefined;
+  let speaksAtOnce = false;
+
+  const sayFailure = (lead: string, error: unknown): void =>
+    say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim());
+
+  async function narrate(): Promise<void> {
+    const reply = speakable;
+    if (!reply || getToken() === '') {
+      return say('Ask VESK an authorized question or manager report first');
+    }
+    if (getWorkspace()?.id !== reply.organization.id) {
+      return say("Switch back to the reply's organization before playing it");
+    }
+    // An open microphone would take VESK's own words for the next request.
+    microphone.stop();
+    say('Verifying signed VESK speech with the selected voice worker…');
+    try {
+      const { voice } = await speak(options, narrator, reply, shared);
+      say(`Speaking using ${voice || 'the signed VESK voice'} for ${reply.organization.name}`);
+    } catch (error) {
+      // The status line belongs to a newer request, if there is one.
+      if (speakable === reply) sayFailure('Approved VESK voice unavailable', error);
+    }
+  }
+
+  async function answer(text: string): Promise<void> {
+    try {
+      const outcome = await runRequest(options, { say, isOpen: () => isOpen }, text);
+      speakable = outcome.speakable;
+      show(answerArea, outcome.answer ?? html``);
+      say(outcome.status);
+    } catch (error) {
+      sayFailure('VESK could not complete this request', error);
+    }
+  }
+
+  async function submit(text: string): Promise<void> {
+    if (requests.isBusy) return say('VESK is already handling an authorized request');
+    microphone.stop();
+    if (getToken() === '') return say('Sign in to Wovent to use organization-scoped VESK');
+    narrator.stop();
+    speakable = undefined;
+    speaksAtOnce = shared.isTrainedPreview;
+    hearButton.hidden = true;
+    answerArea.replaceChildren();
+    requests.isBusy = true;
+    await whileDisabled(askButton, () => answer(text));
+    requests.isBusy = false;
+    hearButton.hidden = !speakable;
+    if (speakable && speaksAtOnce) await whileDisabled(hearButton, narrate);
+  }
+
+  const microphone = createDialogMicrophone({
+    organizationId: () => getWorkspace()?.id,
+    say,
+    onUtterance(text) {
+      message.value = text;
+      say(`Heard: ${text}`);
+      void submit(text);
+    },
+    onListening(isListening) {
+      listenButton.ariaPressed = String(isListening);
+      if (isListening) narrator.stop();
+    },
+  });
+
+  dialog.part('form', HTMLFormElement).addEventListener('submit', (event) => {
+    event.preventDefault();
+    void submit(message.value);
+  });
+  listenButton.addEventListener('click', () => void microphone.press());
+  hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
+  button('close').addEventListener('click', close);
+  button('stop').addEventListener('click', () => {
+    speaksAtOnce = false;
+    narrator.stop();
+    microphone.stop();
+  });
+  showOrganization();
+
+  return {
+    follow() {
+      narrator.stop();
+      if (getToken() === token) showOrganization();
+      else close();
+    },
+    end() {
+      isOpen = false;
+      microphone.close();
+      narrator.stop();
+      dialog.element.replaceChildren();
+    },
+  };
+}
