@@ -36,6 +36,9 @@ export interface ContextHUD {
 const keyOf = ({ organizationId, userId, activity, recordId, revision }: CoachProposal): string =>
   [organizationId, userId, activity, recordId ?? '', revision].join(':');
 
+const inWords = ({ activity }: CoachProposal): string =>
+  activity === 'controlledDocument' ? 'controlled document' : activity;
+
 const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => html`<ul>
     ${suggestions.map(({ message }) => html`<li>${message}</li>`)}
   </ul>
@@ -74,7 +77,7 @@ const panelOf = (
   <div class="coach-heading">
     <p>
       <b>VESK · Workspace assistant</b>
-      <span>VESK noticed ${proposal.activity} work in ${organizationName || 'this organization'}</span>
+      <span>VESK noticed ${inWords(proposal)} work in ${organizationName || 'this organization'}</span>
     </p>
     <button type="button" class="quiet" data-coach="dismiss" aria-label="Dismiss this VESK suggestion">
       Dismiss

@@ -1,0 +1,209 @@
+// The reports page: a member makes, reads, hears and schedules briefings. While the node's scheduler
+// is not confirmed for the member, the page follows the schedule itself.
+
+import { cutText, messageOf, textOf } from '../common/text.js';
+import type { MaterializedRecord } from '../log/core.js';
+import { onActions } from '../ui/actions.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
+import type { Piece } from '../ui/render.js';
+import { isManager } from '../ui/roles.js';
+import { useStyles } from '../ui/styles.js';
+import { createListening } from './ai-reporting/listening.js';
+import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';
+import { headSection, reportInFull, reportsSection } from './ai-reporting/report-markup.js';
+import {
+  readScheduleForm,
+  SCHEDULE_FORM,
+  SCHEDULE_STATUS,
+  savedSchedule,
+  scheduleSection,
+  zoneOf,
+} from './ai-reporting/schedule-form.js';
+import { reportId, reportValues } from './report-record.js';
+import { createReportScheduleBridge } from './report-schedule-bridge.js';
+import {
+  composeReport,
+  dueModes,
+  type ReportMode,
+  reportsForUser,
+  validateSchedule,
+} from './reporting-engine.js';
+import { createScheduledSpeechGate } from './vesk-scheduled-speech.js';
+
+useStyles('./ai-reporting.css', import.meta.url);
+
+const VERIFYING = 'Verifying background schedule on the current Wovent node...';
+
+const reportsOf = (member: Member | null): MaterializedRecord[] =>
+  member ? reportsForUser(member.workspace.ops, member.userId) : [];
+
+function firstDue(member: Member): ReportMode | undefined {
+  try {
+    const schedule = validateSchedule(savedSchedule(member));
+    return dueModes(schedule, reportsOf(member), Date.now(), member.userId)[0];
+  } catch {
+    // Nothing is due by a stored schedule that makes no sense; saving the form says what is wrong.
+    return undefined;
+  }
+}
+
+export function makeAIReporting(options: ReportingOptions) {
+  const { commit, notify, setPage, catchUp } = options;
+  const bridge = createReportScheduleBridge(options);
+  const speechGate = createScheduledSpeechGate();
+  const listening = createListening(options);
+  let dialog: PageDialog | undefined;
+  let status = VERIFYING;
+  let isGenerating = false;
+  let isChecking = false;
+
+  const ownReport = (id: string) =>
+    reportsOf(currentMember(options)).find((report) => report.id === id);
+
+  function render(): readonly Piece[] {
+    const member = currentMember(options);
+    return [
+      { key: 'head', markup: headSection(isManager(options.getRole())) },
+      { key: 'schedule', markup: scheduleSection(member ? savedSchedule(member) : {}, status) },
+      { key: 'reports', markup: reportsSection(reportsOf(member)) },
+    ];
+  }
+
+  async function checkSchedule(): Promise<void> {
+    const member = currentMember(options);
+    if (!member || isChecking) return;
+    isChecking = true;
+    const text = await bridge.refresh().then(
+      ({ enabled }) =>
+        enabled
+          ? 'Durable owner-local scheduler active while the Wovent node runs'
+          : 'Background scheduler is off',
+      (error: unknown) => `Background schedule unavailable: ${cutText(messageOf(error), 100)}`,
+    );
+    isChecking = false;
+    if (!member.isCurrent()) return checkSchedule();
+    // Drawing the page would start the next check, and after a failure the one after that.
+    const line = document.getElementById(SCHEDULE_STATUS);
+    if (line && line.textContent !== text) line.textContent = text;
+    status = text;
+  }
+
+  async function store(mode: ReportMode, scheduled: boolean): Promise<void> {
+    const member = currentMember(options);
+    if (!member) throw new Error('Sign in to an authorized Wovent organization');
+    const { workspace, userId, role } = member;
+    const timeZone = zoneOf(savedSchedule(member));
+    const report = composeReport({ workspace, role, userId, mode, timeZone });
+    const { day } = report;
+    const id = await reportId(workspace.id, userId, day, mode, scheduled ? undefined : Date.now());
+    if (!member.isCurrent()) throw new Error('Organization or user changed while preparing report');
+    const isSame = ({ values }: MaterializedRecord) => values.day === day && values.mode === mode;
+    if (scheduled && reportsOf(member).some(isSame)) return;
+    if (await commit('ai-report', id, reportValues(report, scheduled))) {
+      notify(`Source-linked ${mode} report saved and encrypted for this organization`);
+    }
+    setPage('reporting');
+  }
+
+  async function generate(mode: ReportMode = 'on-demand', scheduled = false): Promise<void> {
+    if (isGenerating) return;
+    isGenerating = true;
+    try {
+      await store(mode, scheduled);
+    } catch (error) {
+      notify(`Reporting: ${messageOf(error)}`);
+    } finally {
+      isGenerating = false;
+    }
+  }
+
+  async function listen(id: string): Promise<void> {
+    const member = currentMember(options);
+    if (!member) notify('Sign in to listen');
+    else if (ownReport(id)) await listening.listen(member, id);
+    else notify('Report belongs to another identity or has not synchronized');
+  }
+
+  async function tick(): Promise<void> {
+    const member = currentMember(options);
+    if (isGenerating || !member || document.hidden) return;
+    const { enabled, speakOnArrival } = savedSchedule(member);
+    if (enabled !== true) return;
+    if (!bridge.backgroundEnabled() && firstDue(member)) {
+      // The node or another device may have written it while this one was away.
+      await catchUp();
+      const mode = member.isCurrent() && firstDue(member);
+      if (mode) await generate(mode, true);
+    }
+    if (!member.isCurrent()) return;
+    const { workspace, userId } = member;
+    const id = speechGate.take(reportsOf(member), workspace.id, userId, speakOnArrival === true);
+    if (id) void listen(id);
+  }
+
+  async function saveSchedule(form: HTMLFormElement): Promise<void> {
+    const member = currentMember(options);
+    if (!member) throw new Error('Sign in to set a reporting schedule');
+    const saved = await bridge.save(readScheduleForm(form, zoneOf(savedSchedule(member))));
+    notify(saved.message);
+    setPage('reporting');
+    if (!saved.backgroundEnabled) await tick();
+  }
+
+  document.addEventListener('submit', (event) => {
+    const form = event.target;
+    if (!(form instanceof HTMLFormElement) || form.id !== SCHEDULE_FORM) return;
+    event.preventDefault();
+    const [button, line] = [form.querySelector('button'), form.querySelector('[role="alert"]')];
+    if (!button || !line) return;
+    const say = lineWriter(line);
+    say('');
+    whileDisabled(button, () => saveSchedule(form)).catch((error: unknown) => {
+      say(messageOf(error));
+      notify(messageOf(error));
+    });
+  });
+
+  onActions(document, 'data-report-action', notify, {
+    generate: () => generate(),
+    listen,
+    stop() {
+      listening.stop();
+      notify('VESK audio stopped');
+    },
+    open(id) {
+      const report = ownReport(id);
+      if (!report) throw new Error('Report unavailable');
+      dialog ??= createDialog('woventReportingDialog');
+      dialog.fill(`VESK · ${textOf(report.values.mode)} report`, reportInFull(report));
+      dialog.open();
+    },
+    async copy(id) {
+      const report = ownReport(id);
+      if (!report) throw new Error('Report unavailable');
+      try {
+        await navigator.clipboard.writeText(textOf(report.values.transcript));
+        notify('Report transcript copied');
+      } catch {
+        notify('Clipboard permission not available');
+      }
+    },
+  });
+
+  return {
+    render,
+    tick,
+    generate,
+    stop: listening.stop,
+    afterDraw: (): void => void checkSchedule(),
+    reset(): void {
+      status = VERIFYING;
+      listening.stop();
+      dialog?.element.remove();
+      dialog = undefined;
+    },
+  };
+}
+
+export type AIReporting = ReturnType<typeof makeAIReporting>;

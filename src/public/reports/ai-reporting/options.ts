@@ -1,0 +1,29 @@
+import type { AccountApi, Commit, LocalWorkspace, Role } from '../../ui/page.js';
+
+export interface ReportingOptions {
+  readonly workspace: () => LocalWorkspace | null;
+  readonly getRole: () => Role | '';
+  readonly getUser: () => { readonly id: string } | null;
+  readonly token: () => string;
+  readonly request: AccountApi['request'];
+  readonly commit: Commit;
+  readonly notify: (message: string) => void;
+  readonly setPage: (key: string) => void;
+  readonly catchUp: () => Promise<boolean>;
+}
+
+/** Who acts, and where. Whatever waits asks `isCurrent` before it goes on. */
+export interface Member {
+  readonly workspace: LocalWorkspace;
+  readonly userId: string;
+  readonly role: Role;
+  isCurrent(): boolean;
+}
+
+export function currentMember(options: ReportingOptions): Member | null {
+  const [workspace, userId, role] = [options.workspace(), options.getUser()?.id, options.getRole()];
+  if (!workspace || !userId || !role) return null;
+  const isCurrent = () =>
+    options.workspace()?.id === workspace.id && options.getUser()?.id === userId;
+  return { workspace, userId, role, isCurrent };
+}

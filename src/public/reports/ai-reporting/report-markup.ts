@@ -1,0 +1,87 @@
+// The head of the reports page, the member's reports, and one of them in full.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { cutText, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { CLOSE_BUTTON } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+
+const MOST_CARDS = 30;
+
+export const headSection = (mayAsk: boolean): Markup =>
+  html`<section class="panel stack">
+    <header class="section-heading">
+      <h2>VESK · Verbal Reports</h2>
+      <p class="muted">Organization-scoped intelligence · Verified workspace records</p>
+    </header>
+    <p class="reports-lead">
+      VESK coordinates reports from your organization's actual calendar, tasks, projects, AI
+      assignments and reviewed work receipts. Every spoken claim has a source reference. Unreviewed
+      model responses are never presented as completed work.
+    </p>
+    <div class="cluster">
+      <button type="button" class="primary" data-report-action="generate">Generate full briefing</button>
+      ${mayAsk && html`<button type="button" data-ai-live="ask">Ask existing VESK</button>`}
+      <button type="button" class="quiet" data-icon="stop" data-report-action="stop">Stop speech</button>
+    </div>
+    <small class="muted">
+      Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
+      If the model or RAM is unavailable, the transcript remains available; generic device voices are
+      not substituted.
+    </small>
+  </section>`;
+
+const reportCard = ({ id, values }: MaterializedRecord): Markup =>
+  html`<article class="card" data-id="${id}">
+    <header class="spread">
+      <h3 class="report-mode">${textOf(values.mode) || 'Briefing'}</h3>
+      <time class="muted">${textOf(values.day)}</time>
+    </header>
+    <p class="muted">
+      ${textOf(values.sourceCount ?? listOf(values.sourceIds).length)} record references ·
+      ${values.scheduled === true ? 'Scheduled' : 'On demand'}
+    </p>
+    <p class="card-text">${cutText(textOf(values.transcript), 220)}</p>
+    <footer>
+      <button type="button" data-report-action="open">Open report</button>
+      <button type="button" class="quiet" data-icon="play" data-report-action="listen">Listen to VESK</button>
+    </footer>
+  </article>`;
+
+export const reportsSection = (reports: readonly MaterializedRecord[]): Markup =>
+  html`<section class="stack reports-list">
+    <header class="section-heading">
+      <h2>My organization reports</h2>
+      <p class="muted">${reports.length} saved briefings</p>
+    </header>
+    ${
+      reports.length > 0
+        ? html`<div class="grid">${reports.slice(0, MOST_CARDS).map(reportCard)}</div>`
+        : html`<p class="empty" data-icon="report">
+            No reports created yet. Generate your first briefing from synchronized organization records.
+          </p>`
+    }
+  </section>`;
+
+export function reportInFull({ id, values }: MaterializedRecord): Markup {
+  const sources = listOf(values.sourceIds).map(fieldsOf);
+  const lines = textOf(values.transcript).split('\n').filter(Boolean);
+  return html`${CLOSE_BUTTON}
+    <p class="muted">
+      ${textOf(values.organizationName)} · ${textOf(values.day)} · ${textOf(values.accessRole)} visibility
+    </p>
+    <div class="stack tight">${lines.map((line) => html`<p>${line}</p>`)}</div>
+    <details class="fold">
+      <summary>Source evidence (${sources.length})</summary>
+      <ul class="rows">
+        ${sources.map(
+          (source) =>
+            html`<li class="identifier">${textOf(source.type)} / ${textOf(source.id)}</li>`,
+        )}
+      </ul>
+    </details>
+    <div class="actions" data-id="${id}">
+      <button type="button" class="primary" data-icon="play" data-report-action="listen">Listen with VESK</button>
+      <button type="button" data-icon="copy" data-report-action="copy">Copy transcript</button>
+    </div>`;
+}

@@ -1,0 +1,96 @@
+// A member's own schedule of briefings: as it is stored, shown and read back from its form.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { getRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { DEFAULT_TIME_ZONE } from '../reporting-engine/local-time.js';
+import type { Member } from './options.js';
+
+export const SCHEDULE_FORM = 'woventReportingSchedule';
+export const SCHEDULE_STATUS = 'woventScheduleServerStatus';
+
+const BRIEFINGS = [
+  { mode: 'morning', label: 'Morning briefing', at: '06:00' },
+  { mode: 'midday', label: 'Midday update', at: '12:00' },
+  { mode: 'evening', label: 'End-of-day report', at: '17:00' },
+  { mode: 'weekly', label: 'Weekly executive summary', at: '07:00' },
+] as const;
+const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+const MONDAY = 1;
+
+type Saved = Readonly<Record<string, unknown>>;
+
+/** The values of the member's record; none without one. */
+export function savedSchedule({ workspace, userId }: Member): Saved {
+  const record = getRecord(workspace.ops, 'ai-report-config', userId);
+  return record && !record.deleted ? record.values : {};
+}
+
+export const zoneOf = (saved: Saved): string =>
+  textOf(saved.timeZone) || Intl.DateTimeFormat().resolvedOptions().timeZone || DEFAULT_TIME_ZONE;
+
+const tick = (name: string, label: string, checked: boolean): Markup =>
+  html`<label class="check">
+    <input type="checkbox" name="${name}" ${checked && html`checked`} /> ${label}
+  </label>`;
+
+const weekdayChoice = (chosen: unknown): Markup =>
+  html`<select name="weekday" aria-label="Weekly day">
+    ${WEEKDAYS.map(
+      (name, day) =>
+        html`<option value="${day}" ${day === chosen && html`selected`}>${name}</option>`,
+    )}
+  </select>`;
+
+export function scheduleSection(saved: Saved, status: string): Markup {
+  const slots = listOf(saved.slots).map(fieldsOf);
+  const rows = BRIEFINGS.map(({ mode, label, at }) => {
+    const slot = slots.find((each) => each.mode === mode);
+    return html`<div class="briefing-slot">
+      ${tick(mode, label, slot !== undefined)}
+      ${mode === 'weekly' && weekdayChoice(slot?.weekday ?? MONDAY)}
+      <input type="time" name="${mode}At" value="${textOf(slot?.at) || at}" aria-label="${label} time" />
+    </div>`;
+  });
+  return html`<section class="panel stack reports-schedule">
+    <header class="section-heading">
+      <h2>Scheduled briefings</h2>
+      <p class="muted">Personal times · ${zoneOf(saved)}</p>
+    </header>
+    <form class="stack" id="${SCHEDULE_FORM}">
+      <div>
+        ${tick('enabled', 'Enable automatic VESK reporting', saved.enabled === true)}
+        <p class="message" id="${SCHEDULE_STATUS}" role="status">${status}</p>
+      </div>
+      <div>${rows}</div>
+      ${tick(
+        'speakOnArrival',
+        'Attempt approved VESK voice playback when a new report arrives while Wovent is open',
+        saved.speakOnArrival === true,
+      )}
+      <div class="actions">
+        <button>Save reporting schedule</button>
+        <p class="message error" role="alert"></p>
+      </div>
+    </form>
+    <small class="muted">
+      The authenticated owner-local server generates encrypted reports even when this window is
+      closed, provided the server keeps running. Scheduled speech is optional and requires an active
+      authorized device, sound permission and sufficient RAM. No substitute voice is used.
+    </small>
+  </section>`;
+}
+
+export function readScheduleForm(form: HTMLFormElement, timeZone: string) {
+  const data = new FormData(form);
+  return {
+    enabled: data.has('enabled'),
+    timeZone,
+    slots: BRIEFINGS.filter(({ mode }) => data.has(mode)).map(({ mode }) => {
+      const at = data.get(`${mode}At`);
+      return mode === 'weekly' ? { mode, at, weekday: Number(data.get('weekday')) } : { mode, at };
+    }),
+    speakOnArrival: data.has('speakOnArrival'),
+  };
+}

@@ -1,0 +1,115 @@
+// The page's client of the node's report scheduler. A schedule is always stored in the workspace too,
+// so that the page can follow it when the node doesn't.
+
+import { fieldsOf } from '../common/fields.js';
+import { isTypedUuid } from '../common/identifiers.js';
+import { type Infer, is } from '../common/shapes.js';
+import { cutText, messageOf } from '../common/text.js';
+import type { AccountApi, Commit } from '../ui/page.js';
+import { validateSchedule } from './reporting-engine.js';
+
+const ON_NODE = 'owner-local-server';
+
+const NodeSchedule = is.object({
+  backgroundMode: is.oneOf(ON_NODE),
+  enabled: is.boolean,
+  slots: is.list(is.anything),
+});
+
+export type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
+  readonly backgroundMode: typeof ON_NODE | 'unavailable';
+};
+
+export function createReportScheduleBridge(options: {
+  readonly workspace: () => { readonly id: string } | null;
+  readonly getUser: () => { readonly id: string } | null;
+  readonly request: AccountApi['request'];
+  readonly commit: Commit;
+  readonly now?: () => number;
+}) {
+  const { workspace, getUser, request, commit, now = Date.now } = options;
+  let remembered: { key: string; state: ScheduleState; at: number } | undefined;
+  let reading: { key: string; state: Promise<ScheduleState> } | undefined;
+  let saves = 0;
+
+  const currentKey = (): string => `${workspace()?.id}:${getUser()?.id}`;
+  const state = (): ScheduleState | null =>
+    remembered?.key === currentKey() ? remembered.state : null;
+
+  function identify() {
+    const [organizationId, userId, key] = [workspace()?.id, getUser()?.id, currentKey()];
+    if (!isTypedUuid(organizationId) || !isTypedUuid(userId)) {
+      throw new Error('An authenticated Wovent organization is required');
+    }
+    return {
+      key,
+      userId,
+      path: `/api/ai/orgs/${organizationId}/reports/schedule`,
+      requireUnchanged(): void {
+        if (currentKey() !== key) {
+          throw new Error('Organization changed before reporting schedule was saved');
+        }
+      },
+    };
+  }
+
+  async function read(): Promise<ScheduleState> {
+    const { key, path, requireUnchanged } = identify();
+    const savesBefore = saves;
+    const answer = await request(path);
+    requireUnchanged();
+    if (!NodeSchedule(answer)) throw new Error('Wovent report scheduler did not confirm its state');
+    // A read that began before a save and ends after it would bring the old schedule back.
+    if (saves === savesBefore) remembered = { key, state: answer, at: now() };
+    return state() ?? answer;
+  }
+
+  async function refresh(maxAgeMs = 120_000): Promise<ScheduleState> {
+    const { key } = identify();
+    if (remembered?.key === key && now() - remembered.at < maxAgeMs) return remembered.state;
+    if (reading?.key === key) return reading.state;
+    const own = { key, state: read() };
+    reading = own;
+    try {
+      return await own.state;
+    } finally {
+      if (reading === own) reading = undefined;
+    }
+  }
+
+  async function save(input: unknown) {
+    const { key, userId, path, requireUnchanged } = identify();
+    const schedule = validateSchedule(input);
+    const { enabled, timeZone, slots } = schedule;
+    let failure = '';
+    try {
+      const answer = fieldsOf(await request(path, 'POST', { enabled, timeZone, slots }));
+      if (answer.ok !== true || answer.backgroundMode !== ON_NODE || answer.enabled !== enabled) {
+        throw new Error('Server did not confirm the durable schedule');
+      }
+    } catch (error) {
+      failure = cutText(messageOf(error), 180) || 'Background scheduler unavailable';
+    }
+    requireUnchanged();
+    saves += 1;
+    remembered = {
+      key,
+      at: now(),
+      state: failure
+        ? { enabled: false, slots: [], backgroundMode: 'unavailable' }
+        : { enabled, slots, backgroundMode: ON_NODE },
+    };
+    const speakOnArrival = fieldsOf(input).speakOnArrival === true;
+    await commit('ai-report-config', userId, { ...schedule, requestedBy: userId, speakOnArrival });
+    return {
+      backgroundEnabled: !failure && enabled,
+      backgroundConfirmed: !failure,
+      localEnabled: enabled,
+      message: failure
+        ? `Encrypted in-app schedule saved; background scheduling unavailable: ${failure}`
+        : 'Authenticated owner-local scheduler saved; server must remain running',
+    };
+  }
+
+  return { read, save, refresh, state, backgroundEnabled: () => state()?.enabled === true };
+}

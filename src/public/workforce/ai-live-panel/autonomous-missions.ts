@@ -1,0 +1,136 @@
+// Hands the manager a mission of one or two specialists, with an optional peer review; lists and
+// cancels missions.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { isActive, isVESK } from '../named-employees.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import { type Choice, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
+import { type Records, withId } from '../workbench/roster.js';
+import type { Workbench } from '../workbench.js';
+import {
+  assignmentChoices,
+  NO_ASSIGNMENT,
+  submitUnless,
+  workLabel,
+  workList,
+} from './later-work.js';
+
+const NO_MANAGER = 'Missions need the manager VESK, whom this organization has not enrolled.';
+
+const missionForm = (choices: readonly Choice[], missing: string | false): Markup =>
+  form(
+    html`<p class="muted"><b class="ink">VESK remains your assistant and workforce manager.</b> Authorize existing assignments and VESK automatically dispatches a chain of specialists, handing signed internal drafts from one stage to the next. Signed internal task receipts and verified technical artifacts remain available immediately. External approvals and professional qualification are separate.</p>`,
+    choiceField(
+      'Specialist assignment',
+      'first',
+      [['', 'Select existing assigned work'], ...choices],
+      {
+        required: true,
+      },
+    ),
+    fold('Follow-up and peer review', [
+      choiceField('Follow-up specialist assignment (optional)', 'next', [
+        ['', 'No further specialist'],
+        ...choices,
+      ]),
+      choiceField('Independent employee QA assignment (optional)', 'review', [
+        ['', 'Human review only'],
+        ...choices,
+      ]),
+    ]),
+    caution(
+      'Auto-execution is limited to separately enrolled local AI reasoning, controlled internal drafts and peer checks. No payment, external email, publishing, regulated decision, training certification or user approval is automated. Grant revocation stops future execution.',
+    ),
+    submitUnless('Authorize autonomous execution', missing),
+  );
+
+/** What the node is sent, or the text that refuses the choice. The review applies to the last stage. */
+function missionOf(data: FormData, eligible: Records): object | string {
+  const [first, next, review] = ['first', 'next', 'review'].map((name) =>
+    withId(eligible, data.get(name)),
+  );
+  if (!first || (entered(data, 'next') && !next) || (entered(data, 'review') && !review)) {
+    return 'Select existing organization assignments';
+  }
+  if (next === first) return 'Next stage must use a different assigned task';
+  if (next?.values.employeeId === first.values.employeeId) {
+    return 'Choose a different employee for cross-specialist handoff';
+  }
+  if (review?.values.employeeId === (next ?? first).values.employeeId) {
+    return 'Independent review requires another employee';
+  }
+  const [assignmentId, reviewerAssignmentId] = [first.id, review?.id ?? null];
+  if (!next) return { assignmentId, reviewerAssignmentId, steps: null };
+  const steps = [{ assignmentId }, { assignmentId: next.id, reviewerAssignmentId }];
+  return { assignmentId, reviewerAssignmentId: null, steps };
+}
+
+function progressOf(mission: Answer) {
+  const steps = listOf(mission.steps).map(fieldsOf);
+  const hasPeer = [mission, ...steps].some(({ reviewerEmployeeId }) => reviewerEmployeeId);
+  return [
+    steps.length > 1 && `${textOf(mission.stepIndex ?? 0)}/${steps.length} specialist steps`,
+    hasPeer ? 'Independent peer review' : 'Human review',
+  ] as const;
+}
+
+export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
+  panel.requireManager('Organization administrator access required');
+  const dialog = panel.shell('VESK · Autonomous AI workforce');
+
+  async function submit(data: FormData, eligible: Records): Promise<void> {
+    const mission = missionOf(data, eligible);
+    if (typeof mission === 'string') return dialog.say(mission);
+    await panel.catchUp();
+    if (!dialog.isAtHome()) throw new Error('Organization changed');
+    await dialog.call('autonomy/missions', mission);
+    await load();
+    panel.notify(
+      'VESK autonomous mission queued; signed technical verification will run without a second confirmation',
+    );
+  }
+
+  async function cancel(id: string): Promise<void> {
+    if (!confirm('Cancel this queued autonomous mission?')) return;
+    await dialog.call(`autonomy/missions/${encodeURIComponent(id)}/cancel`, {});
+    await load();
+  }
+
+  async function draw(): Promise<void> {
+    const { jobs } = await dialog.call('autonomy');
+    if (!dialog.isAtHome()) throw new Error('Organization changed');
+    const { employees, assignments } = panel.roster();
+    const active = employees.filter(isActive);
+    const manager = active.find(isVESK);
+    const specialists = active.filter((employee) => employee !== manager);
+    const eligible = assignments.filter(
+      ({ values }) =>
+        withId(specialists, values.employeeId) && textOf(values.description).length >= 12,
+    );
+    const label = workLabel(active, eligible);
+    const missions = workList(jobs, {
+      title: 'VESK-managed missions',
+      most: 25,
+      cancel: 'Cancel mission',
+      describe: (mission) => [
+        label(mission.employeeId, mission.assignmentId, ['Employee', 'Assigned mission']),
+        ...progressOf(mission),
+      ],
+    });
+    const choices = assignmentChoices(active, eligible, ['Employee', 'Assigned work']);
+    const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
+    dialog.show(html`${missionForm(choices, missing)}${missions}`);
+    dialog.onSubmit((data) => submit(data, eligible), { prefix: 'Mission denied: ', quiet: true });
+    dialog.onPress('cancel', cancel, { prefix: 'Cancel denied: ' });
+  }
+
+  const load = (): Promise<void> =>
+    dialog.load(
+      'Loading VESK-managed missions and authorized employees...',
+      { prefix: 'Autonomous workforce unavailable: ' },
+      draw,
+    );
+  return load();
+}

@@ -1,0 +1,66 @@
+// What the queue's dialog and the missions' have in common: work that the node runs later by itself.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import { badge, type Choice, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
+import { nameOf, type Records, withId } from '../workbench/roster.js';
+
+export const NO_ASSIGNMENT = 'There is no assignment to run yet. Create one with “Assign work”.';
+
+/** Names a piece of work by its employee and its assignment, each with a word for a missing one. */
+export const workLabel =
+  (employees: Records, assignments: Records) =>
+  (
+    employeeId: unknown,
+    assignmentId: unknown,
+    [noName, noTitle]: readonly [string, string],
+  ): string =>
+    `${nameOf(withId(employees, employeeId)) || noName} · ${textOf(withId(assignments, assignmentId)?.values.title) || noTitle}`;
+
+export const assignmentChoices = (
+  employees: Records,
+  assignments: Records,
+  [noName, noTitle]: readonly [string, string],
+): Choice[] =>
+  assignments.map(({ id, values }) => [
+    id,
+    `${nameOf(withId(employees, values.employeeId)) || noName} · ${textOf(values.title) || noTitle}`,
+  ]);
+
+/** The form's button, disabled when something is missing; it then says what. */
+export const submitUnless = (label: string, missing: string | false): Markup =>
+  html`<div class="actions">
+    ${missing && html`<small class="muted reason">${missing}</small>`}
+    <button class="primary" ${missing && html`disabled`}>${label}</button>
+    ${MESSAGE_LINE}
+  </div>`;
+
+/** The last entries of one of the node's lists, the latest first. */
+export function workList(
+  entries: unknown,
+  list: {
+    readonly title: string;
+    readonly most: number;
+    readonly cancel: string;
+    readonly describe: (entry: Answer) => readonly [label: string, ...details: (string | false)[]];
+  },
+): Markup {
+  const rows = listOf(entries)
+    .slice(-list.most)
+    .toReversed()
+    .map(fieldsOf)
+    .map((entry) => {
+      const [label, ...details] = list.describe(entry);
+      const line = [...details, textOf(entry.error)].filter(Boolean).join(' · ');
+      return html`<li class="row" data-id="${textOf(entry.id)}">
+        <span><b>${label}</b><small class="muted">${badge(textOf(entry.status))} · ${line}</small></span>
+        ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger')}
+      </li>`;
+    });
+  return html`<section class="section stack tight">
+    <h3>${list.title}</h3>
+    ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="muted">None yet.</p>`}
+  </section>`;
+}

@@ -1,0 +1,185 @@
+// What each employee may do on the node. Admins see it; only the owner changes it.
+
+import { fieldsOf } from '../../common/fields.js';
+import { cutText, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { isActive, isAnalyst, isKELVO, isOrvan } from '../named-employees.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import { caution, fold, localTime, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
+import { activeGrants, type Grant, nameOf } from '../workbench/roster.js';
+import type { Workbench } from '../workbench.js';
+
+const SCHEDULERS = new Set<unknown>([
+  'executive-assistant',
+  'project-manager',
+  'operations-manager',
+]);
+
+/** One employee's line. */
+interface Access {
+  readonly employee: MaterializedRecord;
+  readonly name: string;
+  readonly grant: Grant | undefined;
+  readonly isScheduler: boolean;
+  readonly isScanner: boolean;
+  readonly requiredScopes: readonly string[];
+}
+
+interface GrantButton {
+  readonly look: string;
+  /** False where the line has no such button. */
+  readonly label: (access: Access) => string | false;
+  readonly question: (access: Access) => string;
+  readonly call: (access: Access) => readonly [path: string, body: object];
+  readonly notice: (access: Access) => string;
+}
+
+const lacks = ({ grant }: Access, scopes: readonly string[]): boolean =>
+  !scopes.every((scope) => grant?.scopes.includes(scope));
+
+const enroll = ({ employee }: Access, scopes: readonly string[]) =>
+  ['nodes/enroll', { employeeId: employee.id, scopes }] as const;
+
+/** An enrolment replaces the grant, so one that adds to it names all that it holds. */
+const extend = (access: Access, scopes: readonly string[]) =>
+  enroll(access, [...new Set([...(access.grant?.scopes ?? []), 'ai.reason', ...scopes])].sort());
+
+const CALENDAR = ['calendar.draft', 'calendar.confirm'];
+
+const GRANT_BUTTONS: Readonly<Record<string, GrantButton>> = {
+  authorize: {
+    look: 'primary',
+    label: (access) =>
+      lacks(access, access.requiredScopes) &&
+      (access.grant ? 'Add required diagnostic permission' : 'Authorize local VESK node'),
+    question: ({ name, requiredScopes }) =>
+      `Enroll ${name} on this KRT local node for ${requiredScopes.join(', ')} only? This grants no Gmail, GitHub, file editing or device-control rights.`,
+    call: (access) => enroll(access, access.requiredScopes),
+    notice: ({ name }) => `Local software node enrolled for ${name}`,
+  },
+  calendar: {
+    look: '',
+    label: (access) =>
+      access.isScheduler && lacks(access, CALENDAR) && 'Authorize internal calendar tools',
+    question: ({ name }) =>
+      `Authorize ${name} to create internal calendar drafts, and allow YOU to confirm them after reviewing conflicts and source evidence? No invitations or external calendar access are granted.`,
+    call: (access) => extend(access, CALENDAR),
+    notice: () =>
+      'Internal calendar permissions authorized. Confirmation still requires an owner action.',
+  },
+  sheets: {
+    look: '',
+    label: (access) =>
+      isAnalyst(access.employee) &&
+      lacks(access, ['sheet.verify']) &&
+      'Authorize independent spreadsheet verification',
+    question: ({ name }) =>
+      `Allow ${name} to perform read-only second-specialist verification of another analyst's real signed spreadsheet audit? No worksheet edits or financial certification.`,
+    call: (access) => extend(access, ['sheet.verify']),
+    notice: () => 'Independent spreadsheet verification permission recorded.',
+  },
+  revoke: {
+    look: 'danger',
+    label: ({ grant }) => grant !== undefined && 'Revoke node permission',
+    question: () => "Revoke this organization's local node grant immediately?",
+    call: ({ grant }) => ['nodes/revoke', { grantId: grant?.id }],
+    notice: () => 'VESK node permission revoked',
+  },
+};
+
+function accessOf(
+  employee: MaterializedRecord,
+  grants: readonly Grant[],
+  isMaker: boolean,
+): Access {
+  const { templateId } = employee.values;
+  const isScanner = isMaker && isKELVO(employee) && templateId === 'software-engineer';
+  const runsTests = isScanner || (isMaker && isOrvan(employee));
+  return {
+    employee,
+    name: nameOf(employee),
+    grant: grants.find(({ employeeId }) => employeeId === employee.id),
+    isScheduler: SCHEDULERS.has(templateId),
+    isScanner,
+    requiredScopes: runsTests ? ['ai.reason', 'tests.fixed'] : ['ai.reason'],
+  };
+}
+
+function accessRow(access: Access, isOwner: boolean): Markup {
+  const { employee, name, grant, isScanner, isScheduler } = access;
+  const buttons = Object.entries(GRANT_BUTTONS).map(([key, { label, look }]) => {
+    const text = label(access);
+    return text && pressButton(key, text, look);
+  });
+  return html`<li class="row access-row" data-id="${employee.id}">
+    <div>
+      <b>${name}</b>
+      ${
+        grant
+          ? html`<span class="badge" data-tone="done">Enrolled for ${grant.scopes.join(', ')} until ${localTime(grant.expiresAt)}</span>`
+          : html`<span class="badge">Not enrolled</span>`
+      }
+      ${isScanner && html`<small class="muted">KELVO requires local reasoning + fixed read-only WOVENT diagnostics.</small>`}
+      ${isScheduler && html`<small class="muted">Internal calendar drafting is separate from owner-only confirmation. No external invitations or bookings are granted.</small>`}
+    </div>
+    ${isOwner && html`<div class="cluster">${buttons}</div>`}
+  </li>`;
+}
+
+const accessMarkup = (answer: Answer, rows: readonly Markup[]): Markup =>
+  html`${fold(
+    'Software-signed KRT owner-local node',
+    html`<p class="muted">Fingerprint: <span class="identifier">${cutText(textOf(fieldsOf(answer.node).fingerprint), 24)}</span>… This is a signed local software identity, not hardware attestation, remote pairing or external-service permission.</p>`,
+  )}
+  ${caution('No external provider is authorized. Gmail, GitHub, calendars, devices, deployments and publishing require independent provider consent and approved service adapters.')}
+  <ul class="rows">${rows}</ul>
+  ${MESSAGE_LINE}`;
+
+export function showNodeAccess(panel: Workbench, onChanged?: () => void): Promise<void> {
+  panel.requireManager('Administrator membership required');
+  const dialog = panel.shell('VESK · Local node enrollment');
+  const isOwner = (): boolean => panel.getRole() === 'owner';
+
+  async function press({ question, call, notice }: GrantButton, access?: Access): Promise<void> {
+    if (!access || !isOwner() || !confirm(question(access))) return;
+    await panel.catchUp();
+    dialog.requireAtHome();
+    await dialog.call(...call(access));
+    onChanged?.();
+    await load();
+    panel.notify(notice(access));
+  }
+
+  async function draw(): Promise<void> {
+    const answer = await dialog.call('nodes');
+    if (!dialog.isAtHome()) return dialog.close();
+    const grants = activeGrants(answer);
+    const lines = panel
+      .roster()
+      .employees.filter(isActive)
+      .map((employee) => accessOf(employee, grants, panel.isMaker()));
+    dialog.show(
+      accessMarkup(
+        answer,
+        lines.map((access) => accessRow(access, isOwner())),
+      ),
+    );
+    for (const [key, button] of Object.entries(GRANT_BUTTONS)) {
+      const pressFor = (id: string) =>
+        press(
+          button,
+          lines.find(({ employee }) => employee.id === id),
+        );
+      dialog.onPress(key, pressFor, { quiet: true });
+    }
+  }
+
+  const load = (): Promise<void> =>
+    dialog.load(
+      'Checking signed local node permissions...',
+      { prefix: 'Node permission check failed: ' },
+      draw,
+    );
+  return load();
+}

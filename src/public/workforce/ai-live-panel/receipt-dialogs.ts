@@ -1,0 +1,178 @@
+// A person's decision on one receipt, and the follow-up work made from an approved one.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { sha256Of } from '../../common/sha256.js';
+import { cutText, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { isVESK } from '../named-employees.js';
+import type { OpenDialog } from '../workbench/dialog-frame.js';
+import {
+  actions,
+  type Choice,
+  caution,
+  choiceField,
+  entered,
+  footnote,
+  form,
+  pressButton,
+  submitButton,
+  textField,
+} from '../workbench/markup.js';
+import { nameOf, withId } from '../workbench/roster.js';
+import { required, shownAs, type Workbench } from '../workbench.js';
+
+/** The node takes no longer text as evidence. */
+const LONGEST_TEACHING = 1100;
+const HUMAN = 'human';
+
+/** A reviewed receipt may have dropped off the list, behind those that still wait. */
+const receiptOrList = (id: string): readonly string[] => [`.receipt${shownAs(id)}`, '#aiReceipts'];
+
+function companyLeads({ values }: MaterializedRecord): Markup | false {
+  const leads = listOf(values.krtCompanyReferences).slice(0, 3).map(fieldsOf);
+  return (
+    values.employeeName === 'VESK' &&
+    leads.length > 0 &&
+    html`<section class="stack tight">
+      <h3>Retrieved KRT document references</h3>
+      ${footnote('Reference candidates, not independently verified model citations or signed corporate approvals.')}
+      <ul>${leads.map(({ title, sourcePath }) => html`<li>${textOf(title)} — ${textOf(sourcePath)}</li>`)}</ul>
+    </section>`
+  );
+}
+
+async function approve(panel: Workbench, dialog: OpenDialog, { id, values }: MaterializedRecord) {
+  dialog.requireAtHome();
+  panel.requireManager('Organization administrator authorization required');
+  const manager = required(panel.roster().employees.find(isVESK), 'VESK manager not enrolled here');
+  const content = cutText(textOf(values.response).trim(), LONGEST_TEACHING);
+  if (content.length < 12) throw new Error('No substantive work to approve');
+  const reviewerRole = panel.getRole();
+  const sourceSha256 = await sha256Of(content);
+  const reviewedAt = new Date().toISOString();
+  const stored = await Promise.all([
+    dialog.commit('ai-worklog', id, { reviewState: 'approved', reviewedAt, reviewerRole }),
+    dialog.commit('ai-knowledge', panel.id(), {
+      employeeId: manager.id,
+      employeeName: 'VESK',
+      title: `Reviewed ${textOf(values.employeeName) || 'employee'} work`,
+      content,
+      sourceSha256,
+      reviewState: 'approved',
+      scopeOrganizationId: dialog.organization.id,
+      provenance: 'human-approved-ai-worklog',
+      sharedWithManager: true,
+      sourceWorklogId: id,
+      sourceHashes: values.sourceHashes ?? [],
+      approvedAt: reviewedAt,
+      reviewerRole,
+      version: 1,
+      modelWeightsUpdated: false,
+    }),
+  ]);
+  const notice = 'Reviewed work is now eligible for VESK organization knowledge retrieval';
+  panel.conclude(dialog, stored.every(Boolean) && notice, receiptOrList(id));
+}
+
+/** What an earlier approval taught the manager must not outlive it. */
+async function reject(panel: Workbench, dialog: OpenDialog, id: string): Promise<void> {
+  dialog.requireAtHome();
+  panel.requireManager('Organization administrator authorization required');
+  const taught = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
+  const reviewState = 'rejected';
+  await Promise.all([
+    ...taught.map((record) => dialog.commit('ai-knowledge', record.id, { reviewState })),
+    dialog.commit('ai-worklog', id, { reviewState, reviewedAt: new Date().toISOString() }),
+  ]);
+  panel.conclude(dialog, false, receiptOrList(id));
+}
+
+export function reviewLog(panel: Workbench, id: string | undefined): void {
+  panel.requireManager('Administrator review required');
+  const log = required(withId(panel.roster().logs, id), 'Work receipt missing');
+  const { employeeName, model, response } = log.values;
+  const dialog = panel.shell('Review AI work receipt');
+  dialog.show(html`
+    <p class="muted"><b class="ink">${textOf(employeeName) || 'Employee'}</b> · ${textOf(model) || 'Execution node'}</p>
+    <div class="output" tabindex="0">${textOf(response) || 'No response text'}</div>
+    ${panel.isMaker() && companyLeads(log)}
+    ${caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
+    ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
+  `);
+  dialog.onPress('reject', () => reject(panel, dialog, log.id));
+  dialog.onPress('approve', () => approve(panel, dialog, log));
+}
+
+export function delegateLog(panel: Workbench, id: string | undefined): void {
+  panel.requireManager('Administrator review required');
+  const { employees, logs } = panel.roster();
+  const approved = logs.filter((log) => log.values.reviewState === 'approved');
+  const { id: sourceWorklogId, values } = required(
+    withId(approved, id),
+    'Review the AI receipt before delegating work',
+  );
+  const candidates = employees.filter((employee) => employee.id !== values.employeeId);
+  const choices = candidates.map(
+    (employee): Choice => [employee.id, `${nameOf(employee)} · ${textOf(employee.values.role)}`],
+  );
+  const dialog = panel.shell('Delegate approved AI work');
+  dialog.show(
+    form(
+      html`<div class="field-columns">
+        ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']])}
+        ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member' })}
+      </div>`,
+      textField('Work title', 'title', {
+        value: `Follow up reviewed ${textOf(values.employeeName) || 'AI'} result`,
+        required: true,
+        max: 180,
+      }),
+      textField('Deliverables / instructions', 'description', {
+        value: cutText(textOf(values.response), 2300),
+        required: true,
+        min: 12,
+        max: 5000,
+        rows: 7,
+      }),
+      caution(
+        'An assignment will be synchronized. External actions remain subject to separate authenticated node grants and human approval.',
+      ),
+      actions(submitButton('Create reviewed handoff')),
+    ),
+  );
+
+  dialog.onSubmit(async (data) => {
+    if (!panel.canManage()) return;
+    const title = cutText(entered(data, 'title'), 180);
+    const description = cutText(entered(data, 'description'), 5000);
+    if (title.length < 3 || description.length < 12) {
+      throw new Error('Provide a specific assignment and acceptance criteria');
+    }
+    const notice = 'Reviewed handoff synchronized with the organization';
+    if (data.get('assignee') === HUMAN) {
+      const owner = cutText(entered(data, 'owner'), 90);
+      if (owner.length < 2) throw new Error('Name the human team member');
+      const createdBy = 'human-reviewed-AI-handoff';
+      const task = { title, owner, body: description, status: 'open', sourceWorklogId, createdBy };
+      await panel.save(dialog, ['task', panel.id(), task], notice);
+      return;
+    }
+    const assignee = required(
+      withId(candidates, data.get('assignee')),
+      'Assignee must be in the current organization',
+    );
+    const assignment = {
+      employeeId: assignee.id,
+      employeeName: nameOf(assignee),
+      title,
+      description,
+      sourceWorklogId,
+      dependencyReviewState: 'approved',
+      createdBy: 'human-reviewed-VESK-handoff',
+      state: 'awaiting-executor',
+      createdAt: new Date().toISOString(),
+    };
+    await panel.save(dialog, ['ai-assignment', panel.id(), assignment], notice);
+  });
+}

@@ -1,0 +1,112 @@
+// The panel's two sections: the operations bar and the receipts.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { cutText, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
+import { badge, emptySection, footnote, heading } from '../workbench/markup.js';
+import type { Records, Roster } from '../workbench/roster.js';
+
+const MOST_RECEIPTS = 10;
+const LONGEST_EXCERPT = 450;
+
+type Values = MaterializedRecord['values'];
+
+const liveButton = (action: string, label: string, look = '', log?: string): Markup =>
+  html`<button type="button" class="${look}" data-ai-live="${action}" ${log && html`data-ai-log="${log}"`}>${label}</button>`;
+
+export function operationsSection(
+  { employees, assignments }: Roster,
+  shown: { readonly canManage: boolean; readonly isMaker: boolean; readonly hasMesh: boolean },
+): Markup {
+  const assigned = assignments.length > 0 ? ` · ${assignments.length}` : '';
+  const bar = [
+    liveButton('node-access', 'Node permissions', 'accent'),
+    employees.some(isVESK) && liveButton('ask', 'Ask VESK', 'primary'),
+    employees.some(isOrvan) && liveButton('test-orvan', 'Run Orvan engineering tests', 'quiet'),
+    shown.isMaker &&
+      employees.some(isKELVO) &&
+      liveButton('test-kelvo', 'KELVO · Full Wovent diagnostic', 'quiet'),
+    shown.hasMesh && liveButton('mesh', 'Private AI worker nodes', 'quiet'),
+    liveButton('supervise', `Scheduled AI work${assigned}`),
+    liveButton('autonomy', 'Autonomous AI workforce'),
+  ];
+  return html`<section class="panel workforce-section">
+    ${heading('VESK · Organization Intelligence', 'Approved local CPU-model execution · software-signed audit receipts')}
+    ${shown.canManage && html`<div class="cluster operations-bar">${bar}</div>`}
+    ${footnote('VESK is the organization-scoped coordinator. Requests run only with approved evidence; work results require human review.')}
+  </section>`;
+}
+
+const count = (value: unknown): string => textOf(value ?? 0);
+
+function metricsOf({ executionReceipt }: Values): string {
+  const { schema, kind, inventory, findings, tests, pass, fail, exitCode } =
+    fieldsOf(executionReceipt);
+  if (schema === 'wovent.kelvo.diagnostic.v1') {
+    const { filesInspected, relativeImportsChecked } = fieldsOf(inventory);
+    const { passedCount, total } = fieldsOf(tests);
+    return `KELVO read-only scan: ${count(filesInspected)} files, ${count(relativeImportsChecked)} imports · ${listOf(findings).length} findings · ${count(passedCount)} / ${count(total)} regression tests`;
+  }
+  return kind === 'real_node_test_execution'
+    ? `Real software suite: ${textOf(pass)} passed, ${textOf(fail)} failed · exit ${textOf(exitCode)}`
+    : '';
+}
+
+function originOf({ workerId, model, modelCpuOnly, executionNodeSigned }: Values): string {
+  if (workerId) return 'Made on a private worker node';
+  if (textOf(model).startsWith('organization-bridge:')) return 'Made by an outside provider';
+  if (modelCpuOnly === false) return 'Made by a model service';
+  return executionNodeSigned === true ? 'Made on the local node' : 'Not signed by the node';
+}
+
+const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'pending';
+
+function receiptCard(log: MaterializedRecord, canManage: boolean, isJustVerified: boolean): Markup {
+  const { id, values } = log;
+  const [state, metrics] = [stateOf(log), metricsOf(values)];
+  const response = textOf(values.response);
+  const isWaiting = state === 'pending';
+  return html`<article class="card receipt" data-key="${id}" tabindex="-1">
+    <header class="spread"><h3>${textOf(values.employeeName) || 'Employee'}</h3>${badge(state)}</header>
+    ${
+      isJustVerified &&
+      isWaiting &&
+      html`<div class="message success" data-icon="done"> Software-signed VESK result verified and saved for human review.</div>`
+    }
+    <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
+    ${metrics && html`<p>${metrics}</p>`}
+    <small class="muted">
+      Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}<br />
+      ${originOf(values)}
+    </small>
+    ${
+      canManage &&
+      html`<footer>
+        ${liveButton('review-log', 'Review receipt', isWaiting ? 'primary' : 'quiet', id)}
+        ${state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
+      </footer>`
+    }
+  </article>`;
+}
+
+/** A review is an update too, so by their last update alone reviewed receipts would hide waiting ones. */
+export function receiptsSection(logs: Records, canManage: boolean, verifiedId: string): Markup {
+  const waiting = logs.filter((log) => stateOf(log) === 'pending');
+  const cards = [...waiting, ...logs.filter((log) => stateOf(log) !== 'pending')]
+    .slice(0, MOST_RECEIPTS)
+    .map((log) => receiptCard(log, canManage, log.id === verifiedId));
+  const title = 'Verified AI work receipts';
+  if (cards.length === 0) {
+    return emptySection(
+      'aiReceipts',
+      title,
+      'No local execution receipts have been synchronized yet.',
+    );
+  }
+  return html`<section class="workforce-section" id="aiReceipts" tabindex="-1">
+    ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices')}
+    <div class="grid">${cards}</div>
+  </section>`;
+}

@@ -1,0 +1,116 @@
+// Schedules one assignment for a single run at a chosen time; lists and cancels such jobs.
+
+import { textOf } from '../../common/text.js';
+import { html } from '../../ui/markup.js';
+import { isActive, isOrvan } from '../named-employees.js';
+import { caution, checkField, choiceField, entered, form, localTime } from '../workbench/markup.js';
+import { nameOf, type Records, withId } from '../workbench/roster.js';
+import type { Workbench } from '../workbench.js';
+import {
+  assignmentChoices,
+  NO_ASSIGNMENT,
+  submitUnless,
+  workLabel,
+  workList,
+} from './later-work.js';
+
+/** The next minute by this device's clock, as a `datetime-local` field takes it. */
+function nextMinute(): string {
+  const soon = new Date(Date.now() + 60_000);
+  return new Date(soon.getTime() - soon.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}
+
+const scheduleForm = (employees: Records, eligible: Records) =>
+  form(
+    html`<p class="muted">Only previously assigned and explicitly enrolled AI employees can run a task. Each approved execution fires once on the local VESK node. The signed result returns for human review, never automatic approval.</p>`,
+    choiceField(
+      'Assigned work',
+      'assignment',
+      [
+        ['', 'Choose an existing AI assignment'],
+        ...assignmentChoices(employees, eligible, ['AI employee', 'Assigned task']),
+      ],
+      { required: true },
+    ),
+    html`<label class="field">
+      <span>Scheduled date and time (this device)</span>
+      <input type="datetime-local" name="dueAt" value="${nextMinute()}" required />
+    </label>`,
+    checkField('Run fixed Wovent tests with assigned engineer Orvan (KRT only)', 'runTests'),
+    caution(
+      'Local single-fire scheduler, no unrestricted autonomy. No Gmail, GitHub, financial transactions, device access, publication or external API permissions. Node grants can be revoked at any time.',
+    ),
+    submitUnless('Schedule one approved execution', eligible.length === 0 && NO_ASSIGNMENT),
+  );
+
+export function showSupervisedQueue(panel: Workbench): Promise<void> {
+  panel.requireManager('Administrator access required for assigned AI scheduling');
+  const dialog = panel.shell('VESK · Supervised scheduled work');
+  const isMaker = panel.isMaker();
+
+  async function schedule(data: FormData, employees: Records, eligible: Records): Promise<void> {
+    const assignment = withId(eligible, data.get('assignment'));
+    const employee = withId(employees, assignment?.values.employeeId);
+    const due = new Date(entered(data, 'dueAt'));
+    const runTests = data.has('runTests');
+    if (!assignment || !employee || Number.isNaN(due.getTime())) {
+      return dialog.say('Select real assigned work and a valid date');
+    }
+    if (runTests && !(isMaker && isOrvan(employee))) {
+      return dialog.say(
+        'Fixed engineering tests are available only to authorized KRT engineer Orvan',
+      );
+    }
+    const question = `Schedule ${nameOf(employee)} for one real local VESK execution on ${localTime(due)}? The result will require human review. No external actions are authorized.`;
+    if (!confirm(question)) return;
+    await panel.catchUp();
+    if (!dialog.isAtHome()) throw new Error('Organization changed during scheduling');
+    await dialog.call('jobs/queue', {
+      employeeId: employee.id,
+      assignmentId: assignment.id,
+      dueAt: due.toISOString(),
+      runTests,
+    });
+    await load();
+    panel.notify('Assigned AI job scheduled for a single signed, human-reviewed run');
+  }
+
+  async function cancel(id: string): Promise<void> {
+    if (!confirm('Cancel this scheduled AI job before it starts?')) return;
+    await dialog.call(`jobs/${encodeURIComponent(id)}/cancel`, {});
+    await load();
+    panel.notify('Scheduled AI job cancelled');
+  }
+
+  async function draw(): Promise<void> {
+    const { items } = await dialog.call('jobs');
+    if (!dialog.isAtHome()) return dialog.close();
+    const { employees, assignments } = panel.roster();
+    const active = employees.filter(isActive);
+    const eligible = assignments.filter(({ values }) => withId(active, values.employeeId));
+    const label = workLabel(employees, eligible);
+    const jobs = workList(items, {
+      title: 'Scheduled AI jobs',
+      most: 20,
+      cancel: 'Cancel scheduled run',
+      describe: ({ employeeId, assignmentId, dueAt }) => [
+        label(employeeId, assignmentId, ['AI employee', 'Assigned work']),
+        localTime(textOf(dueAt)),
+      ],
+    });
+    dialog.show(html`${scheduleForm(employees, eligible)}${jobs}`);
+    dialog.onSubmit((data) => schedule(data, employees, eligible), {
+      prefix: 'Scheduling denied: ',
+      quiet: true,
+    });
+    dialog.onPress('cancel', cancel, { prefix: 'Cancellation failed: ' });
+  }
+
+  const load = (): Promise<void> =>
+    dialog.load(
+      'Loading real assigned work and the local node queue...',
+      { prefix: 'Supervised queue unavailable: ' },
+      draw,
+    );
+  return load();
+}

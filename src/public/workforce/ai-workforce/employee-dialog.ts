@@ -1,0 +1,131 @@
+// Hires an employee, from the directory or as a custom role, and edits one.
+
+import { listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
+import {
+  actions,
+  type Choice,
+  caution,
+  checkField,
+  choiceField,
+  closeButton,
+  entered,
+  fold,
+  form,
+  submitButton,
+  textField,
+} from '../workbench/markup.js';
+import { nameOf, type Records, withId } from '../workbench/roster.js';
+import { employeePatch, INTEGRATIONS, validateAIEmployee } from './employee-record.js';
+import type { WorkforcePage } from './page.js';
+
+const namedAlike = (employees: Records, name: string): Records =>
+  employees.filter((employee) => nameOf(employee).toLowerCase() === name.toLowerCase());
+
+const textsOf = ({ name, title, department, template }: DirectoryProfile) => ({
+  name,
+  role: title,
+  department,
+  instructions: template.instructions,
+  knowledgeScope: template.knowledgeScope,
+});
+
+function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
+  const profiles = AI_DIRECTORY.map(({ id, name, title }): Choice => [id, `${name} — ${title}`]);
+  const requested = listOf(start.requestedAccess);
+  return form(
+    choiceField('Employee directory profile', 'templateId', [['', 'Custom role'], ...profiles], {
+      chosen: start.templateId,
+    }),
+    html`<div class="field-columns">
+      ${textField('Employee name', 'name', { value: start.name, required: true, max: 90, placeholder: 'Employee name' })}
+      ${textField('Job designation', 'role', { value: start.role, required: true, max: 120 })}
+    </div>`,
+    textField('Role instructions', 'instructions', {
+      value: start.instructions,
+      required: true,
+      min: 12,
+      max: 6000,
+      rows: 6,
+    }),
+    fold('Department, knowledge and integrations', [
+      textField('Department', 'department', { value: start.department, max: 90 }),
+      textField('Approved organizational knowledge scope', 'knowledgeScope', {
+        value: start.knowledgeScope,
+        max: 2000,
+        rows: 3,
+      }),
+      html`<fieldset>
+        <legend>Requested integrations (not granted)</legend>
+        <div class="integrations">
+          ${INTEGRATIONS.map((name) => checkField(name, 'access', name, requested.includes(name)))}
+        </div>
+      </fieldset>`,
+    ]),
+    caution(
+      'The role curriculum is preloaded, but professional ability, model execution and authorized tools must pass independent qualification. Company teaching is reviewed before promotion.',
+    ),
+    actions(closeButton('Cancel'), submitButton('Save employee')),
+  );
+}
+
+function fillFrom(fields: HTMLFormElement, profile: DirectoryProfile): void {
+  for (const [name, value] of Object.entries(textsOf(profile))) {
+    const field = fields.querySelector<HTMLInputElement>(`[name="${name}"]`);
+    if (field) field.value = value;
+  }
+  for (const box of fields.querySelectorAll<HTMLInputElement>('[name="access"]')) {
+    box.checked = profile.template.access.some((name) => name === box.value);
+  }
+}
+
+export function employeeDialog(page: WorkforcePage, employeeId?: string, presetId?: string): void {
+  page.requireManager('Organization administrator access required');
+  const employee = withId(page.roster().employees, employeeId);
+  const preset = directoryPreset(presetId ?? textOf(employee?.values.templateId));
+  const title = preset ? `Create ${preset.name}` : 'Create custom AI employee';
+  const dialog = page.shell(employee ? 'Edit AI employee' : title);
+  dialog.show(
+    employeeForm({
+      ...(preset && { ...textsOf(preset), requestedAccess: preset.template.access }),
+      ...(employee?.values ?? { templateId: preset?.id }),
+    }),
+  );
+
+  const fields = dialog.part('form', HTMLFormElement);
+  const choice = dialog.part('select', HTMLSelectElement);
+  choice.addEventListener('change', () => {
+    const profile = directoryPreset(choice.value);
+    if (profile) fillFrom(fields, profile);
+  });
+
+  dialog.onSubmit(async (data) => {
+    dialog.requireAtHome();
+    page.requireManager('Administrator required');
+    const valid = validateAIEmployee({
+      ...Object.fromEntries(data),
+      requestedAccess: data.getAll('access'),
+    });
+    const { employees } = page.roster();
+    if (namedAlike(employees, valid.name).some(({ id }) => id !== employee?.id)) {
+      throw new Error('An AI employee already has this name in the organization');
+    }
+    const edit = employee && {
+      opened: employee.values,
+      stored: (withId(employees, employee.id) ?? employee).values,
+    };
+    const patch = employeePatch(valid, directoryPreset(entered(data, 'templateId')), edit);
+    const notice = `Role saved to ${dialog.organization.name}`;
+    await page.save(dialog, ['ai-employee', employee?.id ?? page.id(), patch], notice);
+  });
+}
+
+/** Opens the employee who bears the profile's name, or else hires one. */
+export function presetDialog(page: WorkforcePage, profileId: string): void {
+  const profile = directoryPreset(profileId);
+  if (!profile) return;
+  const [employee] = namedAlike(page.roster().employees, profile.name);
+  employeeDialog(page, employee?.id, profileId);
+}

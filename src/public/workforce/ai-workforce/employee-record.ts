@@ -1,0 +1,102 @@
+// What the hiring dialog writes of an employee.
+
+import { listOf } from '../../common/fields.js';
+import { cutText, textOf } from '../../common/text.js';
+import { ASSISTANT_PROFILE } from '../ai-directory/assistant.js';
+import {
+  createCustomCurriculum,
+  createRoleCurriculum,
+  DIRECTORY_VERSION,
+  type DirectoryProfile,
+} from '../ai-directory.js';
+import type { Integration } from '../ai-role-catalog.js';
+import { MANAGER_ROLE } from '../named-employees.js';
+
+/** What may be requested for an employee. A request is recorded and grants nothing. */
+export const INTEGRATIONS: readonly Integration[] = [
+  'github',
+  'repositories',
+  'terminal',
+  'filesystem',
+  'documents',
+  'email',
+  'calendar',
+  'social',
+  'crm',
+  'accounting',
+  'devices',
+];
+
+type Values = Readonly<Record<string, unknown>>;
+
+const trimmed = (value: unknown, most: number): string => cutText(textOf(value).trim(), most);
+
+export function validateAIEmployee(input: Values) {
+  const texts = {
+    name: trimmed(input.name, 90),
+    role: trimmed(input.role, 120),
+    department: trimmed(input.department, 90),
+    instructions: trimmed(input.instructions, 6000),
+    knowledgeScope: trimmed(input.knowledgeScope, 2000),
+  };
+  if (!texts.name || !texts.role || texts.instructions.length < 12) {
+    throw new Error('Provide a name, role, and detailed responsibilities');
+  }
+  const requested = [...new Set(listOf(input.requestedAccess))];
+  return {
+    ...texts,
+    requestedAccess: requested.filter((entry) => INTEGRATIONS.some((known) => known === entry)),
+    status: 'configured',
+    executionState: 'not-provisioned',
+    lastUpdated: new Date().toISOString(),
+  };
+}
+
+type ValidEmployee = ReturnType<typeof validateAIEmployee>;
+
+function planOf(entered: ValidEmployee, profile: DirectoryProfile | undefined, stored: Values) {
+  const keepsPlan = !profile || profile.id === stored.templateId;
+  if (keepsPlan && Array.isArray(stored.trainingPlan)) return stored.trainingPlan;
+  return profile
+    ? createRoleCurriculum(profile.id)
+    : createCustomCurriculum(entered.role, entered.instructions, entered.knowledgeScope);
+}
+
+const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/**
+ * Only what changes. A field that was written again with the value that this device has would undo
+ * whatever another device has done to it since.
+ *
+ * @param edit the employee's values when the form was opened, and now
+ */
+export function employeePatch(
+  entered: ValidEmployee,
+  profile: DirectoryProfile | undefined,
+  edit?: { readonly opened: Values; readonly stored: Values },
+): Values {
+  const { opened = {}, stored = {} } = edit ?? {};
+  const fields = {
+    ...entered,
+    executionState: stored.executionState ?? entered.executionState,
+    templateId: profile?.id ?? '',
+    ...(profile && { directoryVersion: DIRECTORY_VERSION }),
+    trainingPlan: planOf(entered, profile, stored),
+    curriculumStatus: profile ? 'prepared-not-certified' : 'custom-awaiting-training',
+    ...(!edit && {
+      createdAt: entered.lastUpdated,
+      providerState: 'awaiting-employee-node-enrollment',
+    }),
+    ...(profile?.id === ASSISTANT_PROFILE.id && {
+      providerState: stored.providerState ?? 'requires-tenant-scoped-vesk-node-enrollment',
+      managementRole: MANAGER_ROLE,
+      intelligenceProvider: 'existing-vesk-telk-si',
+      tenantIsolation: 'organization-key-and-independent-node-grant',
+    }),
+  };
+  return Object.fromEntries(
+    Object.entries(fields).filter(
+      ([name, value]) => !isSame(value, stored[name]) && !isSame(value, opened[name]),
+    ),
+  );
+}

@@ -1,0 +1,134 @@
+// What people teach an employee from its own signed work, and the list of those lessons. The node
+// keeps them in a ledger of its own; nothing is written to the workspace.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import {
+  actions,
+  badge,
+  caution,
+  choiceField,
+  closeButton,
+  entered,
+  fold,
+  footnote,
+  form,
+  identifier,
+  localTime,
+  MESSAGE_LINE,
+  pressButton,
+  submitButton,
+  textField,
+} from '../workbench/markup.js';
+import type { WorkforcePage } from './page.js';
+import { awaitsExperienceReview, confirms, requireWork } from './signed-work.js';
+
+const ROUTE = 'telk/experience';
+const MOST_REVIEWS = 50;
+
+export function reviewVESKExperience(page: WorkforcePage, worklogId: string): void {
+  page.requireManager('Signed-in owner or administrator review is required');
+  const { values } = requireWork(
+    page,
+    worklogId,
+    awaitsExperienceReview,
+    'An independently signed VESK work product is required',
+  );
+  const name = textOf(values.employeeName) || 'Specialist';
+  const dialog = page.shell(`Teach VESK from verified work · ${name}`);
+  dialog.show(
+    form(
+      fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
+      html`<div class="output" tabindex="0">${textOf(values.response) || 'No generated text'}</div>`,
+      choiceField(
+        'Reviewer decision',
+        'verdict',
+        [
+          ['corrected', 'Correct and teach the employee'],
+          ['accepted', 'Accept internal process guidance (not professional certification)'],
+          ['rejected', 'Reject the outcome; record what was wrong'],
+        ],
+        { required: true },
+      ),
+      textField('Reviewer-written lesson or correction', 'lesson', {
+        required: true,
+        min: 30,
+        max: 1400,
+        rows: 4,
+      }),
+      textField('Approved source reference (optional)', 'sourceReference', { max: 350 }),
+      footnote(
+        'Do not enter passwords, private youth/medical/personnel records, or other restricted information.',
+      ),
+      caution(
+        'This model output is not independently accepted. Your correction is encrypted separately and will be made available only to the same employee in this organization. It never certifies expert competence, trains model weights, or grants tools.',
+      ),
+      actions(closeButton('Cancel'), submitButton('Record verified human feedback')),
+    ),
+  );
+  dialog.onSubmit(
+    async (data) => {
+      if (!page.canManage() || !dialog.isAtHome()) {
+        return dialog.refuse('Organization changed; feedback cancelled');
+      }
+      const answer = await dialog.call(ROUTE, {
+        action: 'review',
+        worklogId,
+        verdict: entered(data, 'verdict'),
+        lesson: entered(data, 'lesson'),
+        sourceReference: entered(data, 'sourceReference'),
+      });
+      if (!confirms(dialog, answer))
+        throw new Error('VESK feedback organization response mismatch');
+      page.conclude(
+        dialog,
+        'VESK retained the independently reviewed employee feedback in encrypted organization memory',
+      );
+    },
+    { prefix: 'VESK learning not recorded: ', cut: 180 },
+  );
+}
+
+const reviewRow = ({ experienceId, worklogId, verdict, reviewedAt, revoked }: Answer): Markup =>
+  html`<li class="row" data-id="${textOf(experienceId)}">
+    <span><small class="muted">${badge(textOf(verdict))} · ${localTime(textOf(reviewedAt))} · <span class="identifier">${textOf(worklogId)}</span>${revoked === true && ' · revoked'}</small></span>
+    ${revoked !== true && pressButton('revoke', 'Revoke experience', 'danger')}
+  </li>`;
+
+export function veskExperienceHistory(page: WorkforcePage): Promise<void> {
+  page.requireManager('Organization administrator required');
+  const dialog = page.shell('VESK · reviewed organization experience');
+
+  async function revoke(experienceId: string): Promise<void> {
+    if (!page.canManage() || !dialog.isAtHome()) return dialog.refuse('Organization changed');
+    await dialog.call(ROUTE, { action: 'revoke', experienceId });
+    await load();
+    page.notify('Reviewer knowledge revoked for this organization');
+  }
+
+  async function draw(): Promise<void> {
+    const status = await dialog.call(ROUTE);
+    if (!confirms(dialog, status)) throw new Error('Organization changed during memory review');
+    const rows = listOf(status.reviewed)
+      .slice(-MOST_REVIEWS)
+      .toReversed()
+      .map(fieldsOf)
+      .map(reviewRow);
+    dialog.show(html`
+      <p class="muted">${textOf(status.active)} active feedback records · ${textOf(status.rejected)} rejected · employee expertise remains unqualified.</p>
+      ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="empty">No reviewed employee experiences yet.</p>`}
+      ${MESSAGE_LINE}
+    `);
+    dialog.onPress('revoke', revoke, { prefix: 'Revocation failed: ' });
+  }
+
+  const load = (): Promise<void> =>
+    dialog.load(
+      'Verifying signed and encrypted reviewer history…',
+      { prefix: 'VESK reviewed experience unavailable: ' },
+      draw,
+    );
+  return load();
+}

@@ -1,0 +1,83 @@
+// What the node says of the employees: who holds a grant, and who has something to answer from.
+// Opening the page reads it at most every twelve seconds; a change that bears on it, at once.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { itemsByType } from '../../log/core.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import { activeGrants, type Grant } from '../workbench/roster.js';
+import type { WorkforcePage } from './page.js';
+
+const FRESH_MS = 12_000;
+
+export interface NodeState {
+  readonly grants: readonly Grant[];
+  readonly readiness: readonly Answer[];
+  readonly hasFailed: boolean;
+}
+
+/** Differs once any of the records on which readiness rests has changed, whoever changed it. */
+const revisionOf = ({ id, ops }: LocalWorkspace): string =>
+  (['ai-employee', 'ai-training', 'ai-knowledge'] as const).reduce((revision, type) => {
+    const records = itemsByType(ops, type);
+    const clocks = records.reduce((sum, { updatedClock }) => sum + updatedClock, 0);
+    return `${revision} ${records.length}:${clocks}`;
+  }, id);
+
+export function createNodeState(page: WorkforcePage) {
+  let known: { organizationId: string; state: NodeState; checkedAt: number } | undefined;
+  /** The records as they were when the node was last asked; empty once its answer is outdated. */
+  let askedAbout = '';
+  let isPending = false;
+
+  async function ask(workspace: LocalWorkspace): Promise<NodeState> {
+    await page.catchUp();
+    askedAbout = revisionOf(workspace);
+    const base = `/api/ai/orgs/${workspace.id}`;
+    try {
+      const [nodes, readiness] = await Promise.all([
+        page.request(`${base}/nodes`),
+        page.request(`${base}/readiness`),
+      ]);
+      const employees = listOf(fieldsOf(readiness).employees).map(fieldsOf);
+      return { grants: activeGrants(nodes), readiness: employees, hasFailed: false };
+    } catch {
+      return { grants: [], readiness: [], hasFailed: true };
+    }
+  }
+
+  async function readIf(isWanted: (workspace: LocalWorkspace) => boolean): Promise<void> {
+    const workspace = page.workspace();
+    if (!workspace || !page.canManage() || isPending || !isWanted(workspace)) return;
+    // An organization without employees may have no workspace on the node yet.
+    if (itemsByType(workspace.ops, 'ai-employee').length === 0) return;
+    isPending = true;
+    const state = await ask(workspace);
+    isPending = false;
+    if (page.workspace()?.id === workspace.id && page.canManage()) {
+      known = { organizationId: workspace.id, state, checkedAt: Date.now() };
+    } else askedAbout = '';
+    // The drawing also finds out whether something has changed during the wait.
+    page.onUpdated();
+  }
+
+  const followRecords = (): void =>
+    void readIf((workspace) => revisionOf(workspace) !== askedAbout);
+
+  return {
+    /** Nothing while it is still being read, and for members who may not ask. */
+    of: (id: string): NodeState | undefined =>
+      known?.organizationId === id ? known.state : undefined,
+    refresh: (): Promise<void> =>
+      readIf(({ id }) => known?.organizationId !== id || Date.now() - known.checkedAt >= FRESH_MS),
+    followRecords,
+    invalidate(): void {
+      askedAbout = '';
+      followRecords();
+    },
+    forget(): void {
+      known = undefined;
+      askedAbout = '';
+    },
+  };
+}

@@ -1,0 +1,173 @@
+// The three sections of what waits for a person: lessons with review teams, signed autonomous work,
+// and the training review queue.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { compareTexts, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { badge, emptySection, figure, fold, footnote, heading } from '../workbench/markup.js';
+import { isPending, nameOf, type Records, type Roster, withId } from '../workbench/roster.js';
+import { reveal, shownAs } from '../workbench.js';
+import type { WorkforcePage } from './page.js';
+import { ARTIFACTS, awaitsExperienceReview, graphTaskOf } from './signed-work.js';
+
+export const REVIEW_QUEUE = '#aiReviewQueue';
+export const KNOWLEDGE_AND_ASSIGNMENTS = '#aiAssignments';
+
+const MOST_ROWS = 12;
+const LATEST_ASSIGNMENTS = 3;
+
+const isHeld = ({ values: { delegationPrecheck } }: MaterializedRecord): boolean =>
+  Boolean(delegationPrecheck) &&
+  delegationPrecheck !== 'source-and-hash-present-awaiting-peer-review';
+
+function teamRow({ id, values }: MaterializedRecord, employees: Records): Markup {
+  const { department, leadName, secondName } = fieldsOf(values.reviewTeam);
+  const holds = values.trainingPrecheckFailures;
+  return html`<li class="row" data-id="${id}"><span>
+    <b>${nameOf(withId(employees, values.trainingSubjectEmployeeId)) || 'Unknown role'}</b>
+    <small class="muted">${textOf(department) || 'Cross-functional'} · Lead ${textOf(leadName) || 'Unassigned'} · Check ${textOf(secondName) || 'Unassigned'} · ${listOf(values.trainingReviewRecordIds).length} source records${Boolean(holds) && ` · ${textOf(holds)} source holds`}</small>
+  </span></li>`;
+}
+
+export function delegationBoard({ employees, assignments, training }: Roster): Markup {
+  const pending = training.filter(isPending);
+  const teams = assignments.filter(
+    ({ values }) =>
+      values.assignmentKind === 'vesk-training-team-delegation.v1' &&
+      values.state !== 'review-sources-resolved',
+  );
+  const isEnabled = employees.find(({ values }) => values.name === 'VESK')?.values
+    .trainingDelegationEnabled;
+  const none = html`<p class="muted">No active review teams</p>`;
+  const content = html`<div class="figures">
+      ${figure('Pending source reviews', pending.length, 'No automatic approvals')}
+      ${figure('Assigned to review teams', pending.filter(({ values }) => values.delegationAssignmentId).length, `${teams.length} independent peer teams`)}
+      ${figure('Missing or unsafe source evidence', pending.filter(isHeld).length, 'Human validation required')}
+      ${figure('VESK manager', isEnabled ? 'Enabled' : 'Off', 'Local owner-node scheduling')}
+    </div>
+    ${fold(
+      `Browse ${teams.length} delegated AI review teams`,
+      teams.length > 0
+        ? html`<ul class="rows">${teams.map((team) => teamRow(team, employees))}</ul>`
+        : none,
+    )}
+    ${footnote('Each source is assigned to a lead, a second reviewer and the VESK manager. Team assignment does not mean that an AI review has executed. Human approval and independently tested role competence remain separate.')}`;
+  const title = 'VESK · training delegation';
+  return pending.length + teams.length === 0
+    ? html`<section class="workforce-board is-empty"><h2>${title}</h2>${none}</section>`
+    : html`<section class="workforce-board workforce-section panel">
+        ${heading(title, 'Automatic team routing, independent peer checks and required human approval')}
+        ${content}
+      </section>`;
+}
+
+function experienceRow(log: MaterializedRecord, canManage: boolean): Markup {
+  const { id, values } = log;
+  const artifact =
+    graphTaskOf(log) && Object.values(ARTIFACTS).find(({ model }) => model === values.model);
+  return html`<li class="row" data-id="${id}">
+    <span>
+      <b>${textOf(values.employeeName) || 'AI specialist'}</b>
+      <small class="muted">Signed task ${textOf(values.nodeTaskId) || id} · awaiting human evaluation</small>
+    </span>
+    ${
+      canManage &&
+      html`<button type="button" data-ai-experience-review="${id}">Review outcome</button>
+        ${artifact && html`<button type="button" ${artifact.marker}="${id}">${artifact.label}</button>`}`
+    }
+  </li>`;
+}
+
+export function experienceBoard(logs: Records, organizationId: string, canManage: boolean): Markup {
+  const rows = logs
+    .filter((log) => log.values.organizationId === organizationId && awaitsExperienceReview(log))
+    .slice(0, MOST_ROWS)
+    .map((log) => experienceRow(log, canManage));
+  const title = 'VESK · learn from verified work';
+  const history =
+    canManage &&
+    html`<button type="button" class="link small" data-ai-experience-history>View or revoke reviewed learning</button>`;
+  if (rows.length === 0) {
+    return html`<section class="workforce-board is-empty">
+      <div class="spread"><h2>${title}</h2>${history}</div>
+      <p class="muted">No signed autonomous employee work awaits experience review.</p>
+    </section>`;
+  }
+  return html`<section class="workforce-board workforce-section panel">
+    <div class="spread">${heading(title, 'Review real employee work, correct it, and retain scoped knowledge')}${history}</div>
+    <ul class="rows">${rows}</ul>
+    ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}
+  </section>`;
+}
+
+const urgencyOf = ({ values: { reviewState } }: MaterializedRecord): number =>
+  reviewState === 'pending' ? 0 : reviewState === 'approved' ? 1 : 2;
+
+/** Pending lessons first, then approved ones, then the rest; within each the newest submission. */
+export function prioritizeTrainingReviews(records: Records, max = MOST_ROWS): Records {
+  return records
+    .toSorted(
+      (a, b) =>
+        urgencyOf(a) - urgencyOf(b) ||
+        compareTexts(textOf(b.values.submittedAt), textOf(a.values.submittedAt)) ||
+        compareTexts(a.id, b.id),
+    )
+    .slice(0, Math.min(100, Math.max(0, max || 0)));
+}
+
+function lessonRow(lesson: MaterializedRecord, canManage: boolean): Markup {
+  const { id, values } = lesson;
+  const reviewer = textOf(values.delegationReviewerName);
+  return html`<li class="row" data-key="${id}" tabindex="-1">
+    <span>
+      <b>${textOf(values.title)}</b>
+      <small class="muted">${textOf(values.employeeName)} · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${reviewer && ` · VESK assigned ${reviewer}`}${isHeld(lesson) && html` · <span class="badge" data-tone="danger">SOURCE HOLD</span>`}</small>
+    </span>
+    ${canManage && html`<button type="button" class="${isPending(lesson) ? 'primary' : 'quiet'}" data-ai-action="review" data-ai-record="${id}">Review</button>`}
+  </li>`;
+}
+
+const assignmentRow = ({ id, values }: MaterializedRecord): Markup =>
+  html`<li class="row" data-key="${id}" tabindex="-1">
+    <span><b>${textOf(values.title)}</b><small class="muted">${textOf(values.employeeName)}</small></span>
+  </li>`;
+
+export function learningCenter(
+  { training, knowledge, assignments }: Roster,
+  canManage: boolean,
+): Markup {
+  const lessons = prioritizeTrainingReviews(training).map((lesson) => lessonRow(lesson, canManage));
+  const title = 'Learning & review center';
+  const none = 'No organization-specific teaching records yet.';
+  if (training.length + knowledge.length + assignments.length === 0) {
+    return emptySection('aiLearning', title, none);
+  }
+  const panels = html`<div class="halves">
+    <div class="panel stack tight" id="aiReviewQueue" tabindex="-1">
+      <h3>Training review queue</h3>
+      ${lessons.length > 0 ? html`<ul class="rows">${lessons}</ul>` : html`<p class="muted">${none}</p>`}
+    </div>
+    <div class="panel stack tight" id="aiAssignments" tabindex="-1">
+      <div class="spread">
+        <h3>Knowledge and assignments</h3>
+        <small class="muted number">${knowledge.length} knowledge references · ${assignments.length} assignments</small>
+      </div>
+      ${assignments.length > 0 && html`<ul class="rows">${assignments.slice(0, LATEST_ASSIGNMENTS).map(assignmentRow)}</ul>`}
+      ${footnote('Employee training is scoped to this organization. VESK may use approved material only after a separately authenticated runtime is enrolled.')}
+    </div>
+  </div>`;
+  return html`<section class="workforce-section" id="aiLearning" tabindex="-1">
+    ${heading(title, 'Human teaching, approved references, corrections and auditable progress')}
+    ${panels}
+  </section>`;
+}
+
+/** Leads to an employee's pending lesson, or else to the queue. */
+export function showReviewQueue(page: WorkforcePage, employeeId: string): void {
+  const own = page
+    .roster()
+    .training.filter((lesson) => lesson.values.employeeId === employeeId && isPending(lesson));
+  const buttons = prioritizeTrainingReviews(own).map(({ id }) => `${shownAs(id)} button`);
+  reveal([...buttons, REVIEW_QUEUE, '#aiLearning']);
+}

@@ -1,0 +1,163 @@
+// The top of the page, and the employees' cards.
+
+import { listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { isManager } from '../../ui/roles.js';
+import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
+import { MANAGER_ROLE } from '../named-employees.js';
+import { badge, emptySection, figure, heading } from '../workbench/markup.js';
+import { isGranted, isPending, nameOf, type Records, type Roster } from '../workbench/roster.js';
+import type { NodeState } from './node-state.js';
+import { PACK_BUTTONS } from './pack-buttons.js';
+import { rolePlan, type WorkforcePacks, type WorkforcePage } from './page.js';
+
+const NAMED_PROJECTS = 4;
+const NO_RANK = 999;
+
+export function actionRow(
+  page: WorkforcePage,
+  packs: WorkforcePacks,
+  workspace: LocalWorkspace,
+  roster: Roster,
+): Markup {
+  const packButtons = PACK_BUTTONS.filter(
+    ({ hook, isOffered }) => packs[hook] && isOffered({ page, packs, workspace, roster }),
+  ).map(({ marker, label }) => html`<button type="button" ${marker}>${label}</button>`);
+  return html`<div class="workforce-section">
+    <p class="muted">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
+    <div class="toolbar">
+      ${
+        page.canManage() &&
+        html`<button type="button" data-ai-action="employee">+ Custom AI role</button>
+          <button type="button" class="quiet" data-ai-action="knowledge">Add knowledge</button>
+          <button type="button" data-ai-action="assignment">Assign work</button>`
+      }
+      ${packButtons}
+      <button type="button" class="quiet end" data-ai-canadian-laws>Canadian laws &amp; privacy</button>
+    </div>
+  </div>`;
+}
+
+export function figures({ employees, assignments }: Roster): Markup {
+  const modules = employees.reduce((sum, employee) => sum + rolePlan(employee).length, 0);
+  return html`<div class="figures workforce-figures">
+    ${figure('Organization employees', employees.length, 'Persistent AI identities')}
+    ${figure('Named specialists', AI_DIRECTORY.length, 'Role curriculum available')}
+    ${figure('Training modules', modules, 'Prepared, not certified')}
+    ${figure('Work assignments', assignments.length, 'Execution state tracked')}
+  </div>`;
+}
+
+const rankOf = ({ values: { portfolioRank } }: MaterializedRecord): number =>
+  typeof portfolioRank === 'number' ? portfolioRank : NO_RANK;
+
+function projectsLine(projects: Records, employeeId: string): Markup | false {
+  const titles = projects
+    .filter(({ values }) => listOf(values.teamEmployeeIds).includes(employeeId))
+    .sort((a, b) => rankOf(a) - rankOf(b))
+    .map(({ values }) => textOf(values.title));
+  const others = titles.length - NAMED_PROJECTS;
+  return (
+    titles.length > 0 &&
+    html`<small class="muted">Assigned projects: ${titles.slice(0, NAMED_PROJECTS).join(', ')}${others > 0 && ` +${others} others`}</small>`
+  );
+}
+
+function nodeLine(node: NodeState | undefined, employeeId: string): Markup {
+  const [tone, text] = !node
+    ? ['', 'checking authorization']
+    : node.hasFailed
+      ? ['caution', 'authorization check unavailable']
+      : isGranted(node.grants, employeeId, 'ai.reason')
+        ? ['done', 'reasoning granted · external work tools not provisioned']
+        : ['caution', 'no active local reasoning grant'];
+  return html`<span class="badge" data-tone="${tone}">Local AI node: ${text}</span>`;
+}
+
+interface Standing {
+  readonly isBlocked: boolean;
+  readonly hasPendingLesson: boolean;
+  /** Only the owner can grant, so for anybody else this is never the next step. */
+  readonly awaitsOwnersGrant: boolean;
+}
+
+function nextStep({ isBlocked, hasPendingLesson, awaitsOwnersGrant }: Standing) {
+  if (isBlocked) return hasPendingLesson ? 'review' : 'train';
+  return awaitsOwnersGrant ? 'grant' : 'run';
+}
+
+/** The next step is the one prominent button. */
+function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Markup {
+  const step = nextStep(standing);
+  const look = (own: typeof step): string => (own === step ? 'primary' : 'quiet');
+  const profile = directoryPreset(textOf(values.templateId));
+  return html`<footer>
+    <button type="button" class="quiet" data-ai-edit="${id}">Edit</button>
+    <button type="button" class="${look('train')}" data-ai-action="training" data-ai-employee="${id}">Train</button>
+    <button type="button" class="quiet" data-ai-action="assignment" data-ai-employee="${id}">Assign</button>
+    ${profile && html`<button type="button" class="quiet" data-ai-dossier="${profile.id}">Job training</button>`}
+    ${step === 'grant' && html`<button type="button" class="primary" data-ai-live="node-access">Node permissions</button>`}
+    ${
+      standing.isBlocked
+        ? html`<button type="button" class="${look('review')}" data-ai-go-review="${id}">Review pending training</button>`
+        : html`<button type="button" class="${look('run')}" data-ai-live="ask-employee" data-ai-employee="${id}">Run AI role</button>`
+    }
+  </footer>`;
+}
+
+export function rosterSection(
+  { ops }: LocalWorkspace,
+  { employees, training }: Roster,
+  role: string,
+  node: NodeState | undefined,
+): Markup {
+  const projects = itemsByType(ops, 'project').filter(({ values }) => values.teamEmployeeIds);
+
+  function card(employee: MaterializedRecord): Markup {
+    const { id, values } = employee;
+    const lessons = training.filter((lesson) => lesson.values.employeeId === id);
+    const { approvedModules, totalModules } = trainingProgress(
+      { id, trainingPlan: rolePlan(employee) },
+      lessons,
+    );
+    const block = node?.readiness.find(
+      ({ employeeId, ready }) => employeeId === id && ready === false,
+    );
+    const standing = {
+      isBlocked: block !== undefined,
+      hasPendingLesson: lessons.some(isPending),
+      awaitsOwnersGrant:
+        role === 'owner' && node?.hasFailed === false && !isGranted(node.grants, id, 'ai.reason'),
+    };
+    return html`<article class="card employee" data-key="${id}" tabindex="-1">
+      <header>
+        <span class="symbol" aria-hidden="true">${values.managementRole === MANAGER_ROLE ? '✦' : '◈'}</span>
+        <div>
+          <h3>${nameOf(employee)}</h3>
+          <small class="muted"><b>${textOf(values.role)}</b> · ${textOf(values.department) || 'Organization'}</small>
+        </div>
+        ${badge(textOf(values.status) || 'configured')}
+      </header>
+      <div class="curriculum">
+        <small class="muted number">${approvedModules} / ${totalModules} curriculum modules reviewed</small>
+        <progress max="${totalModules || 1}" value="${approvedModules}" aria-hidden="true"></progress>
+      </div>
+      ${nodeLine(node, id)}
+      ${block && html`<small role="status">${textOf(block.message)}</small>`}
+      ${projectsLine(projects, id)}
+      ${isManager(role) && cardButtons(employee, standing)}
+    </article>`;
+  }
+
+  const title = 'Your AI employees';
+  if (employees.length === 0) {
+    return emptySection('aiRoster', title, 'No AI employees yet. Select a specialist below.');
+  }
+  return html`<section class="workforce-section" id="aiRoster">
+    ${heading(title, 'Employee-specific roles, tasks and education stay in this organization')}
+    <div class="grid">${employees.map(card)}</div>
+  </section>`;
+}

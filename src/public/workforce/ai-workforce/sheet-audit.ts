@@ -1,0 +1,176 @@
+// One stored spreadsheet audit, as the node has just verified it again, and a second analyst's check.
+
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
+import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
+import { show } from '../../ui/render.js';
+import { isActive, isAnalyst } from '../named-employees.js';
+import type { Answer } from '../workbench/dialog-frame.js';
+import {
+  actions,
+  type Choice,
+  caution,
+  choiceField,
+  closeButton,
+  fold,
+  footnote,
+  identifier,
+  pressButton,
+  warning,
+} from '../workbench/markup.js';
+import { activeGrants, isGranted, nameOf, type Records } from '../workbench/roster.js';
+import type { WorkforcePage } from './page.js';
+import {
+  auditDigestOf,
+  confirms,
+  graphTaskOf,
+  holdsAudit,
+  isSigned,
+  requireWork,
+} from './signed-work.js';
+import { reviewRealSheetQualification } from './technical-assessment.js';
+
+function cellTable(title: string, cells: unknown, column: string, none?: string): Markup {
+  const rows = listOf(cells)
+    .map(fieldsOf)
+    .map(
+      (cell) =>
+        html`<tr><th scope="row">${textOf(cell.address)}</th><td>${textOf(cell[column])}</td></tr>`,
+    );
+  return html`<section class="stack tight">
+    <h3>${title}</h3>
+    ${rows.length > 0 ? html`<div class="table audit-cells"><table><tbody>${rows}</tbody></table></div>` : none && html`<p class="muted">${none}</p>`}
+  </section>`;
+}
+
+const auditMarkup = (audit: Answer): Markup => html`
+  <div>
+    <b>Real encrypted spreadsheet calculation record</b>
+    <p class="muted">${textOf(audit.evaluatedCellCount)} authenticated sample cells</p>
+  </div>
+  ${fold('Digests', [identifier('Source SHA-256: ', audit.sourceSha256), identifier('Audit SHA-256: ', audit.auditSha256)])}
+  ${
+    audit.sourceStillCurrent
+      ? html`<p class="message success">Source revision matches the original authenticated snapshot.</p>`
+      : warning('Source sheet changed since this audit. Results require a new audit before use.')
+  }
+  ${cellTable('Calculated bounded formulas', audit.calculatedFormulas, 'computedValue')}
+  ${cellTable('Issues requiring human assessment', audit.unsupportedOrInvalid, 'reason', 'No errors detected in supported formulas in the verified sample.')}
+  ${footnote('Bounded sample only; not a complete financial or tax audit. No user cells were changed and no professional qualification was issued.')}
+  <div class="section stack" data-peer hidden></div>
+  ${actions(closeButton('Close audit'))}
+`;
+
+const peerResult = (peer: Answer): MarkupValue => [
+  html`<p class="message success">Signed second-specialist technical verification passed.</p>`,
+  fold('Peer evidence', [
+    html`<p class="muted">Reviewer: <span class="identifier">${textOf(peer.reviewerEmployeeId)}</span> · Signed node task: <span class="identifier">${textOf(peer.signedTaskId)}</span></p>`,
+    peer.mathematicallyCrossChecked === true &&
+      identifier('Separate formula calculation engine verified: ', peer.independentProofSha256),
+  ]),
+  peer.mathematicallyCrossChecked !== true &&
+    warning(
+      'Legacy review uses the same formula engine; mathematically independent verification was NOT established.',
+    ),
+  caution(
+    'Separate software implementations are not independent professional expertise. A qualified human domain review remains required.',
+  ),
+];
+
+const peerOffer = (candidates: Records): MarkupValue =>
+  candidates.length === 0
+    ? html`<p class="muted">No second analyst has a current sheet.verify grant. Enroll a different Data or Financial Analyst in VESK local node access to enable real signed peer verification.</p>`
+    : [
+        choiceField(
+          'Second analytical specialist',
+          'reviewer',
+          candidates.map((each): Choice => [each.id, nameOf(each)]),
+        ),
+        html`<div>${pressButton('verify', 'Verify with separate signed specialist', 'primary')}</div>`,
+        footnote(
+          'Read-only. Recomputes the exact authenticated sample and creates encrypted, signed peer evidence.',
+        ),
+      ];
+
+export function viewVerifiedSpreadsheetAudit(
+  page: WorkforcePage,
+  worklogId: string,
+): Promise<void> {
+  page.requireManager('Organization administrator required to inspect real spreadsheet evidence');
+  const log = requireWork(
+    page,
+    worklogId,
+    (each) => holdsAudit(each) && isSigned(each),
+    'Signed source-verified spreadsheet audit required',
+  );
+  const [graphTaskId, auditSha256] = [graphTaskOf(log), auditDigestOf(log)];
+  const route = `telk/sheets/audits/${graphTaskId}`;
+  const dialog = page.shell('VESK · verified spreadsheet audit');
+
+  function showPeerArea(content: MarkupValue): void {
+    if (!dialog.isShown()) return;
+    const area = dialog.part('[data-peer]', HTMLElement);
+    show(area, html`${content}`);
+    area.hidden = false;
+  }
+
+  async function peerArea(audit: Answer, peer: Answer | undefined): Promise<MarkupValue> {
+    if (peer?.technicalReplayMatched === true) return peerResult(peer);
+    if (page.getRole() !== 'owner' || !audit.sourceStillCurrent) {
+      return caution(
+        'Peer review unavailable while source is stale, or reviewer authorization is missing.',
+      );
+    }
+    const others = page
+      .roster()
+      .employees.filter(
+        (each) => each.id !== audit.employeeId && isActive(each) && isAnalyst(each),
+      );
+    const grants = activeGrants(await dialog.call('nodes'));
+    return peerOffer(others.filter(({ id }) => isGranted(grants, id, 'sheet.verify')));
+  }
+
+  async function verify(): Promise<void> {
+    dialog.requireAtHome();
+    const reviewerEmployeeId = dialog.part('[name="reviewer"]', HTMLSelectElement).value;
+    const answer = await dialog.call(`${route}/peer`, { action: 'verify', reviewerEmployeeId });
+    const expected = {
+      technicalReplayMatched: true,
+      mathematicallyCrossChecked: true,
+      professionalCompetenceCertified: false,
+    };
+    if (!confirms(dialog, answer, expected))
+      throw new Error('Signed peer assessment did not verify');
+    showPeerArea(
+      html`<p class="message success" role="status">Second-specialist verification saved and independently signed. ${textOf(answer.computedFormulaCount)} formulas matched; ${textOf(answer.issuesNeedingHumanReview)} issues still require qualified human review.</p>`,
+    );
+  }
+
+  async function draw(): Promise<void> {
+    const audit = await dialog.call(route);
+    if (
+      !confirms(dialog, audit, { graphTaskId, auditSha256, professionalCompetenceCertified: false })
+    ) {
+      throw new Error('Verified spreadsheet audit does not match current organization work');
+    }
+    dialog.show(auditMarkup(audit));
+    // The node refuses when there is none yet.
+    const stored = await dialog.call(`${route}/peer`).catch(() => undefined);
+    if (!dialog.isAtHome()) return;
+    const peer = stored?.auditSha256 === auditSha256 ? stored : undefined;
+    const mayAssess = peer?.mathematicallyCrossChecked === true && page.canManage();
+    showPeerArea([
+      await peerArea(audit, peer),
+      mayAssess &&
+        html`<div>${pressButton('assess', 'Independent human analyst assessment', 'primary')}</div>`,
+    ]);
+    dialog.onPress('verify', verify, { prefix: 'Peer verification was refused: ', cut: 160 });
+    dialog.onPress('assess', () => reviewRealSheetQualification(page, worklogId));
+  }
+
+  return dialog.load(
+    'Checking encrypted audit bytes, the signed worker receipt, and the current sheet source…',
+    { prefix: 'Spreadsheet audit cannot be verified: ', cut: 200 },
+    draw,
+  );
+}

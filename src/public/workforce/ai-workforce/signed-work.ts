@@ -1,0 +1,69 @@
+// The worklogs of signed autonomous work, and which of them a review dialog may open.
+
+import { fieldsOf } from '../../common/fields.js';
+import { isSha256Hex } from '../../common/identifiers.js';
+import { textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
+import { isPending, withId } from '../workbench/roster.js';
+import { required } from '../workbench.js';
+import type { WorkforcePage } from './page.js';
+
+/** The work products that the node stores, by the `model` of their worklogs, and their buttons. */
+export const ARTIFACTS = {
+  draft: {
+    model: 'source-bound-deterministic-corra-skill-v1',
+    marker: 'data-ai-corra-artifact-review',
+    label: 'Independent technical assessment',
+  },
+  audit: {
+    model: 'source-bound-verified-sheet-audit-v1',
+    marker: 'data-ai-sheet-audit-review',
+    label: 'Inspect real sheet audit',
+  },
+  event: {
+    model: 'source-bound-real-calendar-draft-v1',
+    marker: 'data-ai-calendar-draft-review',
+    label: 'Inspect real calendar draft',
+  },
+} as const;
+
+type Log = MaterializedRecord;
+
+/** The id under which the node keeps a mission step's product; empty for other work. */
+export const graphTaskOf = ({ values }: Log): string =>
+  /^graph-([0-9a-fA-F-]{36})$/.exec(textOf(values.autonomousPhase))?.[1] ?? '';
+
+export const isSigned = ({ values }: Log): boolean => values.executionNodeSigned === true;
+
+export const holds = (log: Log, artifact: keyof typeof ARTIFACTS): boolean =>
+  log.values.model === ARTIFACTS[artifact].model && graphTaskOf(log) !== '';
+
+export const auditDigestOf = ({ values }: Log): unknown =>
+  fieldsOf(values.verifiedSheetAuditReceipt).auditSha256;
+
+export const holdsAudit = (log: Log): boolean =>
+  holds(log, 'audit') && isSha256Hex(auditDigestOf(log));
+
+export const awaitsExperienceReview = (log: Log): boolean =>
+  log.values.mode === 'vesk-managed-autonomous-internal-work' && isSigned(log) && isPending(log);
+
+/** The active organization's worklog with this id if it passes the test; otherwise the notice is thrown. */
+export function requireWork(
+  page: WorkforcePage,
+  id: string,
+  test: (log: Log) => boolean,
+  notice: string,
+): Log {
+  const log = withId(page.roster().logs, id);
+  return required(
+    log && log.values.organizationId === page.workspace()?.id && test(log) && log,
+    notice,
+  );
+}
+
+/** Whether an answer names the dialog's organization, still the active one, and holds exactly these values. */
+export const confirms = (dialog: OpenDialog, answer: Answer, expected: Answer = {}): boolean =>
+  dialog.isAtHome() &&
+  answer.organizationId === dialog.organization.id &&
+  Object.entries(expected).every(([name, value]) => answer[name] === value);

@@ -1,0 +1,193 @@
+// Lessons and their review, knowledge references and assignments.
+
+import { sha256Of } from '../../common/sha256.js';
+import { cutText, textOf } from '../../common/text.js';
+import { html, type Markup } from '../../ui/markup.js';
+import { validateTrainingSubmission } from '../ai-directory.js';
+import {
+  actions,
+  badge,
+  type Choice,
+  caution,
+  choiceField,
+  closeButton,
+  entered,
+  form,
+  pressButton,
+  submitButton,
+  textField,
+} from '../workbench/markup.js';
+import { nameOf, withId } from '../workbench/roster.js';
+import { required, shownAs } from '../workbench.js';
+import { rolePlan, type WorkforcePage } from './page.js';
+import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
+
+const NOT_ALLOWED = 'Administrator access required';
+
+const KINDS: readonly Choice[] = [
+  ['lesson', 'Guidance / lesson'],
+  ['worked-example', 'Worked example'],
+  ['process', 'Operating procedure'],
+  ['correction', 'Correction / feedback'],
+  ['document-reference', 'Document excerpt / reference'],
+  ['evaluation', 'Assessment evidence'],
+];
+
+const lessonForm = (tracks: readonly Choice[]): Markup =>
+  form(
+    html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed.</p>`,
+    html`<div class="field-columns">
+      ${choiceField('Training track', 'moduleId', tracks)}
+      ${choiceField('Teaching material type', 'kind', KINDS)}
+    </div>`,
+    textField('Title', 'title', { required: true, max: 160, autofocus: true }),
+    textField('Teach this employee', 'content', {
+      required: true,
+      min: 12,
+      max: 12_000,
+      rows: 7,
+      placeholder:
+        'Explain how the employee should perform work for this organization, with steps, constraints, examples or a correction.',
+    }),
+    textField('Supporting source / document ID (optional)', 'sourceRef', { max: 1200 }),
+    actions(closeButton('Cancel'), submitButton('Submit training')),
+  );
+
+export function trainingDialog(page: WorkforcePage, employeeId: string | undefined): void {
+  page.requireManager(NOT_ALLOWED);
+  const employee = required(withId(page.roster().employees, employeeId), 'Employee not found');
+  const tracks = rolePlan(employee).map(
+    ({ moduleId, title }): Choice => [textOf(moduleId), textOf(title)],
+  );
+  if (tracks.length === 0) throw new Error('Role curriculum missing');
+  const dialog = page.shell(`Train ${nameOf(employee)}`);
+  dialog.show(lessonForm(tracks));
+  dialog.onSubmit(async (data) => {
+    page.requireManager('Administrator required');
+    const submission = validateTrainingSubmission(Object.fromEntries(data));
+    const lesson = {
+      ...submission,
+      employeeId: employee.id,
+      employeeName: nameOf(employee),
+      scopeOrganizationId: dialog.organization.id,
+      sourceSha256: await sha256Of(submission.content),
+      directoryVersion: employee.values.directoryVersion ?? 'legacy',
+      submittedAt: new Date().toISOString(),
+    };
+    const notice = 'Training submitted to organization review queue';
+    await page.save(dialog, ['ai-training', page.id(), lesson], notice, REVIEW_QUEUE);
+  });
+}
+
+export function reviewTraining(page: WorkforcePage, recordId: string | undefined): void {
+  page.requireManager(NOT_ALLOWED);
+  const { id, values } = required(
+    withId(page.roster().training, recordId),
+    'Training record missing',
+  );
+  const dialog = page.shell(`Review ${textOf(values.title)}`);
+  dialog.show(html`
+    <p class="muted"><b class="ink">${textOf(values.employeeName)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
+    <div class="output" tabindex="0">${textOf(values.content)}</div>
+    <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
+    ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
+    ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
+  `);
+
+  async function decide(reviewState: string, more?: object): Promise<void> {
+    page.requireManager(NOT_ALLOWED);
+    await dialog.commit('ai-training', id, {
+      reviewState,
+      reviewedAt: new Date().toISOString(),
+      ...more,
+    });
+    // On with the queue while it holds something; then to the employee, whose card has the next step.
+    const isDone = page
+      .roster()
+      .training.every((lesson) => lesson.values.reviewState !== 'pending');
+    page.conclude(dialog, false, [isDone ? shownAs(textOf(values.employeeId)) : REVIEW_QUEUE]);
+  }
+  dialog.onPress('reject', () => decide('rejected'));
+  dialog.onPress('approve', () => decide('approved', { reviewerRole: page.getRole() }));
+}
+
+/** A form that makes one record for an employee of the member's choice. */
+function employeeRecordDialog(
+  page: WorkforcePage,
+  chosen: string | undefined,
+  kind: {
+    readonly title: string;
+    readonly fields: readonly Markup[];
+    readonly button: string;
+    readonly type: 'ai-knowledge' | 'ai-assignment';
+    readonly values: (data: FormData) => object;
+    readonly notice: string;
+  },
+): void {
+  page.requireManager(NOT_ALLOWED);
+  const { employees } = page.roster();
+  if (employees.length === 0) throw new Error('Create an employee first');
+  const choices = employees.map((employee): Choice => [employee.id, nameOf(employee)]);
+  const dialog = page.shell(kind.title);
+  dialog.show(
+    form(
+      choiceField('Employee', 'employeeId', choices, { chosen }),
+      kind.fields,
+      actions(submitButton(kind.button)),
+    ),
+  );
+  dialog.onSubmit(async (data) => {
+    if (!page.canManage()) return;
+    const employee = required(withId(employees, data.get('employeeId')), 'Unknown AI employee');
+    const values = {
+      employeeId: employee.id,
+      employeeName: nameOf(employee),
+      ...kind.values(data),
+    };
+    await page.save(dialog, [kind.type, page.id(), values], kind.notice, KNOWLEDGE_AND_ASSIGNMENTS);
+  });
+}
+
+export const addReference = (page: WorkforcePage, employeeId: string | undefined): void =>
+  employeeRecordDialog(page, employeeId, {
+    title: 'Add an organizational knowledge reference',
+    fields: [
+      textField('Source title', 'title', { required: true, max: 180 }),
+      textField('Wovent document ID / approved path / source URL', 'reference', {
+        required: true,
+        max: 1400,
+      }),
+    ],
+    button: 'Submit for review',
+    type: 'ai-knowledge',
+    values(data) {
+      const title = cutText(entered(data, 'title'), 180);
+      const reference = cutText(entered(data, 'reference'), 1400);
+      if (!title || !reference) throw new Error('Title and source are required');
+      return { title, reference, reviewState: 'pending', addedAt: new Date().toISOString() };
+    },
+    notice: 'Knowledge reference submitted for review',
+  });
+
+export const assign = (page: WorkforcePage, employeeId: string | undefined): void =>
+  employeeRecordDialog(page, employeeId, {
+    title: 'Assign AI work',
+    fields: [
+      textField('Assignment', 'title', { required: true, max: 180, autofocus: true }),
+      textField('Deliverables and acceptance criteria', 'description', {
+        required: true,
+        min: 12,
+        max: 5000,
+        rows: 6,
+      }),
+    ],
+    button: 'Create assignment',
+    type: 'ai-assignment',
+    values: (data) => ({
+      title: cutText(entered(data, 'title'), 180),
+      description: cutText(entered(data, 'description'), 5000),
+      state: 'awaiting-executor',
+      createdAt: new Date().toISOString(),
+    }),
+    notice: 'Assignment synchronized; execution node must be connected',
+  });

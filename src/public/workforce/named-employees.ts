@@ -1,0 +1,25 @@
+// The employees that pages and node know by name. Whether the organization must be the maker's, and
+// whether a revoked employee counts, is the caller's to say.
+
+import type { MaterializedRecord } from '../log/core.js';
+
+type Employee = Pick<MaterializedRecord, 'values'>;
+
+export const MANAGER_ROLE = 'universal-ai-manager';
+
+export const isVESK = ({ values }: Employee): boolean =>
+  values.managementRole === MANAGER_ROLE || values.name === 'VESK';
+
+export const isOrvan = ({ values }: Employee): boolean =>
+  values.name === 'Orvan' && values.templateId === 'software-engineer';
+
+export const isKELVO = ({ values }: Employee): boolean =>
+  values.name === 'KELVO' && values.krtSeedKey === 'krt-role-kelvo';
+
+/** These can audit a spreadsheet, and check a colleague's audit. */
+export const ANALYST_ROLES: readonly string[] = ['data-analyst', 'financial-analyst'];
+
+export const isAnalyst = ({ values }: Employee): boolean =>
+  ANALYST_ROLES.some((role) => role === values.templateId);
+
+export const isActive = ({ values }: Employee): boolean => values.executionState !== 'revoked';

@@ -1,0 +1,109 @@
+// What the workforce page and the live operations panel both work with: the page's callbacks, the
+// roster, the test for owner or admin, and a dialog frame.
+
+import {
+  type FeatureOrganization,
+  isFeatureOrganization,
+  MAKER_ORGANIZATION,
+} from '../common/feature-organizations.js';
+import type { EntityType } from '../log/core.js';
+import type { Role } from '../ui/page.js';
+import { isManager } from '../ui/roles.js';
+import { useStyles } from '../ui/styles.js';
+import {
+  createDialogFrame,
+  type FrameCallbacks,
+  type OpenDialog,
+} from './workbench/dialog-frame.js';
+import { workforceRecords } from './workbench/roster.js';
+
+useStyles('./workbench.css', import.meta.url);
+
+export interface WorkbenchCallbacks extends FrameCallbacks {
+  readonly getRole: () => Role | '';
+  readonly setPage: (key: string) => void;
+  /** The node knows only what was pushed: wait for this before it is asked about a record. */
+  readonly catchUp: () => Promise<boolean>;
+  readonly maker?: FeatureOrganization;
+}
+
+/** The value, or a failure with the notice for its absence. */
+export function required<Value>(value: Value | false | null | undefined, notice: string): Value {
+  if (!value) throw new Error(notice);
+  return value;
+}
+
+/** Scrolls to the first of these that the page shows, and gives it the focus. */
+export function reveal(
+  selectors: readonly string[],
+  block: ScrollLogicalPosition = 'center',
+): void {
+  const element = selectors
+    .map((selector) => document.querySelector<HTMLElement>(`#view ${selector}`))
+    .find(Boolean);
+  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  element?.focus({ preventScroll: true });
+  element?.scrollIntoView({ block, behavior: isCalm ? 'instant' : 'smooth' });
+}
+
+/** The selector of a record's card or row. */
+export const shownAs = (id: string): string => `[data-key="${CSS.escape(id)}"]`;
+
+export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
+  dialogId: string,
+  callbacks: Callbacks,
+) {
+  const { workspace, getRole, notify, setPage, maker = MAKER_ORGANIZATION } = callbacks;
+  const { shell, discard } = createDialogFrame(dialogId, callbacks);
+  const canManage = (): boolean => isManager(getRole());
+
+  /** Closes a dialog whose work is done, and shows the page with the result in view. */
+  function conclude(
+    dialog: OpenDialog,
+    notice?: string | false,
+    result: readonly string[] = [],
+  ): void {
+    dialog.close();
+    if (notice) notify(notice);
+    if (!dialog.isAtHome()) return;
+    setPage('workforce');
+    reveal(result);
+  }
+
+  return {
+    ...callbacks,
+    shell,
+    conclude,
+    canManage,
+    requireManager(refusal: string): void {
+      if (!canManage()) throw new Error(refusal);
+    },
+    isMaker: (): boolean => isFeatureOrganization(maker, workspace()),
+    roster: () => workforceRecords(workspace()?.ops),
+    id: (): string => crypto.randomUUID(),
+
+    /** Writes a dialog's record and concludes. A device without room for it says so itself. */
+    async save(
+      dialog: OpenDialog,
+      [type, id, patch]: readonly [EntityType, string, Readonly<Record<string, unknown>>],
+      notice?: string,
+      shownOtherwise?: string,
+    ): Promise<void> {
+      const isStored = await dialog.commit(type, id, patch);
+      conclude(
+        dialog,
+        isStored && notice,
+        shownOtherwise ? [shownAs(id), shownOtherwise] : [shownAs(id)],
+      );
+    },
+
+    /** A dialog outlasts a switch of organization, in which it writes nothing, but no sign-out. */
+    reset(): void {
+      if (!workspace()) discard();
+    },
+  };
+}
+
+export type Workbench<Callbacks extends WorkbenchCallbacks = WorkbenchCallbacks> = ReturnType<
+  typeof createWorkbench<Callbacks>
+>;

@@ -1,0 +1,188 @@
+// The one dialog element in which a module shows all its dialogs. Each opening is an object of its
+// own that belongs to one organization. Once it has been closed or replaced it draws nothing more, so
+// a late answer can neither fill nor close a later dialog, and its failure becomes a notice.
+
+import { fieldsOf } from '../../common/fields.js';
+import { cutText, messageOf } from '../../common/text.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { CLOSE_BUTTON, createDialog, type PageDialog } from '../../ui/dialogs.js';
+import { html, type Markup } from '../../ui/markup.js';
+import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+
+export type Answer = Readonly<Record<string, unknown>>;
+
+export interface FrameCallbacks {
+  readonly workspace: () => LocalWorkspace | null;
+  readonly request: AccountApi['request'];
+  readonly commit: Commit;
+  readonly notify: (message: string) => void;
+}
+
+/** How a thrown failure is told. */
+export interface Wording {
+  readonly prefix?: string;
+  /** How much of the failure's own text is kept. */
+  readonly cut?: number;
+  /** Only in the message line, without a notice, for as long as the dialog shows. */
+  readonly quiet?: boolean;
+}
+
+export interface OpenDialog {
+  readonly organization: LocalWorkspace;
+  /** Whether its organization is still the active one. */
+  isAtHome(): boolean;
+  /** Throws unless it is. */
+  requireAtHome(): void;
+  isShown(): boolean;
+  /** Replaces the content, and with it every listener and a notice that shows above it. */
+  show(content: Markup): void;
+  part: PageDialog['part'];
+  close(): void;
+  /** Writes the message line; once the dialog is gone, a notice. */
+  say(message: string): void;
+  /** A notice that also stays in the message line. */
+  refuse(message: string): void;
+  /** GET, or with a body POST, below the AI routes of the dialog's organization. */
+  call(path: string, body?: object): Promise<Answer>;
+  /** Throws when another organization has become the active one. */
+  commit: Commit;
+  /** Shows a waiting line until `draw` shows something; its failure takes the content's place. */
+  load(waiting: string, wording: Wording, draw: () => Promise<void>): Promise<void>;
+  /** Serves the form, with its button disabled meanwhile. */
+  onSubmit(action: (form: FormData) => unknown, wording?: Wording): void;
+  /** Serves the buttons marked `data-press="name"`. The action gets the nearest `data-id`. */
+  onPress(name: string, action: (id: string) => unknown, wording?: Wording): void;
+}
+
+const worded = (error: unknown, { prefix = '', cut = Infinity }: Wording): string =>
+  prefix + cutText(messageOf(error), cut);
+
+export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
+  const { workspace, request, commit, notify } = callbacks;
+  let made: PageDialog | undefined;
+  let current: OpenDialog | undefined;
+
+  /** Begins a dialog for the active organization; it opens with its first `show` or `load`. */
+  function shell(title: string): OpenDialog {
+    const organization = workspace();
+    if (!organization) throw new Error('Select an organization');
+    made ??= createDialog(id);
+    const frame = made;
+    const { element } = frame;
+    element.classList.add('workforce-dialog');
+    let hasOpened = false;
+
+    const isAtHome = (): boolean => workspace()?.id === organization.id;
+    const isShown = (): boolean => current === dialog && (element.open || !hasOpened);
+
+    function show(content: Markup): void {
+      if (!isShown()) return;
+      frame.fill(title, html`${CLOSE_BUTTON}${content}`);
+      frame.open();
+      if (!hasOpened) element.scrollTop = 0;
+      hasOpened = true;
+      const first =
+        element.querySelector<HTMLElement>('[autofocus]') ?? element.querySelector('h2');
+      first?.focus({ preventScroll: true });
+    }
+
+    /** False when there is no line to write to. */
+    function write(message: string): boolean {
+      const line = isShown() && element.querySelector('[data-message]');
+      if (!line) return false;
+      line.textContent = message;
+      if (message) line.scrollIntoView({ block: 'nearest' });
+      return true;
+    }
+
+    function say(message: string): void {
+      if (!write(message)) notify(message);
+    }
+
+    function refuse(message: string): void {
+      write(message);
+      notify(message);
+    }
+
+    const run = (button: HTMLButtonElement, action: () => unknown, wording: Wording): void =>
+      void whileDisabled(button, async () => {
+        write('');
+        try {
+          await action();
+        } catch (error) {
+          (wording.quiet ? say : refuse)(worded(error, wording));
+        }
+      });
+
+    const dialog: OpenDialog = {
+      organization,
+      isAtHome,
+      requireAtHome() {
+        if (!isAtHome()) throw new Error('Organization changed; nothing was saved');
+      },
+      isShown,
+      show,
+      say,
+      refuse,
+      part: (selector, kind) => frame.part(selector, kind),
+      close() {
+        if (isShown()) frame.close();
+      },
+      call: async (path, body) =>
+        fieldsOf(
+          await request(`/api/ai/orgs/${organization.id}/${path}`, body ? 'POST' : 'GET', body),
+        ),
+      commit(...change) {
+        dialog.requireAtHome();
+        return commit(...change);
+      },
+      async load(waiting, wording, draw) {
+        if (!isShown()) return;
+        // When it loads again, what it shows stays until the answer is there.
+        if (!hasOpened) {
+          show(
+            html`<p class="muted" role="status">${waiting}</p><progress aria-hidden="true"></progress>`,
+          );
+        }
+        try {
+          await draw();
+        } catch (error) {
+          const message = worded(error, wording);
+          if (isShown()) show(html`<p class="panel caution urgent" role="alert">${message}</p>`);
+          else notify(message);
+        }
+      },
+      onSubmit(action, wording = {}) {
+        if (!isShown()) return;
+        const form = frame.part('form', HTMLFormElement);
+        const button = frame.part('form button:not([type="button"])', HTMLButtonElement);
+        form.addEventListener('submit', (event) => {
+          event.preventDefault();
+          run(button, () => action(new FormData(form)), wording);
+        });
+      },
+      onPress(name, action, wording = {}) {
+        if (!isShown()) return;
+        for (const button of element.querySelectorAll<HTMLButtonElement>(
+          `[data-press="${name}"]`,
+        )) {
+          const row = button.closest<HTMLElement>('[data-id]');
+          button.addEventListener('click', () =>
+            run(button, () => action(row?.dataset.id ?? ''), wording),
+          );
+        }
+      },
+    };
+    current = dialog;
+    return dialog;
+  }
+
+  /** Takes away whatever was shown, also from the document. */
+  function discard(): void {
+    made?.element.remove();
+    made = undefined;
+    current = undefined;
+  }
+
+  return { shell, discard };
+}

@@ -1,0 +1,124 @@
+// What the workforce's sections and dialogs are put together from.
+
+import { textOf } from '../../common/text.js';
+import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
+
+export type Choice = readonly [value: string, label: string];
+
+export const heading = (title: string, subtitle: string): Markup =>
+  html`<div class="section-heading"><h2>${title}</h2><p class="muted">${subtitle}</p></div>`;
+
+/** A section with nothing in it yet. */
+export const emptySection = (id: string, title: string, sentence: string): Markup =>
+  html`<section class="workforce-section" id="${id}" tabindex="-1">${heading(title, sentence)}</section>`;
+
+export const figure = (label: string, value: number | string, note: string): Markup =>
+  html`<div class="figure"><span>${label}</span><b>${value}</b><small class="muted">${note}</small></div>`;
+
+/** A caution that bears on a decision. It stands directly above the button. */
+export const caution = (text: string): Markup => html`<p class="panel caution">${text}</p>`;
+
+/** A caution about this very record. */
+export const warning = (text: string): Markup => html`<p class="panel caution urgent">${text}</p>`;
+
+export const footnote = (text: string): Markup =>
+  html`<small class="muted footnote">${text}</small>`;
+
+export const fold = (title: string, content: MarkupValue): Markup =>
+  html`<details class="fold"><summary>${title}</summary><div class="stack">${content}</div></details>`;
+
+/** A digest or an id behind its label. */
+export const identifier = (label: string, value: unknown): Markup =>
+  html`<p class="muted">${label}<span class="identifier">${textOf(value)}</span></p>`;
+
+const TONES: ReadonlyMap<string, string> = new Map([
+  ['pending', 'caution'],
+  ['review-required', 'caution'],
+  ['queued', 'progress'],
+  ['running', 'progress'],
+  ['approved', 'done'],
+  ['accepted', 'done'],
+  ['rejected', 'danger'],
+  ['failed', 'danger'],
+  ['interrupted', 'danger'],
+]);
+
+export const badge = (state: string): Markup =>
+  html`<span class="badge" data-tone="${TONES.get(state)}">${state}</span>`;
+
+export const localTime = (instant: number | string | Date): string =>
+  new Date(instant).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
+
+export const outsideLink = (url: string, text: string): Markup =>
+  html`<a href="${url}" target="_blank" rel="noopener noreferrer">${text}</a>`;
+
+interface TextRules {
+  readonly value?: unknown;
+  readonly required?: boolean;
+  readonly min?: number;
+  readonly max: number;
+  readonly placeholder?: string;
+  readonly hint?: string;
+  /** Makes it a field of several lines. */
+  readonly rows?: number;
+  readonly autofocus?: boolean;
+}
+
+export function textField(label: string, name: string, rules: TextRules): Markup {
+  const { required, min = 0, max, placeholder, hint, rows, autofocus } = rules;
+  const value = textOf(rules.value);
+  const attributes = html`name="${name}" minlength="${min}" maxlength="${max}"
+    placeholder="${placeholder}" ${required && html`required`} ${autofocus && html`autofocus`}`;
+  return html`<label class="field">
+    <span>${label}</span>
+    ${
+      rows
+        ? html`<textarea ${attributes} rows="${rows}">${value}</textarea>`
+        : html`<input ${attributes} value="${value}" autocomplete="off" />`
+    }
+    ${hint && html`<small>${hint}</small>`}
+  </label>`;
+}
+
+export const choiceField = (
+  label: string,
+  name: string,
+  choices: readonly Choice[],
+  { chosen, required }: { readonly chosen?: unknown; readonly required?: boolean } = {},
+): Markup =>
+  html`<label class="field">
+    <span>${label}</span>
+    <select name="${name}" ${required && html`required`}>
+      ${choices.map(
+        ([value, text]) =>
+          html`<option value="${value}" ${value === chosen && html`selected`}>${text}</option>`,
+      )}
+    </select>
+  </label>`;
+
+export const checkField = (label: string, name: string, value = 'on', checked = false): Markup =>
+  html`<label class="check">
+    <input type="checkbox" name="${name}" value="${value}" ${checked && html`checked`} /> ${label}
+  </label>`;
+
+export const MESSAGE_LINE: Markup = html`<p class="message error" role="alert" data-message></p>`;
+
+export const closeButton = (label: string): Markup =>
+  html`<button type="button" class="quiet" data-dialog-action="close">${label}</button>`;
+
+export const submitButton = (label: string): Markup =>
+  html`<button class="primary">${label}</button>`;
+
+/** For `onPress`. */
+export const pressButton = (name: string, label: string, look = ''): Markup =>
+  html`<button type="button" class="${look}" data-press="${name}">${label}</button>`;
+
+/** A dialog's last line, with its message line. */
+export const actions = (...buttons: readonly MarkupValue[]): Markup =>
+  html`<div class="actions">${buttons}${MESSAGE_LINE}</div>`;
+
+export const form = (...parts: readonly MarkupValue[]): Markup =>
+  html`<form class="stack">${parts}</form>`;
+
+/** What a form's field holds, trimmed. */
+export const entered = (data: FormData, name: string): string => textOf(data.get(name)).trim();

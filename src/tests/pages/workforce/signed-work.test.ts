@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { after, type TestContext, test } from 'node:test';
+import { FINDINGS, MEETING, SOUND_CELLS } from '../../support/checked-work.js';
+import { startCheckedWork } from '../../support/checked-work-node.js';
+import { launchBrowser } from '../support/browser.js';
+import { eventually } from '../support/organization-pages.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await launchBrowser();
+after(() => browser.close());
+
+async function openWindow(t: TestContext, address: string, token: string) {
+  const { page, dialog, faults } = await openWorkspacePage(browser, address, { token });
+  t.after(async () => {
+    await page.context().close();
+    assert.deepEqual(faults, []);
+  });
+  await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
+  await page.locator('[data-page="workforce"]').first().dispatchEvent('click');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+  return {
+    page,
+    dialog,
+    press,
+    says: (text: string) => dialog.getByText(text).first().waitFor(),
+    notice: (text: string) => eventually(() => page.locator('#statusLine').textContent(), text),
+    async accept(button: string, isEveryBoxTicked = true): Promise<void> {
+      await dialog.getByLabel('decision').selectOption('accepted');
+      await dialog.getByLabel('reviewer findings').fill(FINDINGS);
+      const boxes = await dialog.getByRole('checkbox').all();
+      for (const box of boxes.slice(isEveryBoxTicked ? 0 : 1)) await box.check();
+      await press(button);
+    },
+  };
+}
+
+test('an admin assesses a real draft, but only with every criterion checked', async (t) => {
+  const node = await startCheckedWork(t);
+  await node.draftDocument(
+    await node.hire('document-controller', 'document.draft', 'document.verify'),
+  );
+  const { dialog, press, says, notice, accept } = await openWindow(t, node.address, node.admin);
+  await press('Independent technical assessment');
+  await accept('Record independent technical review', false);
+  await says('All role-specific criteria must be independently checked before acceptance');
+  await dialog.getByLabel('Assessment scenario').selectOption({ index: 1 });
+  assert.equal(await dialog.getByRole('checkbox', { checked: true }).count(), 0);
+  await accept('Record independent technical review');
+  await notice(
+    'Signed real Corra technical evidence reviewed; professional qualification remains pending',
+  );
+});
+
+test('the owner has a second analyst check an audit, and somebody else assesses it', async (t) => {
+  const node = await startCheckedWork(t);
+  const sheetId = await node.write('sheet', { title: 'Boat costs' });
+  for (const [address, value] of Object.entries(SOUND_CELLS))
+    await node.write('cell', { sheetId, address, value });
+  await node.review(
+    await node.hire('data-analyst', 'sheet.audit', 'sheet.verify'),
+    'sheet',
+    sheetId,
+  );
+  const owner = await openWindow(t, node.address, node.owner);
+  await owner.press('Inspect real sheet audit');
+  await owner.dialog.getByRole('row', { name: 'A3 7' }).waitFor();
+  await owner.says('No second analyst has a current sheet.verify grant.');
+  await owner.press('Close audit');
+
+  const peer = await node.hire('financial-analyst', 'sheet.verify');
+  await owner.page.locator(`.employee[data-key="${peer}"]`).waitFor();
+  await owner.press('Inspect real sheet audit');
+  await owner.press('Verify with separate signed specialist');
+  await owner.says('1 formulas matched; 0 issues still require qualified human review.');
+  await owner.press('Close audit');
+  await owner.press('Inspect real sheet audit');
+  await owner.press('Independent human analyst assessment');
+  await owner.says('Independent analyst assessment unavailable: ');
+
+  const admin = await openWindow(t, node.address, node.admin);
+  await admin.press('Inspect real sheet audit');
+  await admin.press('Independent human analyst assessment');
+  await admin.accept('Record authenticated human assessment');
+  await admin.notice(
+    'Real analyst technical work assessed and encrypted. Independent professional qualification remains pending.',
+  );
+});
+
+test('the owner confirms a drafted meeting once, also when the first answer is lost', async (t) => {
+  const node = await startCheckedWork(t);
+  const scheduler = await node.hire('executive-assistant', 'calendar.draft', 'calendar.confirm');
+  await node.review(scheduler, 'event', await node.editorsMeeting());
+  await node.write('event', { ...MEETING, title: 'Private outing' });
+  const { page, dialog, press, says } = await openWindow(t, node.address, node.owner);
+  await press('Inspect real calendar draft');
+  await press('Confirm internal meeting');
+  await says('Review and acknowledge the calendar conflict before confirming.');
+  await dialog.getByRole('checkbox').check();
+  await page.route(
+    '**/calendar/confirm/*',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await press('Confirm internal meeting');
+  await says('Owner confirmation not accepted: ');
+  await press('Confirm internal meeting');
+  await says('Internal meeting confirmed.');
+  await page.keyboard.press('Escape');
+  await press('Inspect real calendar draft');
+  await says('Owner-confirmed INTERNAL organization meeting');
+});
