@@ -1,7 +1,7 @@
 // The controlled answer. Answers are cut at 2200 characters, and this one must keep its last line.
 
 import { deepFreeze } from '../../../../public/common/frozen.js';
-import { cutText } from '../../../../public/common/text.js';
+import { cutText, oneLine } from '../../../../public/common/text.js';
 import {
   OIL_GRAMS_PER_BATCH,
   SCENT_GRAMS_PER_BATCH,
@@ -31,8 +31,7 @@ const batchSizes = Object.entries(VERIFIED_BATCH_STANDARD).map(
 /** The text with the counts that the client has supplied. */
 export function safeText(environment?: Environment): string {
   const counts = (name: SettingName & `FERNWICK_${string}`): string =>
-    cutText(readSetting(name, environment).replace(/\s+/g, ' ').trim(), LONGEST_COUNTS) ||
-    'no counts are recorded';
+    cutText(oneLine(readSetting(name, environment)), LONGEST_COUNTS) || 'no counts are recorded';
   const batch = grams(OIL_GRAMS_PER_BATCH);
   return [
     'FERNWICK — VERIFIED COMPANY RULES / SOURCE-EVIDENCE HOLD',

@@ -1,7 +1,7 @@
 // Which lots in stock would cover a need, those that expire first being used first. A proposal for
 // people: it reserves nothing and buys nothing.
 
-import { fieldsOf } from '../../../common/fields.js';
+import { fieldsOf, textOrEmpty } from '../../../common/fields.js';
 import { compareTexts } from '../../../common/text.js';
 import { readNumber, round, trimmed } from './reading.js';
 
@@ -63,7 +63,7 @@ function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
     .map(({ lotId, availableGrams, expiresAt }) => ({
       lotId: trimmed(lotId),
       availableGrams: readNumber(availableGrams, 'Lot stock grams', 0, 100_000_000),
-      expiresAt: typeof expiresAt === 'string' ? expiresAt : '',
+      expiresAt: textOrEmpty(expiresAt),
     }))
     .sort((a, b) => compareTexts(a.expiresAt, b.expiresAt) || compareTexts(a.lotId, b.lotId));
   if (lots.some(({ lotId, expiresAt }) => lotId === '' || !DATE.test(expiresAt))) {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { after, test } from 'node:test';
-import { launchBrowser } from '../../support/browser.js';
+import { test } from 'node:test';
+import { sharedBrowser } from '../../support/browser.js';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.js': 'text/javascript',
@@ -24,8 +24,7 @@ const PAGE = `<!doctype html><link rel="stylesheet" href="/app.css"><main></main
   globalThis.filterEmpty = () => filterScoutsCards(document.createElement('div'));
 </script>`;
 
-const browser = await launchBrowser();
-after(() => browser.close());
+const browser = await sharedBrowser();
 
 test('the scout forms page shows every resource and filters its cards', async () => {
   const page = await browser.newPage();

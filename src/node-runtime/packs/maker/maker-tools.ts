@@ -1,0 +1,19 @@
+import { type Environment, readSetting } from '../../common/settings.js';
+import type { ExecutorOptions } from '../../workforce/agent-executor.js';
+import { retrieveKRTReferences, toVESKEvidence } from './krt-company-knowledge.js';
+
+/** The executor's collaborators that only the maker's employees reach. */
+export const makerTools = (
+  dataRoot: string,
+  environment: Environment,
+): Pick<ExecutorOptions, 'makerCorpus' | 'diagnosticRunner'> => ({
+  makerCorpus: {
+    retrieveKRTReferences: (query) =>
+      retrieveKRTReferences(query, { corpusPath: readSetting('KRT_CORPUS_PATH', environment) }),
+    toVESKEvidence,
+  },
+  async diagnosticRunner(order) {
+    const { scanWovent } = await import('./wovent-diagnostics.js');
+    return scanWovent({ ...order, dataRoot, environment });
+  },
+});

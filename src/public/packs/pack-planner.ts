@@ -1,0 +1,82 @@
+// How a pack plans its records. Each carries a key, and one whose key a live record has is not planned
+// again, so a plan that is built after its import is empty.
+
+import type { Fields } from '../common/fields.js';
+import { sha256Of } from '../common/sha256.js';
+import { textOf } from '../common/text.js';
+import { type EntityType, itemsByType, type OperationLog } from '../log/core.js';
+
+export interface PackWorkspace {
+  readonly id: string;
+  readonly name: string;
+  readonly kind: string;
+  readonly ops?: OperationLog;
+}
+
+export interface PlannedChange {
+  readonly entityType: EntityType;
+  readonly entityId: string;
+  readonly patch: Fields;
+}
+
+/** Stands for a patch's `sourceSha256` until the changes are asked for: pages hash asynchronously. */
+export const DIGEST_OF_CONTENT = Symbol('digest of the content');
+
+const awaitsDigest = ({ patch }: PlannedChange): boolean =>
+  patch.sourceSha256 === DIGEST_OF_CONTENT;
+
+const withDigest = (change: PlannedChange, sourceSha256: string): PlannedChange => ({
+  ...change,
+  patch: { ...change.patch, sourceSha256 },
+});
+
+export const countOf = (changes: readonly PlannedChange[], type: EntityType): number =>
+  changes.filter(({ entityType }) => entityType === type).length;
+
+export function createPlanner({ ops }: PackWorkspace) {
+  const planned: PlannedChange[] = [];
+  const presentKeys = new Map<string, ReadonlySet<unknown>>();
+
+  /** Whether a live record of that type has this key in that field. */
+  function has(type: EntityType, keyField: string, key: unknown): boolean {
+    const place = `${type} ${keyField}`;
+    const keys =
+      presentKeys.get(place) ??
+      new Set(itemsByType(ops, type).map(({ values }) => values[keyField]));
+    presentKeys.set(place, keys);
+    return keys.has(key);
+  }
+
+  /** Plans a new record and answers its id. */
+  function add(entityType: EntityType, patch: Fields): string {
+    const entityId = crypto.randomUUID();
+    planned.push({ entityType, entityId, patch });
+    return entityId;
+  }
+
+  return {
+    has,
+    add,
+
+    addOnce(type: EntityType, keyField: string, patch: Fields): void {
+      if (!has(type, keyField, patch[keyField])) add(type, patch);
+    },
+
+    changes: (): Promise<PlannedChange[]> =>
+      Promise.all(
+        planned.map(async (change) =>
+          awaitsDigest(change)
+            ? withDigest(change, await sha256Of(textOf(change.patch.content)))
+            : change,
+        ),
+      ),
+
+    /** The same at once, for the node. */
+    changesHashedBy: (sha256: (text: string) => string): PlannedChange[] =>
+      planned.map((change) =>
+        awaitsDigest(change) ? withDigest(change, sha256(textOf(change.patch.content))) : change,
+      ),
+  };
+}
+
+export type Planner = ReturnType<typeof createPlanner>;
