@@ -2,8 +2,9 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
-import { join } from 'node:path';
-import { createFile, removeFolder } from '../../node-runtime/common/files.js';
+import { basename, dirname, join } from 'node:path';
+import { isProcessAlive } from '../../node-runtime/common/child-process.js';
+import { createFile, namesIn, removeFolder } from '../../node-runtime/common/files.js';
 
 const NPM_FLAGS = [
   '--ignore-scripts',
@@ -12,6 +13,17 @@ const NPM_FLAGS = [
   '--prefer-offline',
   '--loglevel=error',
 ];
+
+const PARTIAL = '.partial-';
+
+/** Removes what interrupted setups left. One that is still being written to waits for the next. */
+async function removeAbandoned(folder: string): Promise<void> {
+  const prefix = `${basename(folder)}${PARTIAL}`;
+  for (const name of await namesIn(dirname(folder))) {
+    if (!name.startsWith(prefix) || isProcessAlive(Number(name.slice(prefix.length)))) continue;
+    await removeFolder(join(dirname(folder), name)).catch(() => undefined);
+  }
+}
 
 /**
  * Installs pinned packages into a folder of their own, without running their scripts. The folder
@@ -22,8 +34,10 @@ export async function installPackages(
   dependencies: Readonly<Record<string, string>>,
   flags: readonly string[] = [],
 ): Promise<void> {
+  await removeAbandoned(folder);
   if (existsSync(folder)) return;
-  const partial = `${folder}.partial`;
+  // The npm of a killed setup may still be at work, and two in one folder spoil each other's files.
+  const partial = `${folder}${PARTIAL}${process.pid}`;
   await removeFolder(partial);
   await createFile(join(partial, 'package.json'), JSON.stringify({ private: true, dependencies }));
 
@@ -38,5 +52,7 @@ export async function installPackages(
     : spawn('npm', args, { ...options, shell: process.platform === 'win32' });
   const [exitCode] = (await once(child, 'exit')) as [number | null];
   if (exitCode !== 0) throw new Error('npm could not install the packages. Run the command again.');
-  await rename(partial, folder);
+  // Another setup may have finished meanwhile.
+  if (existsSync(folder)) await removeFolder(partial);
+  else await rename(partial, folder);
 }

@@ -1,0 +1,57 @@
+// A program's browser profile: it holds the device's copy of the workspaces, and never a secret
+// that signs anybody in.
+
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  makePrivateFolder,
+  readJsonFile,
+  removeFolder,
+  replaceFile,
+  reserveFile,
+} from '../../node-runtime/common/files.js';
+import { fieldsOf } from '../../public/common/fields.js';
+
+/**
+ * The browser would write session storage, with the token in it, and what was typed into forms to
+ * disk. Where it can neither open nor remove such a store, it keeps it in memory. So each store's
+ * place is taken by something of the wrong kind: these are empty files, by the store that they block.
+ */
+const BLOCKERS = {
+  // A folder where the database's first file belongs. A file in place of the whole folder works too,
+  // but the browser tries for five seconds before it gives up, and the page waits for it.
+  'Session Storage': 'Session Storage/CURRENT/blocked',
+  // The same store as one file, as newer browsers may keep it.
+  SessionStorage: 'SessionStorage/blocked',
+  Sessions: 'Sessions',
+  Sessions_Encrypted: 'Sessions_Encrypted',
+};
+
+const PREFERENCES = {
+  profile: { password_manager_enabled: false, exit_type: 'Normal' },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  signin: { allowed: false, allowed_on_next_startup: false },
+  translate: { enabled: false },
+};
+
+export async function prepareProfile(profile: string): Promise<void> {
+  await makePrivateFolder(profile);
+  for (const [store, blocker] of Object.entries(BLOCKERS)) {
+    const path = join(profile, 'Default', blocker);
+    if ((await stat(path).catch(() => null))?.isFile()) continue;
+    await removeFolder(join(profile, 'Default', store));
+    reserveFile(path);
+  }
+  const file = join(profile, 'Default', 'Preferences');
+  const stored = fieldsOf(await readJsonFile(file).catch(() => null));
+  const groups = Object.entries(PREFERENCES).map(([group, values]) => [
+    group,
+    { ...fieldsOf(stored[group]), ...values },
+  ]);
+  const preferences = {
+    ...stored,
+    ...Object.fromEntries(groups),
+    credentials_enable_service: false,
+  };
+  await replaceFile(file, JSON.stringify(preferences));
+}

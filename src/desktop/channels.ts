@@ -1,0 +1,24 @@
+// Where a program's handlers meet the requests of its pages.
+
+import type { Results } from './channel-table.js';
+import type { Sender } from './sender.js';
+
+/** The argument is whatever the page sent. What a handler throws reaches the page as its message. */
+type Handler<Result> = (sender: Sender, argument: unknown) => Result | Promise<Result>;
+
+export interface Channels {
+  handle<Channel extends keyof Results>(channel: Channel, handler: Handler<Results[Channel]>): void;
+  answer(channel: string, sender: Sender, argument?: unknown): Promise<unknown>;
+}
+
+export function createChannels(): Channels {
+  const handlers = new Map<string, Handler<unknown>>();
+  return {
+    handle: (channel, handler) => void handlers.set(channel, handler),
+    async answer(channel, sender, argument) {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`This program does not serve ${channel}`);
+      return handler(sender, argument);
+    },
+  };
+}

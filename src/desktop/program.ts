@@ -1,0 +1,150 @@
+// What the shell and the companion have in common: folders, one instance, a browser, the voice's
+// facilities, and an end in good order.
+
+import { join } from 'node:path';
+import { engineFolder } from '../node-runtime/common/engines.js';
+import { INSTALLATION_ROOT } from '../node-runtime/common/installation.js';
+import { createLifecycle } from '../node-runtime/common/lifecycle.js';
+import type { Environment } from '../node-runtime/common/settings.js';
+import { messageOf } from '../public/common/text.js';
+import { DESKTOP_PORT } from './addresses.js';
+import { findBrowser } from './browser/finder.js';
+import { type Browser, launchBrowser } from './browser.js';
+import { createChannels } from './channels.js';
+import { programFolders } from './folders.js';
+import { takeInstanceLock } from './instance-lock.js';
+import { ensureWoventLocalNode } from './local-node-launcher.js';
+import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
+import { installVESKDesktopASR } from './vesk-desktop-asr.js';
+import { installVESKLiveWave } from './vesk-live-wave.js';
+import { LISTENING_ENGINE } from './vesk-recognizer/installation.js';
+import { createWaveTelemetry } from './vesk-wave-telemetry.js';
+import { createWakeAudio } from './wake-audio.js';
+import type { DesktopWindow, WindowFactory } from './windows.js';
+
+const NO_BROWSER =
+  'Wovent needs Microsoft Edge, Google Chrome or Chromium for its windows and found none. Install one, or set WOVENT_BROWSER to its path.';
+
+export interface ProgramOptions {
+  readonly port?: number;
+  /** Also says where the program's folders are. */
+  readonly environment?: Environment;
+  /** Makes the program quit. */
+  readonly signal?: AbortSignal;
+  readonly credential?: (applicationId: string) => Promise<Credential>;
+}
+
+type GetWindow = () => DesktopWindow | null;
+
+export function createProgram(name: string, applicationId: string, options: ProgramOptions) {
+  const { port = DESKTOP_PORT, environment = process.env, credential = systemCredential } = options;
+  const { userData, dataRoot, ownerHealthFile } = programFolders(name, environment);
+  const signal = options.signal ?? new AbortController().signal;
+  const channels = createChannels();
+  const lifecycle = createLifecycle();
+  let browser: Promise<Browser> | undefined;
+  let isQuitting = false;
+
+  function startBrowser(): Promise<Browser> {
+    const program = findBrowser(environment);
+    if (!program) throw new Error(NO_BROWSER);
+    return launchBrowser({ program, profile: join(userData, 'browser'), environment }, channels);
+  }
+
+  async function runningBrowser(): Promise<Browser> {
+    const running = await browser;
+    if (!running || isQuitting) throw new Error(`${name} is quitting`);
+    return running;
+  }
+
+  const windows: WindowFactory = {
+    open: async (window) => (await runningBrowser()).open(window),
+    allowOnlyCapture: async (origin) => (await runningBrowser()).allowOnlyCapture(origin),
+  };
+
+  /** Recognizer and wave. The HUD has the microphone for as long as there is one. */
+  function installVoice(getHudWindow: GetWindow, getMainWindow: GetWindow = () => null) {
+    const telemetry = createWaveTelemetry(ownerHealthFile);
+    const recognizer = installVESKDesktopASR({
+      channels,
+      getWindow: () => (isQuitting ? null : (getHudWindow() ?? getMainWindow())),
+      asrRoot: engineFolder(LISTENING_ENGINE, environment),
+      onLevel: telemetry.addCapturePeak,
+      temporary: environment.TMPDIR,
+      port,
+      environment,
+    });
+    const wave = installVESKLiveWave({ channels, getMainWindow, getHudWindow, telemetry, port });
+    lifecycle.onClose(recognizer.stop);
+    lifecycle.onClose(wave.stop);
+    return recognizer;
+  }
+
+  /**
+   * Runs `life` in the one instance and quits when that is over; a later start brings `getWindow`'s
+   * window forward. Completes with the exit code.
+   */
+  async function run(getWindow: GetWindow, life: () => Promise<number>): Promise<number> {
+    const unlock = await takeInstanceLock(userData, () => {
+      getWindow()
+        ?.raise()
+        .catch(() => undefined);
+      return !isQuitting;
+    });
+    if (!unlock) return 0;
+    try {
+      if (signal.aborted) return 0;
+      const interrupted = new Promise<number>((resolve) =>
+        signal.addEventListener('abort', () => resolve(0)),
+      );
+      // It starts while the node does. Whoever first needs a window hears of a failure.
+      browser = startBrowser();
+      browser.catch(() => undefined);
+      return await Promise.race([life(), interrupted]);
+    } finally {
+      isQuitting = true;
+      const running = await browser?.catch(() => null);
+      await lifecycle
+        .close()
+        .finally(() => running?.close())
+        .finally(unlock);
+    }
+  }
+
+  return {
+    port,
+    environment,
+    signal,
+    userData,
+    channels,
+    windows,
+    store: createProtectedStore(() => credential(applicationId)),
+    wakeAudio: createWakeAudio({ userData, environment }),
+    installVoice,
+    onQuit: lifecycle.onClose,
+    ensureNode: (requiredAssets: readonly string[], requiredFeatures: readonly string[] = []) =>
+      ensureWoventLocalNode({
+        appRoot: INSTALLATION_ROOT,
+        dataRoot,
+        port,
+        environment,
+        requireStandalone: true,
+        requiredAssets,
+        requiredFeatures,
+      }),
+    run,
+  };
+}
+
+/** Runs a program as this process. That ends by itself, so a launch under way gives its lock back. */
+export async function runAsProcess(
+  run: (options: ProgramOptions) => Promise<number>,
+  options: ProgramOptions = {},
+): Promise<void> {
+  const ending = new AbortController();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
+  process.exitCode = await run({ ...options, signal: ending.signal }).catch((error: unknown) => {
+    console.error(messageOf(error));
+    return 1;
+  });
+}

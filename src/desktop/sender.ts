@@ -1,0 +1,12 @@
+import type { DesktopWindow } from './windows.js';
+
+/** Who asks, as the browser reports it. Nothing here comes from the page's own message. */
+export interface Sender {
+  readonly window: DesktopWindow;
+  readonly isTopFrame: boolean;
+  /** The address of the asking frame; empty when it has no origin to go with it. */
+  readonly address: string;
+}
+
+export const isPageOf = (sender: Sender, window: DesktopWindow | null): boolean =>
+  sender.isTopFrame && sender.window === window;

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync, writeFileSync } from 'node:fs';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createChannels } from '../../desktop/channels.js';
+import { installVESKDesktopASR } from '../../desktop/vesk-desktop-asr.js';
+import { createVESKMicrophoneLease, leaseDirectory } from '../../desktop/vesk-microphone-lease.js';
+import { manifestFile, recognizerCommand } from '../../desktop/vesk-recognizer/installation.js';
+import { startChild } from '../../node-runtime/common/child-process.js';
+import { createFile, removeFile, removeFolder } from '../../node-runtime/common/files.js';
+import type { RecognizerEvent } from '../../public/common/desktop-bridge.js';
+import { messageOf } from '../../public/common/text.js';
+import {
+  fakeWindow,
+  HUD_PAGE,
+  installScriptedRecognizer,
+  scratchFolder,
+} from '../support/desktop.js';
+import { until } from '../support/until.js';
+
+const IN_USE = 'Another Wovent VESK voice HUD is already using the microphone';
+const STARTED = { started: true, backend: 'vosk_cpu_offline' };
+
+async function openMachine(t: TestContext) {
+  const stops: (() => Promise<unknown>)[] = [];
+  const folder = await scratchFolder(t, () => Promise.all(stops.map((stop) => stop())));
+  const [asrRoot, temporary] = [join(folder, 'listening'), join(folder, 'tmp')];
+  await mkdir(temporary);
+
+  /** With `code`, that runs in place of the recognizer. */
+  async function openProgram(code?: string) {
+    const script = join(folder, `script-${stops.length}.cjs`);
+    if (code) await writeFile(script, code);
+    const [channels, own] = [createChannels(), fakeWindow()];
+    const levels: unknown[] = [];
+    const { stop } = installVESKDesktopASR({
+      channels,
+      getWindow: () => own.window,
+      asrRoot,
+      temporary,
+      onLevel: (peak) => levels.push(peak),
+      ...(code && { script }),
+    });
+    stops.push(stop);
+    const events = own.pushes as RecognizerEvent[];
+    return {
+      channels,
+      own,
+      levels,
+      events,
+      ask: (name: 'start' | 'stop') => channels.answer(`vesk-hud:asr-${name}`, own.at(HUD_PAGE)),
+      heard: (name: string) => until(() => events.find(({ event }) => event === name)),
+    };
+  }
+  const leftOver = () => readdir(temporary);
+  return {
+    asrRoot,
+    temporary,
+    leftOver,
+    openProgram,
+    ...(await installScriptedRecognizer(asrRoot)),
+  };
+}
+
+test('one program listens at a time, with one child, and a stop leaves nothing behind', async (t) => {
+  const { openProgram, say, listeners, leftOver } = await openMachine(t);
+  const [shell, companion] = [await openProgram(), await openProgram()];
+  assert.deepEqual(await Promise.all([shell.ask('start'), shell.ask('start')]), [STARTED, STARTED]);
+  assert.deepEqual(await companion.ask('start'), { started: false, reason: IN_USE });
+  await companion.ask('stop');
+  assert.deepEqual(await companion.ask('start'), { started: false, reason: IN_USE });
+
+  await say('x'.repeat(2500));
+  assert.deepEqual(await shell.heard('speech'), {
+    event: 'speech',
+    text: 'x'.repeat(1800),
+    confidence: 0.75,
+    error_type: '',
+  });
+  assert.equal(shell.levels[0], 0.25);
+  assert.equal((await listeners()).length, 1);
+  assert.deepEqual(await shell.ask('stop'), { stopped: true });
+  assert.deepEqual(
+    shell.events.map(({ event }) => event),
+    ['ready', 'speech', 'stopped'],
+  );
+  assert.deepEqual([await listeners(), await leftOver()], [[], []]);
+
+  assert.deepEqual(await Promise.all([companion.ask('start'), companion.ask('stop')]), [
+    STARTED,
+    { stopped: true },
+  ]);
+  assert.deepEqual([await listeners(), await leftOver()], [[], []]);
+});
+
+test('a recognizer that fails is reported and gives the microphone back; a deaf one is killed', async (t) => {
+  const { openProgram, leftOver } = await openMachine(t);
+  const stay = 'setInterval(() => {}, 1000)';
+  for (const [code, errorType] of [
+    [`process.stdout.write('x'.repeat(30000)); ${stay}`, 'listener_output_limit'],
+    [`console.log('noise\\n{"event":"other"}'); process.exitCode = 2`, 'recognizer_unavailable'],
+    ["process.kill(process.pid, 'SIGKILL')", 'recognizer_unavailable'],
+  ]) {
+    const program = await openProgram(code);
+    await program.ask('start');
+    await until(async () => (await leftOver()).length === 0);
+    assert.deepEqual(
+      program.events.map(({ error_type }) => error_type),
+      [errorType],
+    );
+  }
+  const deaf = await openProgram(`console.log('{"event":"ready"}'); ${stay}`);
+  await deaf.ask('start');
+  await deaf.heard('ready');
+  await deaf.ask('stop');
+  assert.deepEqual([deaf.events.length, await leftOver()], [1, []]);
+});
+
+test('nobody listens before the setup is complete, or for another window', async (t) => {
+  const { openProgram, asrRoot } = await openMachine(t);
+  const { ask, channels, own } = await openProgram();
+  await removeFile(manifestFile(asrRoot));
+  assert.deepEqual(await ask('start'), {
+    started: false,
+    reason: 'Approved VESK offline recognizer unavailable',
+  });
+  for (const sender of [
+    fakeWindow().at(HUD_PAGE),
+    own.at(HUD_PAGE, false),
+    own.at('http://127.0.0.1:9000/'),
+  ]) {
+    for (const name of ['start', 'stop']) {
+      await assert.rejects(channels.answer(`vesk-hud:asr-${name}`, sender), /control denied/);
+    }
+  }
+});
+
+test('the recognizer ends when its input closes', async (t) => {
+  const { asrRoot, temporary, listeners } = await openMachine(t);
+  const child = startChild(
+    recognizerCommand({ root: asrRoot, stopFile: join(temporary, 'stop'), environment: {} }),
+  );
+  t.after(() => child.kill());
+  await until(async () => (await listeners()).length > 0);
+  child.stdin.end();
+  assert.deepEqual(await once(child, 'exit', { signal: AbortSignal.timeout(20_000) }), [0, null]);
+});
+
+test('a lease is taken over only from a holder that is surely dead, and by one taker', async (t) => {
+  const directory = leaseDirectory(await scratchFolder(t));
+  assert.equal(directory.endsWith(`-${process.getuid?.()}`), process.platform === 'linux');
+  const leaseOf = (pid: number) =>
+    createVESKMicrophoneLease({ directory, pid, alive: (one) => one !== 666 });
+  async function leave(owner: object | string): Promise<void> {
+    await removeFolder(directory);
+    await createFile(
+      join(directory, 'owner.json'),
+      typeof owner === 'string' ? owner : JSON.stringify(owner),
+    );
+  }
+
+  for (const [owner, pid] of [
+    [{ pid: 7, createdAt: 0 }, 1],
+    [{ pid: 666, createdAt: Date.now() + 60_000 }, 1],
+    [{ pid: 666, createdAt: 0 }, 666],
+    ['{', 1],
+  ] as const) {
+    await leave(owner);
+    await assert.rejects(leaseOf(pid).acquire(), { message: IN_USE });
+  }
+  await leave({ pid: 666 });
+  const outcomes = await Promise.all(
+    [1, 2, 3, 4, 5, 6].map((pid) =>
+      leaseOf(pid)
+        .acquire()
+        .then(() => 'held', messageOf),
+    ),
+  );
+  assert.deepEqual(
+    outcomes.filter((outcome) => outcome !== IN_USE),
+    ['held'],
+  );
+
+  // A faster program takes over while this one is still looking at the dead holder.
+  await leave({ pid: 666 });
+  function alive(pid: number): boolean {
+    writeFileSync(join(directory, 'owner.json'), JSON.stringify({ pid: 7, createdAt: Date.now() }));
+    return pid !== 666;
+  }
+  await assert.rejects(createVESKMicrophoneLease({ directory, alive }).acquire(), {
+    message: IN_USE,
+  });
+
+  await removeFolder(directory);
+  const lease = leaseOf(1);
+  await lease.acquire();
+  assert.deepEqual(await lease.acquire(), { acquired: true, alreadyOwned: true });
+  await leave({ pid: 1, token: 'of a later hold' });
+  assert.deepEqual(
+    [await lease.release(), await lease.release(), existsSync(directory)],
+    [true, false, true],
+  );
+});

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, utimes } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { programFolders } from '../../desktop/folders.js';
+import {
+  ensureWoventLocalNode,
+  type LaunchOptions,
+  VOICE_ASSETS,
+} from '../../desktop/local-node-launcher.js';
+import { waitForHealth } from '../../desktop/node-requests.js';
+import { createFile } from '../../node-runtime/common/files.js';
+import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
+import { endProcesses, freePort, nodesOn, scratchFolder, serve } from '../support/desktop.js';
+
+const LOCK = 'wovent-local-node-launch.lock';
+const protocol = 'workspace-encrypted-relay-v1';
+
+test('two launchers at once start one node, and a later one finds it', async (t) => {
+  const pids: number[] = [];
+  const dataRoot = join(await scratchFolder(t, () => endProcesses(pids)), 'KRT', 'Tarnwell');
+  const options: LaunchOptions = {
+    appRoot: INSTALLATION_ROOT,
+    dataRoot,
+    port: await freePort(),
+    timeLimitMs: 60_000,
+    requireStandalone: true,
+    requiredAssets: VOICE_ASSETS,
+    environment: { HOST: '0.0.0.0', COLLAB_DATA_DIR: join(dataRoot, 'other') },
+    startProcess(command, args, how) {
+      const child = spawn(command, args, how);
+      pids.push(child.pid ?? 0);
+      return child;
+    },
+  };
+  const both = await Promise.all([ensureWoventLocalNode(options), ensureWoventLocalNode(options)]);
+  const base = `http://127.0.0.1:${options.port}`;
+  assert.deepEqual(
+    both.toSorted((a, b) => Number(a.started) - Number(b.started)),
+    [
+      { base, started: false },
+      { base, started: true, pid: pids[0] },
+    ],
+  );
+  assert.deepEqual(await ensureWoventLocalNode(options), { base, started: false });
+  assert.deepEqual(await nodesOn(dataRoot), pids);
+  assert.ok(!existsSync(join(dataRoot, LOCK)));
+});
+
+test('whatever else answers on the port is refused, and nothing is started beside it', async (t) => {
+  const appRoot = await scratchFolder(t);
+  await createFile(join(appRoot, 'public/voice/page.js'), 'ours');
+  await createFile(join(appRoot, 'public/large.js'), 'x'.repeat(100_001));
+  const current = { protocol, features: { veskHudStandalone: true, mesh: true, half: 1 } };
+  const answers = { health: current as unknown, asset: 'ours' };
+  const port = await serve(t, ({ url }, response) =>
+    response.end(url === '/api/health' ? JSON.stringify(answers.health) : answers.asset),
+  );
+  const options: LaunchOptions = {
+    appRoot,
+    dataRoot: join(appRoot, 'data'),
+    port,
+    requireStandalone: true,
+    requiredFeatures: ['mesh'],
+    requiredAssets: ['voice/page.js'],
+    startProcess: () => assert.fail('started'),
+  };
+  assert.equal((await ensureWoventLocalNode(options)).started, false);
+
+  const cases: [Partial<typeof answers>, Partial<LaunchOptions>, RegExp][] = [
+    [{ health: { protocol: 'other' } }, {}, /occupied by another service/],
+    [{ health: [] }, {}, /occupied by another service/],
+    [{ health: { protocol } }, {}, /older than the organization voice HUD/],
+    [{}, { requiredFeatures: ['mesh', 'half'] }, /release capability \(half\)/],
+    [{ asset: 'Ours' }, {}, /outdated VESK files/],
+    [{ asset: 'ours ' }, {}, /outdated VESK files/],
+    [{}, { requiredAssets: ['voice/../../server.js'] }, /Invalid required Wovent asset/],
+    [{}, { requiredAssets: ['large.js'] }, /asset exceeds limit/],
+    [{}, { port: 80 }, /Invalid local Wovent port/],
+    [{}, { port: 70_000 }, /Invalid local Wovent port/],
+  ];
+  for (const [served, changed, message] of cases) {
+    Object.assign(answers, { health: current, asset: 'ours' }, served);
+    await assert.rejects(ensureWoventLocalNode({ ...options, ...changed }), message);
+  }
+  assert.ok(!existsSync(options.dataRoot));
+});
+
+test("a launch that fails gives its lock back, and another launcher's lock stays", async (t) => {
+  const dataRoot = await scratchFolder(t);
+  const lock = join(dataRoot, LOCK);
+  const port = await serve(t, (_request, response) => response.end('<p>no JSON</p>'));
+  const launch = (more: Partial<LaunchOptions>) =>
+    ensureWoventLocalNode({ appRoot: dataRoot, dataRoot, port, timeLimitMs: 200, ...more });
+
+  for (const runtime of [process.execPath, join(dataRoot, 'missing')]) {
+    await assert.rejects(launch({ runtime, timeLimitMs: 60_000 }), /failed to launch/);
+  }
+  const silent = spawn(process.execPath, ['-e', 'process.stdin.resume()']);
+  t.after(() => silent.kill());
+  await assert.rejects(launch({ startProcess: () => silent }), /could not be verified/);
+
+  await mkdir(lock);
+  await assert.rejects(launch({}), /starting in another window/);
+  await utimes(lock, new Date(), new Date(Date.now() - 61_000));
+  await assert.rejects(launch({}), /lock is stale/);
+  assert.ok(existsSync(lock));
+});
+
+test('the health wait outlasts a bad start, and otherwise names the last issue', async (t) => {
+  const statuses = [503, 503, 503, 200];
+  const port = await serve(t, (_request, response) =>
+    response.writeHead(statuses.shift() ?? 500).end(),
+  );
+  await assert.rejects(waitForHealth(port, { attempts: 2 }), {
+    message: 'Wovent local workspace relay did not start: HTTP status was not 200',
+  });
+  await waitForHealth(port, { attempts: 2 });
+});
+
+test('both programs have one data root on every system, and a folder each', () => {
+  const cases = [
+    ['linux', { HOME: '/h' }, '/h/.config', '/h/.config/Wovent'],
+    ['linux', { HOME: '/h', XDG_CONFIG_HOME: '/x' }, '/x', '/x/Wovent'],
+    [
+      'darwin',
+      { HOME: '/h' },
+      '/h/Library/Application Support',
+      '/h/Library/Application Support/Wovent',
+    ],
+    ['win32', { APPDATA: '/roaming', LOCALAPPDATA: '/local' }, '/roaming', '/local'],
+  ] as const;
+  for (const [platform, environment, applications, shared] of cases) {
+    const { userData, dataRoot } = programFolders('Companion', environment, platform);
+    assert.deepEqual(
+      [userData, dataRoot],
+      [join(applications, 'Companion'), join(shared, 'KRT', 'Tarnwell')],
+    );
+  }
+});
