@@ -197,6 +197,10 @@ async function test() {
     pathToFileURL(join(output, 'tests/pages/support/browser.js')).href
   );
   provideBrowser();
+  const { providePython } = await import(
+    pathToFileURL(join(output, 'tests/support/system-packages.js')).href
+  );
+  providePython();
   const tests = filesBelow(join(output, 'tests')).filter((name) => name.endsWith('.test.js'));
   run(process.execPath, [
     '--test',
@@ -206,21 +210,26 @@ async function test() {
   ]);
 }
 
-function start() {
-  const data = process.env.COLLAB_DATA_DIR || join(home, 'data');
-  const node = spawn(process.execPath, [join(output, 'server.js')], {
+/** Runs a built program for as long as it likes, and ends as it does. */
+function keepRunning(entry, variables = {}) {
+  const program = spawn(process.execPath, [join(output, entry)], {
     stdio: 'inherit',
-    env: { ...process.env, COLLAB_DATA_DIR: data },
+    env: { ...process.env, ...variables },
   });
-  // The node ends by itself on the signals that a terminal sends to the whole group.
+  // It ends by itself on the signals that a terminal sends to the whole group.
   const endings = ['SIGINT', 'SIGTERM', 'SIGHUP'];
-  for (const signal of endings) process.on(signal, () => node.kill(signal));
+  for (const signal of endings) process.on(signal, () => program.kill(signal));
   // Any other signal is a crash, or a system that ran out of memory.
-  node.on('exit', (code, signal) => process.exit(code ?? (endings.includes(signal) ? 0 : 1)));
+  program.on('exit', (code, signal) => process.exit(code ?? (endings.includes(signal) ? 0 : 1)));
 }
 
 const commands = {
-  start,
+  start: () =>
+    keepRunning('server.js', {
+      COLLAB_DATA_DIR: process.env.COLLAB_DATA_DIR || join(home, 'data'),
+    }),
+  desktop: () => keepRunning('desktop.js'),
+  companion: () => keepRunning('companion.js'),
   test,
   build: () => {},
   setup: () =>

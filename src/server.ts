@@ -1,109 +1,90 @@
-// The composition root: settings, services in their order, listening. It wires and does nothing
-// else. A later service is a line among the services, and one among the routes when it has any.
+// The composition root: it wires and does nothing else. The order of a start stands here, and what
+// each step is made of in `server/`.
 
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
-import { createAccountRoutes } from './node-runtime/accounts/account-routes.js';
-import { createAuthService } from './node-runtime/accounts/auth-service.js';
-import { createOrgLogoStore } from './node-runtime/accounts/logo-store.js';
+import { holdDataFolder } from './node-runtime/common/data-folder.js';
 import { hasErrorCode } from './node-runtime/common/files.js';
-import { createOwnerLocalRule } from './node-runtime/common/http.js';
 import { INSTALLATION_ROOT } from './node-runtime/common/installation.js';
+import { createLifecycle, type Lifecycle } from './node-runtime/common/lifecycle.js';
 import { notePort } from './node-runtime/common/listeners.js';
+import { logFailure } from './node-runtime/common/log.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
-import { createQueueLock } from './node-runtime/common/queue-lock.js';
 import { isRefusal } from './node-runtime/common/refusal.js';
 import { type Environment, readSetting } from './node-runtime/common/settings.js';
-import { createDocumentStore } from './node-runtime/documents/document-store.js';
-import { healthRoute } from './node-runtime/http/health.js';
 import { createRequestHandler } from './node-runtime/http/http-router.js';
+import { listen, stopListening } from './node-runtime/http/listen.js';
 import type { Route } from './node-runtime/http/route.js';
 import { createRouteTable } from './node-runtime/http/route-table.js';
 import { createStaticFiles } from './node-runtime/http/static-files.js';
-import { createMeetingIceRoute } from './node-runtime/messenger/meeting-ice.js';
+import { clearLeftovers } from './node-runtime/telk-runtime/org-key-rotation/leftovers.js';
 import {
   assertNoPendingOrgKeyRotations,
   refusePendingOrgKeyRotations,
-} from './node-runtime/telk-runtime/org-key-rotation.js';
-import { attachNodeTransfer } from './node-runtime/workspace/node-transfer.js';
-import { attachRealtime } from './node-runtime/workspace/realtime.js';
-import { createWorkspaceRelay } from './node-runtime/workspace/workspace-relay.js';
-import { createWorkspaceRooms } from './node-runtime/workspace/workspace-rooms.js';
+} from './node-runtime/telk-runtime/org-key-rotation/pending.js';
+import { assembleCore } from './server/core.js';
+import { listRoutes } from './server/routes.js';
+import { assembleServices } from './server/services.js';
+import { startTimers } from './server/timers.js';
 
 export interface RunningNode {
   readonly port: number;
-  /** Ends every connection and stops listening. */
+  /** The whole API, in the order in which its rows are tried. Loads every service. */
+  routes(): Promise<readonly Route[]>;
+  /** Stops everything that the node has started and gives its data folder back. */
   close(): Promise<void>;
 }
 
-/** Starts the whole node; completes when it listens. */
-export async function startNode(environment: Environment = process.env): Promise<RunningNode> {
-  const dataRoot = resolve(
-    readSetting('COLLAB_DATA_DIR', environment) || join(INSTALLATION_ROOT, 'data'),
-  );
-  // An organization that is only half under its new key must never be served.
-  await assertNoPendingOrgKeyRotations(dataRoot);
+async function assemble(environment: Environment, lifecycle: Lifecycle): Promise<RunningNode> {
+  const { onClose } = lifecycle;
   const port = readSetting('PORT', environment);
   const host = readSetting('HOST', environment);
 
-  const { localOwnerRequest } = createOwnerLocalRule(host, environment);
-
-  const withLock = createQueueLock();
-  const rooms = createWorkspaceRooms(dataRoot);
-  const accounts = createAuthService(dataRoot, { environment });
-  const documents = createDocumentStore(
-    dataRoot,
-    accounts.authorizeDocumentService,
-    accounts.authorizePrivateVault,
+  // The data folder. From here on this process is its only writer.
+  const root = resolve(
+    readSetting('COLLAB_DATA_DIR', environment) || join(INSTALLATION_ROOT, 'data'),
   );
-  const logos = createOrgLogoStore({ root: dataRoot, principal: accounts.authorizePrivateVault });
+  onClose(await holdDataFolder(root));
+  // An organization that is only half under its new key must never be served.
+  await assertNoPendingOrgKeyRotations(root);
+  await clearLeftovers(root);
 
   const server = createServer();
-  const realtime = attachRealtime(server, { ...accounts, roomState: rooms.roomState, environment });
-  const transfer = attachNodeTransfer(server, accounts);
+  const core = assembleCore(root, environment, server, lifecycle);
+  const services = await assembleServices(core, lifecycle);
+  await services.recover();
 
-  const routes: readonly Route[] = [];
+  const table = createRouteTable(listRoutes(core, services), {
+    ...core.accounts,
+    ...core.ownerLocal,
+  });
+  const serveStatic = createStaticFiles(join(INSTALLATION_ROOT, 'public'));
+  const handler = createRequestHandler({ table, serveStatic });
+  await notePort(root, port);
+  onClose(() => stopListening(server, handler));
+  const listening = await listen(server, handler, { port, host });
+  // A rotation may have begun since the first look. One that begins from now on finds this
+  // listener. Nothing may be awaited in between: the first request could be answered.
+  refusePendingOrgKeyRotations(root);
+  console.log(`Wovent collaboration node: http://${host}:${listening}`);
 
-  server.on(
-    'request',
-    createRequestHandler({
-      table: createRouteTable(routes, { ...accounts, localOwnerRequest }),
-      families: [
-        healthRoute,
-        createMeetingIceRoute({ authorize: accounts.authorizePrivateVault, environment }),
-        documents.handle,
-        logos.handle,
-        createAccountRoutes(accounts.handle),
-        createWorkspaceRelay({ ...accounts, rooms, withLock, notify: realtime.notify }),
-      ],
-      serveStatic: createStaticFiles(join(INSTALLATION_ROOT, 'public')),
-    }),
-  );
+  const stopContinuity = startTimers(core, services, lifecycle);
+  // Registered last, so stopped first: ticks and requests wait for the model call that this ends.
+  // The host stops at the same moment, or its tick would go on to start the next work.
+  onClose(() => Promise.all([stopContinuity(), services.stopWork()]));
 
-  const close = async (): Promise<void> => {
-    realtime.close();
-    transfer.close();
-    server.close();
-    server.closeAllConnections();
-    await once(server, 'close');
-  };
+  return { port: listening, routes: table.rows, close: lifecycle.close };
+}
 
-  await notePort(dataRoot, port);
-  server.listen(port, host);
-  await once(server, 'listening');
+/** Starts the whole node; completes when it listens. A start that fails leaves nothing running. */
+export async function startNode(environment: Environment = process.env): Promise<RunningNode> {
+  const lifecycle = createLifecycle();
   try {
-    // A rotation may have begun since the first look. One that begins from now on finds this
-    // listener. Nothing may be awaited in between: the first request could be answered.
-    refusePendingOrgKeyRotations(dataRoot);
+    return await assemble(environment, lifecycle);
   } catch (error) {
-    await close();
+    await lifecycle.close();
     throw error;
   }
-  const { port: listening } = server.address() as AddressInfo;
-  console.log(`Wovent collaboration node: http://${host}:${listening}`);
-  return { port: listening, close };
 }
 
 /** What an operator reads when the node can't start. Only an unforeseen error needs its stack. */
@@ -119,7 +100,7 @@ export async function runNode(): Promise<void> {
   try {
     await startNode();
   } catch (error) {
-    console.error(failureText(error));
+    logFailure(failureText(error));
     process.exit(1);
   }
 }

@@ -2,8 +2,10 @@
 // the channel of its path and refuses every other path.
 
 import type { IncomingMessage, Server } from 'node:http';
+import { createRequire } from 'node:module';
 import type { Duplex } from 'node:stream';
-import { type RawData, type WebSocket, WebSocketServer } from 'ws';
+import type { RawData, ServerOptions, WebSocket, WebSocketServer } from 'ws';
+import { parseJson } from '../../public/common/text.js';
 
 /** How long a peer may take to answer the close of its connection when the channel ends. */
 const FAREWELL_MS = 1000;
@@ -12,7 +14,7 @@ const SILENCE_MS = 30_000;
 /** A peer that reads too slowly loses frames instead of filling the node's memory. */
 const MOST_UNREAD_BYTES = 1024 * 1024;
 
-export interface ChannelOptions {
+interface ChannelOptions {
   readonly path: string;
   /** A longer frame ends its connection. */
   readonly longestFrame: number;
@@ -22,8 +24,8 @@ export interface ChannelOptions {
 }
 
 export interface Channel {
-  /** Ends every connection and refuses new ones. */
-  close(reason: string): void;
+  /** Refuses new connections; completes when every one has ended. */
+  close(reason: string): Promise<void>;
 }
 
 type Accept = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
@@ -45,15 +47,17 @@ function channelsOf(server: Server): Map<string, Accept> {
   return channels;
 }
 
+/** The package is loaded for the first connection, so that a start need not wait for it. */
+function createEndpoint(options: ServerOptions): WebSocketServer {
+  const ws = createRequire(import.meta.url)('ws') as typeof import('ws');
+  return new ws.WebSocketServer(options);
+}
+
 /** Opens a channel on a server. */
 export function openChannel(server: Server, options: ChannelOptions): Channel {
   const { path, longestFrame, admits, connected } = options;
   const channels = channelsOf(server);
-  const endpoint = new WebSocketServer({
-    noServer: true,
-    maxPayload: longestFrame,
-    perMessageDeflate: false,
-  });
+  let endpoint: WebSocketServer | undefined;
   channels.set(path, (request, socket, head) => {
     if (!admits(request)) {
       socket.destroy();
@@ -61,6 +65,11 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
     }
     // A device that fell asleep or lost its network never says goodbye.
     request.socket.setKeepAlive(true, SILENCE_MS);
+    endpoint ??= createEndpoint({
+      noServer: true,
+      maxPayload: longestFrame,
+      perMessageDeflate: false,
+    });
     endpoint.handleUpgrade(request, socket, head, (connection) => {
       // A close follows every error, and the channel clears up after that.
       connection.on('error', () => undefined);
@@ -68,13 +77,16 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
     });
   });
   return {
-    close(reason) {
+    async close(reason) {
       channels.delete(path);
-      for (const connection of endpoint.clients) connection.close(1001, reason);
+      if (!endpoint) return;
+      const { clients } = endpoint;
+      for (const connection of clients) connection.close(1001, reason);
       const farewell = setTimeout(() => {
-        for (const connection of endpoint.clients) connection.terminate();
+        for (const connection of clients) connection.terminate();
       }, FAREWELL_MS);
-      endpoint.close(() => clearTimeout(farewell));
+      await new Promise((resolve) => endpoint?.close(resolve));
+      clearTimeout(farewell);
     },
   };
 }
@@ -82,11 +94,7 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
 /** The JSON value of a frame; undefined when it holds none. */
 export function frameJson(data: RawData, isBinary: boolean): unknown {
   if (isBinary || !Buffer.isBuffer(data)) return undefined;
-  try {
-    return JSON.parse(data.toString('utf8'));
-  } catch {
-    return undefined;
-  }
+  return parseJson(data.toString('utf8'));
 }
 
 /** Sends a frame to a connection that is still open and read from. */

@@ -2,6 +2,8 @@
 // that a stop also ends whatever they started themselves.
 
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { fieldsOf } from '../../public/common/fields.js';
+import { textOf } from '../../public/common/text.js';
 import { hasErrorCode } from './files.js';
 import type { Environment } from './settings.js';
 
@@ -16,6 +18,8 @@ export interface ChildCommand {
 export interface ChildLimits {
   /** Written to standard input, which is then closed. */
   readonly input?: string;
+  /** With 'latin1', each character of the output stands for one byte. */
+  readonly encoding?: 'utf8' | 'latin1';
   /** The most characters of standard output. */
   readonly mostOutput: number;
   /** The most characters of standard error, which is counted and never kept. */
@@ -29,6 +33,10 @@ export interface ChildOutcome {
   /** Null unless the child ended by itself. */
   readonly exitCode: number | null;
   readonly output: string;
+  /** Whether anything came on standard error. */
+  readonly wroteErrors?: boolean;
+  /** The system's error code, when the child was not started. */
+  readonly startFailure?: string;
 }
 
 /** What a program needs to start at all, above all on Windows. No secret of the node is among them. */
@@ -84,11 +92,15 @@ function stopAll(): void {
   for (const child of running) stopChild(child);
 }
 
-/** A child in a group of its own does not get the terminal's Ctrl-C, so this process hands it on. */
+/**
+ * A child in a group of its own does not get the terminal's Ctrl-C, so this process hands it on. A
+ * program that handles the signal itself may let its children finish; they end with it at the latest.
+ */
 function stopAllAndEnd(signal: NodeJS.Signals): void {
+  if (process.listenerCount(signal) > 1) return;
   stopAll();
   process.off(signal, stopAllAndEnd);
-  if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
+  process.kill(process.pid, signal);
 }
 
 function watchOwnEnd(how: 'on' | 'off'): void {
@@ -117,17 +129,18 @@ export function startChild({ command, args, env, cwd }: ChildCommand) {
 export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcome> {
   const { input = '', mostOutput, mostErrors, timeoutMs, signal } = order;
   return new Promise((resolve) => {
-    const neverRan = (ending: ChildOutcome['ending']): void =>
-      resolve({ ending, exitCode: null, output: '' });
-    if (signal?.aborted) return neverRan('aborted');
+    const nothing = { exitCode: null, output: '' };
+    const failToStart = (error: unknown): void =>
+      resolve({ ending: 'not-started', ...nothing, startFailure: textOf(fieldsOf(error).code) });
+    if (signal?.aborted) return resolve({ ending: 'aborted', ...nothing });
     let child: ChildProcessWithoutNullStreams;
     try {
       child = startChild(order);
-    } catch {
-      return neverRan('not-started');
+    } catch (error) {
+      return failToStart(error);
     }
+    if (child.pid === undefined) return void child.on('error', failToStart);
     child.on('error', () => undefined);
-    if (child.pid === undefined) return neverRan('not-started');
 
     let ending: ChildOutcome['ending'] = 'exited';
     let output = '';
@@ -144,7 +157,7 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
     const timer = setTimeout(stop, timeoutMs, 'timed-out');
     signal?.addEventListener('abort', abort);
 
-    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    child.stdout.setEncoding(order.encoding ?? 'utf8').on('data', (text: string) => {
       output += text;
       if (output.length > mostOutput) stop('flooded');
     });
@@ -155,7 +168,8 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
     child.on('close', (exitCode) => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', abort);
-      resolve({ ending, exitCode: ending === 'exited' ? exitCode : null, output });
+      const wroteErrors = errorLength > 0;
+      resolve({ ending, exitCode: ending === 'exited' ? exitCode : null, output, wroteErrors });
     });
     child.stdin.end(input);
   });

@@ -1,8 +1,21 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createReadStream } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
+
+const STEP_BYTES = 1024 * 1024;
 
 export const sha256Hex = (data: string | Uint8Array): string =>
   createHash('sha256').update(data).digest('hex');
+
+/** The digest of many megabytes, with other requests served in between. */
+export async function sha256HexInSteps(bytes: Uint8Array): Promise<string> {
+  const hash = createHash('sha256');
+  for (let start = 0; start < bytes.length; start += STEP_BYTES) {
+    if (start > 0) await setImmediate();
+    hash.update(bytes.subarray(start, start + STEP_BYTES));
+  }
+  return hash.digest('hex');
+}
 
 /** The digest of a file of any size, which is never in memory whole. */
 export async function sha256OfFile(path: string): Promise<string> {

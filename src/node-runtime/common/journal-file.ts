@@ -29,7 +29,7 @@ export interface JournalFile<Value> {
   change<Answer>(change: (draft: JournalDraft<Value>) => Answer | Promise<Answer>): Promise<Answer>;
 }
 
-export interface JournalOptions<Value> {
+interface JournalOptions<Value> {
   readonly path: string;
   readonly shape: Shape<Value>;
   /** What a missing file stands for. */

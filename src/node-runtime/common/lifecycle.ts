@@ -1,6 +1,8 @@
 // What a running node has started, so that `close` can stop all of it.
 
 import { messageOf } from '../../public/common/text.js';
+import { logFailure } from './log.js';
+import { refusal } from './refusal.js';
 
 export interface Schedule {
   /** What the log line of a failed tick begins with. */
@@ -11,7 +13,16 @@ export interface Schedule {
   readonly tick: () => Promise<unknown>;
 }
 
+/** Builds its services at the first call, and gives the same ones to every call. */
+interface OnDemand<Services> {
+  (): Promise<Services>;
+  /** For `close`: waits for services that are being built, and builds none. */
+  ifAssembled(): Promise<Services | undefined>;
+}
+
 export interface Lifecycle {
+  /** Once `close` has begun nothing is built any more, since nobody would stop it. */
+  onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services>;
   /** Registers what `close` must do. What was registered last is stopped first. */
   onClose(stop: () => unknown): void;
   /** Ticks until `close`, which waits for running ticks. A failed tick is logged and no more. */
@@ -20,7 +31,7 @@ export interface Lifecycle {
   close(): Promise<void>;
 }
 
-export function createLifecycle(log: (line: string) => void = console.error): Lifecycle {
+export function createLifecycle(log: (line: string) => void = logFailure): Lifecycle {
   const stops: (() => unknown)[] = [];
   const timers: NodeJS.Timeout[] = [];
   let closing: Promise<void> | undefined;
@@ -38,7 +49,18 @@ export function createLifecycle(log: (line: string) => void = console.error): Li
     if (failures.length > 0) throw failures[0];
   }
 
+  function onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services> {
+    let assembled: Promise<Services> | undefined;
+    async function services(): Promise<Services> {
+      if (closing && !assembled) throw refusal(503, 'The node is stopping');
+      assembled ??= assemble();
+      return assembled;
+    }
+    return Object.assign(services, { ifAssembled: async () => assembled?.catch(() => undefined) });
+  }
+
   return {
+    onDemand,
     onClose: (stop) => void stops.push(stop),
     repeat({ label, firstMs, everyMs, tick }) {
       const ticks = new Set<Promise<unknown>>();

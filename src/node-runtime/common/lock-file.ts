@@ -26,7 +26,10 @@ function isHeld(name: string, prefix: string): boolean {
   );
 }
 
-async function isAlone(folder: string, prefix: string, own: string): Promise<boolean> {
+const prefixOf = (path: string): string => `${basename(path)}.lock-`;
+
+async function isAlone(path: string, own?: string): Promise<boolean> {
+  const [folder, prefix] = [dirname(path), prefixOf(path)];
   for (const name of await namesIn(folder)) {
     if (name === own || !name.startsWith(prefix)) continue;
     if (isHeld(name, prefix)) return false;
@@ -35,19 +38,23 @@ async function isAlone(folder: string, prefix: string, own: string): Promise<boo
   return true;
 }
 
+/** Completes at a moment when nobody holds the lock of this path, without taking it. */
+export async function untilUnlocked(path: string): Promise<void> {
+  while (!(await isAlone(path))) await setTimeout(10);
+}
+
 /** Runs the holder while no other process holds the lock of this path. */
 export async function withLockFile<Result>(
   path: string,
   holder: () => Promise<Result>,
 ): Promise<Result> {
   const folder = dirname(path);
-  const prefix = `${basename(path)}.lock-`;
   for (;;) {
-    const sign = `${prefix}${process.pid}-${Date.now()}-${randomUUID()}`;
+    const sign = `${prefixOf(path)}${process.pid}-${Date.now()}-${randomUUID()}`;
     ownSigns.add(sign);
     try {
       await createMarker(join(folder, sign));
-      if (await isAlone(folder, prefix, sign)) return await holder();
+      if (await isAlone(path, sign)) return await holder();
     } finally {
       // A sign that stays is dead at once for this process, and soon for all others.
       await removeFile(join(folder, sign)).catch(() => undefined);

@@ -12,6 +12,14 @@ export function refusal(status: number, message: string, code?: string): Refusal
   return Object.assign(new Error(message), code === undefined ? { status } : { status, code });
 }
 
+export type Refuse = (status: number, text: string) => Refusal;
+
+/** The refusals of one service, which all begin with its name. */
+export const refusalsOf =
+  (name: string): Refuse =>
+  (status, text) =>
+    refusal(status, `${name}: ${text}`);
+
 export const isRefusal = (error: unknown): error is Refusal =>
   error instanceof Error && 'status' in error && typeof error.status === 'number';
 
@@ -22,3 +30,14 @@ export const demand = <Value>(
   status: number,
   message: string,
 ): Value => read(shape, value, () => refusal(status, message));
+
+/** False when the attempt is refused. Any other failure, such as a damaged file, is still an error. */
+export async function succeeds(attempt: Promise<unknown>): Promise<boolean> {
+  try {
+    await attempt;
+    return true;
+  } catch (error) {
+    if (isRefusal(error)) return false;
+    throw error;
+  }
+}

@@ -30,6 +30,9 @@ const toggle = (meaning: string): Setting<boolean> => ({
   read: (value) => value === '1',
 });
 
+const providerHost = (provider: string, host: string): Setting<string> =>
+  text('host with an optional port', host, `Where the AI bridge reaches ${provider}, over HTTPS`);
+
 const SETTINGS = {
   PORT: number('port number', '4173', 'Where the node listens'),
   HOST: text(
@@ -75,6 +78,14 @@ const SETTINGS = {
   ),
   TELK_MODEL_NAME: text('2 to 119 characters', '', 'The model that the service is asked for'),
   TELK_MODEL_API_KEY: text('secret', '', "The service's key; needed with HTTPS"),
+  WOVENT_AI_HOST_OPENAI: providerHost('OpenAI', 'api.openai.com'),
+  WOVENT_AI_HOST_ANTHROPIC: providerHost('Anthropic', 'api.anthropic.com'),
+  WOVENT_AI_HOST_GEMINI: providerHost('Gemini', 'generativelanguage.googleapis.com'),
+  WOVENT_AI_HOST_XAI: providerHost('xAI', 'api.x.ai'),
+  WOVENT_AI_HOST_PERPLEXITY: providerHost('Perplexity', 'api.perplexity.ai'),
+  WOVENT_AI_HOST_MISTRAL: providerHost('Mistral', 'api.mistral.ai'),
+  WOVENT_AI_HOST_DEEPSEEK: providerHost('DeepSeek', 'api.deepseek.com'),
+  WOVENT_AI_HOST_OPENROUTER: providerHost('OpenRouter', 'openrouter.ai'),
   TELK_ORIGINAL_COGNITION_ENABLED: toggle(
     'Steps of a planned mission first get a hypothesis from the advisory worker',
   ),
@@ -113,10 +124,18 @@ const SETTINGS = {
     '',
     "Likewise: the earlier scent lab's masters and components",
   ),
+  KRT_CORPUS_PATH: text('path', '', "The corpus from which the maker's manager takes leads"),
+  KRT_LEGAL_ROOT: text('folder', '', "The maker's archive of legal documents"),
+  KRT_CORPORATE_ROOT: text('folder', '', "The folder that holds the maker's five binders"),
   WOVENT_ENGINES_DIR: text(
     'folder',
     '',
     'Where `npm run setup` installs models and what runs them; `engines` beside the README by default',
+  ),
+  WOVENT_BROWSER: text(
+    'path or name of a program',
+    '',
+    "The browser whose windows the desktop programs use; the machine's Edge, Chrome or Chromium by default",
   ),
   WOVENT_VESK_ADAPTER: text(
     'path of a script',
@@ -127,6 +146,61 @@ const SETTINGS = {
     'path of a program',
     '',
     "What runs an adapter that is not JavaScript; the system's Python by default",
+  ),
+  WOVENT_MESH_GATEWAY_URL: text(
+    'HTTPS address',
+    '',
+    'Where worker machines reach this node; the activation command names it',
+  ),
+  CF_ACCESS_CLIENT_ID: text(
+    'text',
+    '',
+    "On a worker machine: its id at an access service in front of the node's gateway",
+  ),
+  CF_ACCESS_CLIENT_SECRET: text('text', '', 'The secret that goes with that id'),
+  VESK_BRIEFING_TIME_ZONE: text(
+    'time zone',
+    'America/Vancouver',
+    'Which day it is for a briefing that the HUD asks for',
+  ),
+  VESK_VOICE_ENGINE_DIR: text(
+    'folder',
+    '',
+    "The speech engine of a voice of your own; without it Wovent's standard voice speaks",
+  ),
+  VESK_SYNTHESIS_LOCK: text(
+    'path',
+    '',
+    "The file that lets one such engine speak at a time; `voice_synthesis.lock` in the engine's folder by default",
+  ),
+  VESK_WAKE_REFERENCE_SHA256: text(
+    'SHA-256 digest',
+    '',
+    "The approved reference that this voice's greeting must name",
+  ),
+  VESK_WAKE_PRONUNCIATION: text('text', '', 'The phonetic spelling that this greeting must name'),
+  VESK_CUSTOM_TTS_QA_ENABLED: toggle('The node tries out a trained voice for all but briefings'),
+  VESK_CUSTOM_TTS_MODEL: text(
+    '`VESK_CUSTOM_V3_25pct` or nothing',
+    '',
+    'With any other value such a node does not start',
+  ),
+  VESK_CUSTOM_TTS_CPU_THREADS: text('2, 3 or 4', '2', 'The threads of the trained voice'),
+  VESK_TRAINED_MODEL_DIR: text('folder', '', "The trained voice's model"),
+  VESK_TRAINED_MANIFEST_SHA256: text('SHA-256 digest', '', "That of the model's manifest"),
+  VESK_TRAINED_MANIFEST_STATUS: text('text', '', 'The `status` that the manifest must have'),
+  VESK_TRAINED_BLEND_SCALE: text(
+    'number',
+    '',
+    'The `lora_blend_scale` that the manifest must have',
+  ),
+  VESK_MOBILE_VOICE_GATEWAY: toggle(
+    'A node that tries out a trained voice also speaks through its HTTPS gateway',
+  ),
+  VESK_GATEWAY_PUBLIC_HOST: text(
+    'host name',
+    '',
+    'The name under which that gateway serves the node',
   ),
   WOVENT_LEGACY_TEST_ONLY: toggle(
     'For tests alone: rooms of organizations that are not registered can be read with their proof',

@@ -3,10 +3,12 @@
 //
 //   runChild({ ...workerCommand({ script, interpreter, env }), input, mostOutput, mostErrors, timeoutMs })
 
+import { existsSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 import type { ChildCommand } from './child-process.js';
 import type { Environment } from './settings.js';
 
-export const DEFAULT_INTERPRETER = process.platform === 'win32' ? 'python' : 'python3';
+const DEFAULT_INTERPRETER = process.platform === 'win32' ? 'python' : 'python3';
 
 /** Two threads, no graphics processor, and no packages from the user's own folders. */
 export const CPU_WORKER_VARIABLES = {
@@ -16,7 +18,7 @@ export const CPU_WORKER_VARIABLES = {
   OMP_NUM_THREADS: '2',
 } as const;
 
-export interface WorkerScript {
+interface WorkerScript {
   readonly script: string;
   /** Unset or empty is the system's Python. */
   readonly interpreter?: string | undefined;
@@ -27,7 +29,15 @@ export interface WorkerScript {
   readonly env: Environment;
 }
 
-export const runsUnderNode = (script: string): boolean => /\.m?js$/.test(script);
+const runsUnderNode = (script: string): boolean => /\.m?js$/.test(script);
+
+/** Whether there is such a program: at its path, or by its bare name on the search path. */
+export function programExists(program: string, environment: Environment = process.env): boolean {
+  if (basename(program) !== program) return existsSync(program);
+  const names = process.platform === 'win32' ? [program, `${program}.exe`] : [program];
+  const folders = (environment.PATH ?? '').split(delimiter);
+  return folders.some((folder) => names.some((name) => existsSync(join(folder, name))));
+}
 
 export function workerCommand(worker: WorkerScript): ChildCommand {
   const { script, interpreter, flags = ['-B'], args = [], env } = worker;

@@ -1,9 +1,10 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { json } from '../common/http.js';
+import { logFailure } from '../common/log.js';
 import { isRefusal, refusal } from '../common/refusal.js';
 import type { FoundRoute, RouteTable } from './route-table.js';
 
-export interface RouterOptions {
+interface RouterOptions {
   /** The API; without it, only pages are served. */
   readonly table?: RouteTable;
   readonly serveStatic: (response: ServerResponse, url: URL) => Promise<void>;
@@ -35,7 +36,7 @@ function describe(request: IncomingMessage, found: FoundRoute | null): string {
 export function createRequestHandler({
   table,
   serveStatic,
-  logError = (...parts) => console.error(...parts),
+  logError = logFailure,
 }: RouterOptions): RequestHandler {
   const running = new Set<Promise<void>>();
 
@@ -54,7 +55,7 @@ export function createRequestHandler({
     try {
       const url = requestUrl(request);
       if (url.pathname.startsWith('/api/')) {
-        found = table?.find(request, url) ?? null;
+        found = (await table?.find(request, url)) ?? null;
         if (!table || !found) throw refusal(404, 'Unknown endpoint');
         await table.answer(found, request, response, url);
       } else {

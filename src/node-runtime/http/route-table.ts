@@ -5,7 +5,14 @@ import { fieldsOf } from '../../public/common/fields.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { bodyJson, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
-import { type Asking, type Method, type Route, STATUS, type StatusAnswer } from './route.js';
+import {
+  type Asking,
+  type Method,
+  type Route,
+  type RouteList,
+  STATUS,
+  type StatusAnswer,
+} from './route.js';
 
 /** Whom the guards ask. */
 export interface Gatekeepers
@@ -21,6 +28,7 @@ export interface FoundRoute {
 const ID_FORMS: Readonly<Record<string, string>> = {
   id: '[0-9a-f-]{36}',
   uuid: '[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}',
+  digest: '[0-9a-f]{64}',
   text: '[^/]+',
   rest: '.*',
 };
@@ -50,18 +58,36 @@ const carriesBody = (methods: readonly Method[] | undefined, { method }: Incomin
 const hasStatus = (result: unknown): result is StatusAnswer =>
   typeof result === 'object' && result !== null && STATUS in result;
 
-export function createRouteTable(routes: readonly Route[], gatekeepers: Gatekeepers) {
-  const rows = routes.map((route) => ({ route, pattern: patternOf(route.path) }));
+export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
+  const patterns = new Map<string, RegExp>();
+
+  function match(path: string, url: URL): RegExpExecArray | null {
+    const pattern = patterns.get(path) ?? patternOf(path);
+    patterns.set(path, pattern);
+    return pattern.exec(url.pathname);
+  }
 
   /** The first row that matches owns the request. */
-  function find(request: Pick<IncomingMessage, 'method'>, url: URL): FoundRoute | null {
-    for (const { route, pattern } of rows) {
-      const match = pattern.exec(url.pathname);
-      if (match && (route.otherMethods !== 'pass' || takesMethod(route, request))) {
-        return { route, ids: { ...match.groups } };
+  async function find(
+    request: Pick<IncomingMessage, 'method'>,
+    url: URL,
+  ): Promise<FoundRoute | null> {
+    for (const entry of routes) {
+      if ('load' in entry && !match(`${entry.prefix}{rest:rest}`, url)) continue;
+      for (const route of 'load' in entry ? await entry.load() : [entry]) {
+        const found = match(route.path, url);
+        if (found && (route.otherMethods !== 'pass' || takesMethod(route, request))) {
+          return { route, ids: { ...found.groups } };
+        }
       }
     }
     return null;
+  }
+
+  /** Every row in its order, for which every service is loaded. */
+  async function rows(): Promise<readonly Route[]> {
+    const lists = routes.map(async (entry) => ('load' in entry ? entry.load() : [entry]));
+    return (await Promise.all(lists)).flat();
   }
 
   /** Applies the guards in their order; completes with the principal that one of them found. */
@@ -122,7 +148,7 @@ export function createRouteTable(routes: readonly Route[], gatekeepers: Gatekeep
     else json(response, 200, result, headers);
   }
 
-  return { find, answer };
+  return { find, rows, answer };
 }
 
 export type RouteTable = ReturnType<typeof createRouteTable>;

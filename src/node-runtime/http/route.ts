@@ -78,7 +78,8 @@ export interface Call<Ids, Principal> extends Asking<Ids> {
 interface Row<Path extends string, Guards extends readonly Guard[], Served> {
   /**
    * `{name}` is 36 characters of lower-case hex digits and hyphens, `{name:uuid}` a canonical UUID,
-   * `{name:text}` any one segment and `{name:rest}` all that follows, also nothing.
+   * `{name:digest}` a SHA-256 digest, `{name:text}` any one segment and `{name:rest}` all that
+   * follows, also nothing.
    */
   readonly path: Path;
   readonly methods: readonly Method[] | 'any';
@@ -112,6 +113,17 @@ export const route = <const Path extends string, const Guards extends readonly G
     Call<Readonly<Record<IdNames<Path>, string>>, PrincipalFrom<Guards[number]>>
   >,
 ): Route => row;
+
+/** Rows of a service that is loaded only when a request's path begins with `prefix`. */
+interface LazyRows {
+  /** Written like a row's path. A row that lies elsewhere is never reached. */
+  readonly prefix: string;
+  readonly load: () => Promise<readonly Route[]>;
+}
+
+export type RouteList = readonly (Route | LazyRows)[];
+
+export const below = (prefix: string, load: LazyRows['load']): LazyRows => ({ prefix, load });
 
 export const STATUS = Symbol('status');
 

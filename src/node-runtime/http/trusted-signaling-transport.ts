@@ -5,7 +5,7 @@ import { isIP } from 'node:net';
 import { FORWARDING_HEADERS, isLoopbackAddress } from '../common/http.js';
 import { type Environment, readSetting } from '../common/settings.js';
 
-export type TransportVerdict =
+type TransportVerdict =
   | {
       readonly allowed: true;
       readonly transport: 'direct-tls' | 'owner-loopback' | 'explicitly-allowlisted-https-proxy';

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { cpSync } from 'node:fs';
@@ -7,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { holdDataFolder } from '../../node-runtime/common/data-folder.js';
 import { startNode } from '../../server.js';
 import { runOfflineTool } from '../../tools/wovent-offline-revoke-member.js';
-import { programFile, runProgram } from '../support/program.js';
+import { runProgram, spawnNode } from '../support/program.js';
 import {
   BEN,
   CLUB,
@@ -34,8 +33,7 @@ const removeBen = (root: string) =>
 
 async function startProcess(t: TestContext, root: string) {
   const env = { PORT: '0', COLLAB_DATA_DIR: root };
-  const node = spawn(process.execPath, [programFile('server')], { env });
-  t.after(() => node.kill('SIGKILL'));
+  const node = spawnNode(t, env);
   await once(node.stdout, 'data');
   return node;
 }
@@ -80,7 +78,7 @@ test('node and removal tool clear what kills left behind, and nothing else', asy
   for (const start of [startAndStop, removeBen]) {
     const data = openDataRoot(t);
     writeAccounts(data);
-    writeStores(data);
+    await writeStores(data);
     data.write('notes.tmp', 'the operator’s own');
     const kept = [...data.snapshot().keys()];
     for (const path of [

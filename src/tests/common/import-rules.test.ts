@@ -25,6 +25,7 @@ const IMPORTS: readonly (readonly [file: string, imported: string, rule: string 
   ['node-runtime/common/a', '../accounts/auth-service', 'no-restricted-imports'],
   ['node-runtime/common/b', '../../public/log/core', null],
   ['node-runtime/mesh/a', '../../server', 'no-restricted-imports'],
+  ['node-runtime/mesh/b', '../../server/core', 'no-restricted-imports'],
   ['node-runtime/mesh/one', './other', 'no-cycle'],
   ['node-runtime/mesh/other', './one', 'no-cycle'],
 ];

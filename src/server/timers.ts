@@ -1,0 +1,51 @@
+// The node's four schedulers. A tick that finds nothing to do loads nothing that would do it.
+
+import type { Lifecycle } from '../node-runtime/common/lifecycle.js';
+import { readSetting } from '../node-runtime/common/settings.js';
+import { createTELKContinuityHost } from '../node-runtime/workforce/telk-continuity-host.js';
+import type { Core } from './core.js';
+import type { Services } from './services.js';
+
+/** Returns the function that stops the continuity host; the lifecycle stops the other three. */
+export function startTimers(core: Core, services: Services, { repeat }: Lifecycle) {
+  const { journals, management, reports, delegation } = services;
+  const { queue, workforce, graph } = journals;
+  const isDesktop = core.ownerLocal.localOnly();
+  const isService = readSetting('TELK_SERVICE_MODE', core.environment);
+
+  const continuity = createTELKContinuityHost({
+    queue,
+    workforce,
+    graphRunner: {
+      runDue: async () =>
+        graph.hasOpenSteps() ? (await management()).graphRunner.runDue() : { processed: false },
+    },
+  });
+
+  async function manage(): Promise<void> {
+    const { isAnyMonitored } = await import(
+      '../node-runtime/telk-runtime/manager/standing-approval.js'
+    );
+    if (await isAnyMonitored(core)) await (await management()).manager.tick({ maxPerOrg: 2 });
+  }
+
+  if (isDesktop || isService) {
+    continuity.start();
+    repeat({ label: 'VESK organization manager:', firstMs: 12_000, everyMs: 60_000, tick: manage });
+  }
+  if (isDesktop) {
+    repeat({
+      label: 'Wovent report scheduler:',
+      firstMs: 2000,
+      everyMs: 60_000,
+      tick: async () => (await reports()).scheduler.tick(),
+    });
+    repeat({
+      label: 'VESK training delegation:',
+      firstMs: 4500,
+      everyMs: 120_000,
+      tick: async () => (await delegation()).tick(),
+    });
+  }
+  return continuity.stop;
+}
