@@ -14,6 +14,8 @@ const PUBLIC: ReadonlySet<string> = new Set([
   '/api/auth/register',
   '/api/auth/login',
   '/api/auth/recover',
+  // Says only 404 or 405.
+  '/api/ai/mesh/{rest:rest}',
 ]);
 
 interface Particulars {
@@ -27,8 +29,27 @@ interface Particulars {
   readonly strangers?: string;
 }
 
+const workerRow = (body: object): Particulars => ({
+  body,
+  refusal: [403, 'Worker identity or enrollment revoked'],
+});
+
+const makersRow: Particulars = {
+  refusal: [403, 'Corporate legal sources are available only to the KRT local organization'],
+};
+
 /** By path, what a row needs for a request to get as far as its guard. */
 const PARTICULARS: Readonly<Record<string, Particulars>> = {
+  '/api/ai/mesh/workers/{nodeId}/activate': workerRow({ challenge: '' }),
+  '/api/ai/mesh/workers/{nodeId}/heartbeat': workerRow({ availableRamMb: 0, modelReady: false }),
+  '/api/ai/mesh/workers/{nodeId}/claim': workerRow({}),
+  '/api/ai/mesh/workers/{nodeId}/complete': workerRow({ jobId: randomUUID(), result: {} }),
+  '/api/ai-bridge/orgs/{organizationId}/coordinate{rest:rest}': {
+    refusal: [403, 'VESK custom voice requires owner-local node or approved HTTPS voice gateway'],
+  },
+  '/api/ai-bridge/orgs/{organizationId}/voice': { body: { coordinationId: randomUUID() } },
+  '/api/orgs/{organizationId}/legal-templates': makersRow,
+  '/api/orgs/{organizationId}/legal-templates/{sourceId:digest}': makersRow,
   '/api/orgs/{organizationId}/{rest:rest}': {
     strangers: 'Each account endpoint checks the role itself, and has a test of its own for it',
   },
@@ -43,12 +64,14 @@ const methodsOf = ({ methods }: Route) => (methods === 'any' ? ALL_METHODS : met
 const pathOf = ({ path }: Route, organizationId: string): string =>
   path.replace(/\{(\w+)(?::(\w+))?\}/g, (_, name: string, form?: string) => {
     if (form === 'text' || form === 'rest') return PARTICULARS[path]?.segment ?? 'something';
+    if (form === 'digest') return '0'.repeat(64);
     return name === 'organizationId' ? organizationId : randomUUID();
   });
 
 test('every route but the public ones refuses who has no session or is no member', async (t) => {
   t.mock.method(console, 'error', () => undefined);
-  const { routes, ask, foundOrganization } = await startTestNode(t);
+  const { listRoutes, ask, foundOrganization } = await startTestNode(t);
+  const routes = await listRoutes();
   const { id, stranger } = await foundOrganization();
   const table = tableOf(routes);
   const faults: string[] = [];
@@ -64,9 +87,11 @@ test('every route but the public ones refuses who has no session or is no member
       callers.push(['for a stranger', stranger, refusal ?? NO_MEMBER]);
     }
     // Where an earlier row answers in its place, the refusal would prove nothing of this one.
-    const reached = methodsOf(route).filter(
-      (method) => table.find({ method }, new URL(`http://node${path}`))?.route === route,
-    );
+    const reached: Method[] = [];
+    for (const method of methodsOf(route)) {
+      const found = await table.find({ method }, new URL(`http://node${path}`));
+      if (found?.route === route) reached.push(method);
+    }
     if (reached.length === 0) faults.push(`${route.path} is hidden by an earlier row`);
     for (const method of reached) {
       for (const [who, token, expected] of callers) {

@@ -1,9 +1,8 @@
-// Writes the README's table of settings from the table in the code.
+// Writes the table in docs/settings.md from the table in the code.
 //
 //   node dist/tools/write-settings-table.js
 
 import { readFileSync, writeFileSync } from 'node:fs';
-import { withSettingsTable } from './settings-table.js';
+import { SETTINGS_PAGE, withSettingsTable } from './settings-table.js';
 
-const readme = new URL('../../README.md', import.meta.url);
-writeFileSync(readme, withSettingsTable(readFileSync(readme, 'utf8')));
+writeFileSync(SETTINGS_PAGE, withSettingsTable(readFileSync(SETTINGS_PAGE, 'utf8')));

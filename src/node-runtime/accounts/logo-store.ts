@@ -2,12 +2,13 @@
 
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
-import { fieldsOf } from '../../public/common/fields.js';
+import { fieldsOf, textOrEmpty } from '../../public/common/fields.js';
 import { hasJpegSignature, hasPngSignature } from '../../public/common/file-signatures.js';
 import { sha256Hex } from '../common/digests.js';
 import { readJsonFile, removeFile, replaceFile } from '../common/files.js';
 import { type Answering, readBody } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
+import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import { MANAGERS } from './auth-service/sessions.js';
 import type { AuthService } from './auth-service.js';
@@ -52,7 +53,7 @@ function answer(response: Answering, status: number, value: object): void {
 /** The logo that a record holds, if the record is whole and belongs to the organization. */
 function logoOf(record: unknown, organizationId: string): Logo {
   const { orgId, mime, sha256, imageBase64 } = fieldsOf(record);
-  const image = Buffer.from(typeof imageBase64 === 'string' ? imageBase64 : '', 'base64');
+  const image = Buffer.from(textOrEmpty(imageBase64), 'base64');
   const sound =
     orgId === organizationId &&
     FORMATS.get(mime)?.(image) &&
@@ -120,7 +121,7 @@ export function createOrgLogoStore({
         mime,
         sha256: sha256Hex(image),
         imageBase64: image.toString('base64'),
-        updatedAt: new Date(now()).toISOString(),
+        updatedAt: isoTime(now()),
         updatedBy: userId,
       };
       await replaceFile(pathOf(organizationId), JSON.stringify(record));

@@ -3,6 +3,7 @@
 
 import { fieldsOf } from '../../public/common/fields.js';
 import { isUuid } from '../../public/common/identifiers.js';
+import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from './auth-service/records.js';
 import { MANAGERS, roleIn } from './auth-service/sessions.js';
@@ -100,7 +101,7 @@ export function createOrganizationHierarchy(
     callerId,
     organizationId,
     body: fieldsOf(body),
-    at: new Date(now()).toISOString(),
+    at: isoTime(now()),
   });
   return {
     branch: (organizationId: string): HierarchyBranch => viewBranch(callFor(organizationId, {})),

@@ -4,7 +4,8 @@
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
 import { isTypedUuid, isUuid } from '../../public/common/identifiers.js';
 import { cutText } from '../../public/common/text.js';
-import { refusal } from '../common/refusal.js';
+import { refusalsOf } from '../common/refusal.js';
+import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
 import { newOrganization } from './auth-service/organizations.js';
 import { givenText, isPlainText } from './auth-service/people.js';
@@ -34,7 +35,7 @@ interface Placed {
   readonly name: string;
 }
 
-const refuse = (status: number, message: string) => refusal(status, `HIERARCHY_BULK: ${message}`);
+const refuse = refusalsOf('HIERARCHY_BULK');
 
 /** One node of the request; `known` holds the keys that came before it. */
 function readNode(value: unknown, known: ReadonlyMap<string, string>): BlueprintNode {
@@ -100,7 +101,7 @@ export function applyOwnedOrganizationBlueprint(
   const root = organizationById(database.orgs, rootOrganizationId);
   if (!root || !isOwner(root, callerId)) throw refuse(403, 'You must own the root organization');
 
-  const at = new Date(now()).toISOString();
+  const at = isoTime(now());
   const idByKey = new Map([['root', root.id]]);
   const created: Placed[] = [];
   const linked: Placed[] = [];

@@ -19,7 +19,7 @@ import { createRecordedCall } from './universal-ai-bridge/recorded-call.js';
 export type { BridgeWorkReceipt } from '../../public/ai-bridge/bridge-answers.js';
 export type { BridgeCall };
 
-export interface BridgeOptions extends AccessOptions, WorkforceChecks {
+interface BridgeOptions extends AccessOptions, WorkforceChecks {
   readonly fetchImpl?: Fetch;
   readonly clock?: () => Date;
   /** Names the providers' hosts. */

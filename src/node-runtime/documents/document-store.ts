@@ -17,6 +17,7 @@ import { fileIdentity, removeFile } from '../common/files.js';
 import { type Answering, json, readBodyParts } from '../common/http.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { type Refusal, refusal } from '../common/refusal.js';
+import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import { sendDocument } from './document-store/download.js';
 import { nextVersion } from './document-store/entry.js';
@@ -30,7 +31,7 @@ const MOST_BYTES = 12 * 1024 * 1024 + 32;
 const WRITING: ReadonlySet<string | undefined> = new Set(['POST', 'PATCH', 'DELETE']);
 
 /** What the store reads of a request, so that services of this node can call it directly. */
-export interface DocumentRequest extends Readable {
+interface DocumentRequest extends Readable {
   readonly method?: string | undefined;
   readonly headers: IncomingHttpHeaders;
 }
@@ -62,7 +63,7 @@ export function createDocumentStore(
 ): DocumentStore {
   const files = openDocumentFiles(root);
   const withLock = createQueueLock();
-  const timestamp = (): string => new Date(now()).toISOString();
+  const timestamp = (): string => isoTime(now());
 
   /**
    * A page that was open while a member was removed still has the old key. No later rotation could

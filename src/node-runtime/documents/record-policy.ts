@@ -1,18 +1,10 @@
 // Which documents may be kept under the key that every member of an organization holds.
 
+import { CLASSIFICATIONS } from '../../public/vault/record-rules.js';
 import { refusal } from '../common/refusal.js';
 
 /** Classes of data that only some members may read, which a shared key cannot see to. */
-export const PROTECTED_CLASSES: readonly string[] = [
-  'confidential',
-  'board',
-  'personnel',
-  'financial',
-  'medical',
-  'youth',
-  'beneficial-owner',
-  'legal',
-];
+export const PROTECTED_CLASSES: readonly string[] = CLASSIFICATIONS;
 
 /** The class of a document for the shared store; only what is declared "general" belongs there. */
 export function requireSharedSafeClassification(declared: unknown): 'general' {

@@ -1,9 +1,10 @@
 // Lets an organization run assignments on worker machines of its own. A worker gets one sealed request
 // at a time and never a key of the organization; what it returns waits for a person's review.
 
+import { isoTime } from '../common/time.js';
 import type { MeshOptions } from './mesh-coordinator/collaborators.js';
 import { createOwnerOperations } from './mesh-coordinator/owner-operations.js';
-import { interrupt, isoTime, openRegistry } from './mesh-coordinator/registry.js';
+import { interrupt, openRegistry } from './mesh-coordinator/registry.js';
 import { createWorkerOperations } from './mesh-coordinator/worker-operations.js';
 
 export function createWoventMesh({ root, clock = Date.now, ...collaborators }: MeshOptions) {

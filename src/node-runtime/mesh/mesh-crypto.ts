@@ -43,7 +43,7 @@ export const isSealedJob = is.object({
   tag: is.text(),
   context: is.text(),
 });
-export type SealedJob = Infer<typeof isSealedJob>;
+type SealedJob = Infer<typeof isSealedJob>;
 
 const bytesOf = (text: string): Buffer => Buffer.from(text, 'base64url');
 const noJson = (): Error => new Error('Invalid canonical JSON payload');

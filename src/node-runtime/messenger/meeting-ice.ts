@@ -1,4 +1,5 @@
 import { is } from '../../public/common/shapes.js';
+import { parseJson } from '../../public/common/text.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { guard, type Route, route } from '../http/route.js';
 
@@ -17,12 +18,8 @@ const UsableUrls = is.list(is.text({ max: 239, pattern: /^(?:stuns?|turns?):/ })
 const urlsOf = ({ urls }: { readonly urls?: unknown }): readonly unknown[] => [urls].flat();
 
 function configuredServers(text: string) {
-  try {
-    const servers: unknown = JSON.parse(text);
-    return Servers(servers) ? servers.filter((server) => UsableUrls(urlsOf(server))) : [];
-  } catch {
-    return [];
-  }
+  const servers = parseJson(text);
+  return Servers(servers) ? servers.filter((server) => UsableUrls(urlsOf(server))) : [];
 }
 
 /** Tells an organization's members through which servers their meetings can connect. */

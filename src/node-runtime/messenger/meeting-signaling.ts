@@ -10,6 +10,7 @@ import { cutText } from '../../public/common/text.js';
 import type { CallerRequest, VaultPrincipal } from '../accounts/auth-service/principals.js';
 import { frameJson, openChannel, send } from '../common/channels.js';
 import { isOwnOrigin } from '../common/http.js';
+import { logFailure } from '../common/log.js';
 import { demand, isRefusal, refusal } from '../common/refusal.js';
 import type { Environment } from '../common/settings.js';
 import { secureSignalingTransport } from '../http/trusted-signaling-transport.js';
@@ -154,7 +155,7 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
     }
 
     function answerFailure(error: unknown): void {
-      if (!isRefusal(error)) console.error(error);
+      if (!isRefusal(error)) logFailure(error);
       const text = isRefusal(error) ? cutText(error.message, LONGEST_ERROR) : '';
       send(socket, { type: 'error', error: text || DENIED });
     }
@@ -184,5 +185,5 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
       secureSignalingTransport(request, { env: options.environment }).allowed,
     connected,
   });
-  return { close: (): void => channel.close('Meeting service shutting down') };
+  return { close: () => channel.close('Meeting service shutting down') };
 }

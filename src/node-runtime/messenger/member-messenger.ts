@@ -3,4 +3,4 @@
 
 export { validateMessengerPayload } from './member-messenger/bodies.js';
 export { createMessengerRoutes } from './member-messenger/routes.js';
-export { createMessengerStore, type MessengerStore } from './member-messenger/store.js';
+export { createMessengerStore } from './member-messenger/store.js';

@@ -46,7 +46,7 @@ interface Subscriber {
   readonly schedule: ReportSchedule;
 }
 
-export interface TickSummary {
+interface TickSummary {
   checked: number;
   generated: number;
   errors: number;
@@ -183,7 +183,7 @@ export function createReportScheduler(options: {
   return { get, put, tick, reportId };
 }
 
-export type ReportScheduler = ReturnType<typeof createReportScheduler>;
+type ReportScheduler = ReturnType<typeof createReportScheduler>;
 
 export const createReportScheduleRoute = (scheduler: ReportScheduler): Route =>
   route({

@@ -19,14 +19,13 @@ import { rekeySealedStores } from './org-key-rotation/ledgers.js';
 import { assertNoPendingOrgKeyRotations } from './org-key-rotation/pending.js';
 import { refused } from './org-key-rotation/refused.js';
 import { compact } from './org-key-rotation/sealing.js';
-import { rekeyDocuments, rekeyRoom } from './org-key-rotation/workspace.js';
+import { rekeyDocuments, rekeyRoom, rekeyRoomBackups } from './org-key-rotation/workspace.js';
 
 export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
 export { clearLeftovers } from './org-key-rotation/leftovers.js';
 export {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,
-  refusePendingOrgKeyRotations,
 } from './org-key-rotation/pending.js';
 
 export interface RotationResult {
@@ -141,6 +140,7 @@ export async function rotateOfflineOrganizationKey(order: {
       async prepare(stageFile) {
         const rekeying = { root, organizationId, oldKey, newKey, keyEpoch, stageFile };
         counts.migratedOperations = await rekeyRoom(rekeying);
+        await rekeyRoomBackups(rekeying);
         counts.migratedDocuments = await rekeyDocuments(rekeying);
         const sealed = await rekeySealedStores(rekeying);
         counts.migratedReviewedExperiences = sealed.lessons;
@@ -173,7 +173,7 @@ export async function rotateOfflineOrganizationKey(order: {
   }
 }
 
-export type RecoveryResult =
+type RecoveryResult =
   | { readonly recovered: false }
   | {
       readonly recovered: true;

@@ -30,7 +30,7 @@ import { DOCUMENT_DRAFT, DOCUMENT_VERIFY } from './specialist-tool-router/catalo
 const UNREADABLE = 'Encrypted source could not be authenticated or decrypted';
 
 /** Each callback refuses by throwing. */
-export interface DocumentHost {
+interface DocumentHost {
   readonly documentStore: Pick<DocumentStore, 'handle'>;
   /** Checks the requester, the employee's grant and the source as they are now. */
   readonly authorize: (request: SourceRequest) => Promise<void>;

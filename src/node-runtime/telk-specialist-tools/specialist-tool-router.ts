@@ -1,6 +1,7 @@
 // The one door to the specialist tools. It checks that the employee's role or an owner's explicit
 // approval covers the tool, and that its receipt answers this request. Grants are the host's to check.
 
+import type { Fields } from '../../public/common/fields.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
@@ -17,8 +18,6 @@ import { availableSpecialistTools, CATALOG, type Tool } from './specialist-tool-
 export { availableSpecialistTools };
 
 export const SPECIALIST_TOOLS_VERSION = 'wovent.telk.specialist-tool-router.v1';
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** An employee as the host has found them in the workspace. */
 export interface TrustedEmployeeView {
@@ -43,7 +42,7 @@ interface Caller {
   readonly requester: ManagerPrincipal;
 }
 
-export interface SpecialistTools {
+interface SpecialistTools {
   readonly resolveTrustedEmployee: (
     caller: Caller,
   ) => Promise<TrustedEmployeeView | null> | TrustedEmployeeView | null;

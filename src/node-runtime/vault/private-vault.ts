@@ -3,4 +3,4 @@
 // and not end to end.
 
 export { createPrivateVaultRoutes } from './private-vault/routes.js';
-export { createPrivateVault, type PrivateVault } from './private-vault/service.js';
+export { createPrivateVault } from './private-vault/service.js';

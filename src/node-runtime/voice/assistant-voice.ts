@@ -3,14 +3,15 @@
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType } from '../../public/log/core.js';
+import { SPOKEN_ANSWER_LENGTH } from '../../public/voice/voice-terms.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest, WorkspacePrincipal } from '../accounts/auth-service/principals.js';
+import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import { hasErrorCode } from '../common/files.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Route, route } from '../http/route.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
 import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
-import { ADMINISTRATORS } from './member-check.js';
 import { createNarrationJobs, type NarrationOptions, type VoiceJob } from './narration-jobs.js';
 import { narrationRoutes, type VoiceAccess, voiceGateway } from './narration-routes.js';
 import { verifySignedAnswer } from './signed-answer.js';
@@ -20,7 +21,7 @@ const LISTED_JOBS = 15;
 
 const SpokenAnswer = is.exact({
   employeeId: isTypedUuid,
-  response: is.text({ min: 10, max: 1400 }),
+  response: is.text(SPOKEN_ANSWER_LENGTH),
   model: is.text({ max: 120 }),
   sourceHashes: is.list(is.anything),
   executionReceipt: is.anything,
@@ -39,7 +40,7 @@ export function createAssistantVoice(
   }
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: ADMINISTRATORS,
+      roles: MANAGERS,
       invalidId: 'Invalid organization',
       denied: 'VESK voice requires an authorized organization administrator',
       foreignOrigin: 'Cross-origin voice action denied',

@@ -11,9 +11,6 @@ import { refusal } from '../common/refusal.js';
 
 export type Authorize = Authorization['authorizeAIManager'];
 
-export const ADMINISTRATORS: readonly string[] = ['owner', 'admin'];
-export const ALL_MEMBERS: readonly string[] = [...ADMINISTRATORS, 'editor', 'viewer'];
-
 export interface MemberRule {
   readonly roles: readonly string[];
   readonly invalidId: string;

@@ -6,6 +6,7 @@ import { is } from '../../public/common/shapes.js';
 import { textOf } from '../../public/common/text.js';
 import { composeReport, type OrganizationReport } from '../../public/reports/reporting-engine.js';
 import type { CallerRequest, WorkspacePrincipal } from '../accounts/auth-service/principals.js';
+import { READERS } from '../accounts/auth-service/sessions.js';
 import { sha256Hex } from '../common/digests.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route } from '../http/route.js';
@@ -14,7 +15,6 @@ import {
   type LoadOrganization,
   liveRecord,
 } from '../workspace/organization-loader.js';
-import { ALL_MEMBERS } from './member-check.js';
 import { createNarrationJobs, type NarrationOptions } from './narration-jobs.js';
 import { narrationRoutes } from './narration-routes.js';
 
@@ -28,7 +28,7 @@ function storedReport(organization: LoadedOrganization, member: WorkspacePrincip
     schema: is.oneOf('wovent.org-report.v1'),
     organizationId: is.oneOf(member.organizationId),
     requestedBy: is.oneOf(member.userId),
-    accessRole: is.oneOf(...ALL_MEMBERS),
+    accessRole: is.oneOf(...READERS),
     mode: is.anything,
     createdAt: is.anything,
     timeZone: is.anything,
@@ -77,7 +77,7 @@ export function createReportVoiceService(
   const { voice, loadOrganization } = options;
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: ALL_MEMBERS,
+      roles: READERS,
       invalidId: 'Invalid organization ID',
       denied: 'Organization membership required',
       foreignOrigin: 'Cross-origin report voice denied',

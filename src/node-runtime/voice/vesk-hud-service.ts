@@ -10,15 +10,17 @@ import { reportValues } from '../../public/reports/report-record.js';
 import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
+import { READERS } from '../accounts/auth-service/sessions.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { guard, type Route, route } from '../http/route.js';
 import { isAdministrator, requireAdministrator } from '../workforce/administrator.js';
 import { isManager, isRevoked } from '../workforce/employees.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
+import { LONGEST_ANSWER } from '../workforce/reasoning.js';
 import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
 import type { RoomWriter } from '../workspace/room-writer.js';
-import { ALL_MEMBERS, type Authorize, memberCheck } from './member-check.js';
+import { type Authorize, memberCheck } from './member-check.js';
 import { verifySignedAnswer } from './signed-answer.js';
 
 const WRITER = {
@@ -29,7 +31,7 @@ const UNSIGNED = 'Signed VESK receipt required';
 
 const Reply = is.exact({
   employeeId: isTypedUuid,
-  response: is.text({ min: 3, max: 2200 }),
+  response: is.text({ min: 3, max: LONGEST_ANSWER }),
   model: is.text(),
   sourceHashes: is.list(is.anything, { max: 30 }),
   executionReceipt: is.anything,
@@ -48,7 +50,7 @@ export function createVESKHUDService(options: {
 }) {
   const { authority, loadOrganization, writeToRoom, environment, clock = Date.now } = options;
   const admit = memberCheck(options.authorize, {
-    roles: ALL_MEMBERS,
+    roles: READERS,
     invalidId: 'Invalid organization',
     denied: 'Registered organization membership required',
     foreignOrigin: 'Cross-origin HUD request denied',

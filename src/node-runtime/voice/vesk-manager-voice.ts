@@ -3,9 +3,9 @@
 import { fieldsOf } from '../../public/common/fields.js';
 import { is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route } from '../http/route.js';
-import { ADMINISTRATORS } from './member-check.js';
 import { createNarrationJobs, type NarrationOptions } from './narration-jobs.js';
 import { narrationRoutes } from './narration-routes.js';
 
@@ -53,7 +53,7 @@ export function createVESKManagerVoice(
   }
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: ADMINISTRATORS,
+      roles: MANAGERS,
       invalidId: said('Invalid organization ID'),
       denied: said('Current organization owner/admin required'),
       foreignOrigin: said('Cross-origin manager voice denied'),

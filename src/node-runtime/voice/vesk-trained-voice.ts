@@ -1,6 +1,7 @@
 // What the trained voice is called and what it may be asked, and a way to have it speak a single text
 // in a process of its own. The node itself uses the resident worker, which loads the model only once.
 
+import { SPOKEN_ANSWER_LENGTH } from '../../public/voice/voice-terms.js';
 import type { ChildCommand } from '../common/child-process.js';
 import { refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
@@ -10,7 +11,7 @@ import { EXIT_LOW_MEMORY } from './voice.js';
 import { voiceEngine, workerEnvironment, workerScript } from './voice-engine.js';
 import { verifyPCM16WAV } from './wav.js';
 
-export const TRAINED_VESK_VOICE_ID = 'VESK_CUSTOM_V3_25pct';
+export { TRAINED_VESK_VOICE_ID } from '../../public/voice/voice-terms.js';
 
 export interface TrainedWorkerOptions {
   readonly environment?: Environment | undefined;
@@ -20,7 +21,9 @@ export interface TrainedWorkerOptions {
 }
 
 export const isTrainedVoiceText = (text: unknown): boolean =>
-  typeof text === 'string' && text.length <= 1400 && text.trim().length >= 10;
+  typeof text === 'string' &&
+  text.length <= SPOKEN_ANSWER_LENGTH.max &&
+  text.trim().length >= SPOKEN_ANSWER_LENGTH.min;
 
 /** Null without an engine: the system's own Python would not have what the model needs. */
 export function trainedWorkerCommand(

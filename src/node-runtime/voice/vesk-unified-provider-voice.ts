@@ -6,10 +6,10 @@ import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
+import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import type { UniversalAIBridge } from '../ai-bridge/universal-ai-bridge.js';
 import { demand, isRefusal, refusal } from '../common/refusal.js';
 import { guard, type Route, route } from '../http/route.js';
-import { ADMINISTRATORS } from './member-check.js';
 import { belongsTo, createNarrationJobs, type NarrationOptions } from './narration-jobs.js';
 import { narrationRoutes, type VoiceAccess, voiceGateway } from './narration-routes.js';
 import {
@@ -44,7 +44,7 @@ export function createVESKUnifiedProviderVoice(
   const coordinations = new Map<string, Coordination>();
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: ADMINISTRATORS,
+      roles: MANAGERS,
       invalidId: said('Invalid organization'),
       denied: said('Current organization manager permission required'),
       foreignOrigin: said('Cross-origin provider coordination denied'),

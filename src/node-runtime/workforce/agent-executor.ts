@@ -15,13 +15,6 @@ import { runPinnedVESK } from './local-model.js';
 import { createNodeAuthority } from './node-authority.js';
 import type { ExecutorResult } from './signed-result.js';
 
-export type {
-  MakerCorpus,
-  PublicTrainingReader,
-  RetrieveReviewedExperience,
-} from './agent-executor/references.js';
-export type { WorkforceProvider } from './agent-executor/run-task.js';
-export { LONGEST_HANDOFF } from './agent-executor/task.js';
 export type { ExecutorResult };
 
 export interface ExecutorOptions extends Partial<Collaborators> {
@@ -111,6 +104,11 @@ export function createAgentExecutor(options: ExecutorOptions) {
       }
       if (!is.boolean(runTests)) throw refusal(400, 'Invalid supervised test instruction');
       return admit(orgId, requester, { employeeId, assignmentId, runTests }, task);
+    },
+
+    /** Completes when the task that runs now has ended, however that went. */
+    async taskEnded(): Promise<void> {
+      await active?.catch(() => undefined);
     },
 
     nodeAuthority,

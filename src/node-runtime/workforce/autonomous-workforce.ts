@@ -4,6 +4,7 @@
 import { amend } from '../common/journal-file.js';
 import { refusal } from '../common/refusal.js';
 import { hasStopMarker } from '../common/stop-marker.js';
+import { isoTime } from '../common/time.js';
 import { requireAdministrator } from './administrator.js';
 import {
   AUTONOMY_SCHEMA,
@@ -26,7 +27,7 @@ const ENDINGS = {
 export function createAutonomousWorkforce(services: MissionServices) {
   const { root, now = Date.now } = services;
   const journal = openMissionJournal(root);
-  const timestamp = (): string => new Date(now()).toISOString();
+  const timestamp = (): string => isoTime(now());
 
   const submit = (order: MissionOrder) => submitMission(services, journal, order);
 

@@ -2,6 +2,7 @@
 // organization may run in a day. They read no files and grant nothing.
 
 import { is } from '../../public/common/shapes.js';
+import { isoTime } from '../common/time.js';
 
 export const WORKFORCE_CONTROL_SCHEMA = 'wovent.employee-autonomy-controls.v1';
 export const MAX_ATTEMPTS = 3;
@@ -38,7 +39,7 @@ export function nextWorkerAttempt({
       reason: 'fail-closed-no-replay-of-partial-work',
     } as const;
   }
-  const retryAt = new Date(now + Math.min(120_000, 10_000 * 2 ** (attempts - 1))).toISOString();
+  const retryAt = isoTime(now + Math.min(120_000, 10_000 * 2 ** (attempts - 1)));
   return { retry: true, retryAt, reason: 'bounded-retry' } as const;
 }
 

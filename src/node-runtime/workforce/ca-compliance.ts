@@ -11,12 +11,7 @@ import {
 } from '../../public/workforce/ca-law-registry.js';
 import { sha256Hex } from '../common/digests.js';
 
-export {
-  DATA_CLASSES,
-  type DataClass,
-  isProtectedData,
-  normalizeDataClass,
-} from './ca-compliance/data-classes.js';
+export { DATA_CLASSES, isProtectedData, normalizeDataClass } from './ca-compliance/data-classes.js';
 export { redactForAIEvidence } from './ca-compliance/evidence-filter.js';
 export { privacyIncidentTriage } from './ca-compliance/incident-triage.js';
 export { type CompliancePreflight, preflightCanadianTask } from './ca-compliance/preflight.js';

@@ -1,17 +1,19 @@
 // What the services of the workforce ask about employees and their assignments.
 
+import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
+import { isActive, MANAGER_ROLE } from '../../public/workforce/named-employees.js';
 import { type LoadedOrganization, liveRecord } from '../workspace/organization-loader.js';
-
-export const MANAGER_ROLE = 'universal-ai-manager';
 
 type Log = Pick<LoadedOrganization, 'ops'>;
 
-export const isRevoked = ({ values }: MaterializedRecord): boolean =>
-  values.executionState === 'revoked';
+export const isRevoked = (employee: MaterializedRecord): boolean => !isActive(employee);
 
 export const isManager = ({ values }: MaterializedRecord): boolean =>
   values.managementRole === MANAGER_ROLE;
+
+/** Whether an assignment's description says enough to be planned and worked on. */
+export const isWorkDescription = is.text({ min: 12 });
 
 /** An employee who is neither deleted nor revoked, or null. */
 export function activeEmployee(organization: Log, id: unknown): MaterializedRecord | null {

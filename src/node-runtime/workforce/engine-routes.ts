@@ -1,6 +1,7 @@
 // Grants, receipts, readiness and execution over HTTP. All of it is for the owner's own machine.
 
 import { listOf } from '../../public/common/fields.js';
+import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
 import { demand, refusal } from '../common/refusal.js';
@@ -16,22 +17,17 @@ const Revocation = is.exact({ grantId: is.anything });
 const Verification = is.exact({ receipt: is.anything, signature: is.anything });
 
 /** Decides who may be granted "tests.fixed". */
-export type FixedTestPolicy = (asked: {
+type FixedTestPolicy = (asked: {
   readonly organization: LoadedOrganization;
   readonly employee: MaterializedRecord;
 }) => { readonly allowed: boolean; readonly reason: string };
 
-const nobody: FixedTestPolicy = () => ({
-  allowed: false,
-  reason: 'Fixed diagnostics are limited to registered KRT engineering staff',
-});
-
 export function createEngineRoutes(options: {
   readonly executor: AgentExecutor;
   readonly loadOrganization: LoadOrganization;
-  readonly fixedTestPolicy?: FixedTestPolicy;
+  readonly fixedTestPolicy: FixedTestPolicy;
 }): readonly Route[] {
-  const { executor, loadOrganization, fixedTestPolicy = nobody } = options;
+  const { executor, loadOrganization, fixedTestPolicy } = options;
   const authority = executor.nodeAuthority;
   const guards = ownerNodeGuards({
     notLocal: 'Local owner-node enrollment only',
@@ -102,9 +98,9 @@ export function createEngineRoutes(options: {
       ],
       async serve({ ids: { organizationId } }) {
         const organization = await loadOrganization(organizationId);
-        const employees = itemsByType(organization.ops, 'ai-employee').map((employee) =>
-          employeeSourceReadiness(organization, employee),
-        );
+        const employees = itemsByType(organization.ops, 'ai-employee')
+          .filter(({ id }) => isTypedUuid(id))
+          .map((employee) => employeeSourceReadiness(organization, employee));
         return { organizationId, employees };
       },
     }),

@@ -2,7 +2,12 @@
 
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { listedEnvironment, runChild, SYSTEM_VARIABLES } from '../common/child-process.js';
+import {
+  type ChildLimits,
+  listedEnvironment,
+  runChild,
+  SYSTEM_VARIABLES,
+} from '../common/child-process.js';
 import { sha256Hex } from '../common/digests.js';
 import { INSTALLATION_ROOT } from '../common/installation.js';
 
@@ -24,6 +29,18 @@ export interface TestRunReceipt {
   readonly passed: boolean;
 }
 
+export const isTestFile = (name: string): boolean => name.endsWith('.test.js');
+
+/** Runs files of an installation's `tests` folder. They see neither the data folder nor any key. */
+export const runTestFiles = (root: string, names: readonly string[], limits: ChildLimits) =>
+  runChild({
+    command: process.execPath,
+    args: ['--test', '--test-concurrency=2', ...names.map((name) => join(root, 'tests', name))],
+    cwd: root,
+    env: listedEnvironment(SYSTEM_VARIABLES),
+    ...limits,
+  });
+
 /** The number that the runner's summary gives for a word, or 0. */
 function summaryCount(lines: readonly string[], word: string): number {
   const beginning = new RegExp(`^\\s*(?:[#ℹ]\\s*)?${word}\\s+\\d`);
@@ -40,16 +57,11 @@ export async function runSoftwareTests(
   } = {},
 ): Promise<TestRunReceipt> {
   const { cwd = INSTALLATION_ROOT, timeoutMs = TIMEOUT_MS, signal } = options;
-  const folder = join(cwd, 'tests');
-  const names = (await readdir(folder)).filter((name) => name.endsWith('.test.js')).sort();
+  const names = (await readdir(join(cwd, 'tests'))).filter(isTestFile).sort();
   if (names.length === 0 || names.length > MOST_TEST_FILES) {
     throw new Error('No approved bounded test suite');
   }
-  const { ending, exitCode, output } = await runChild({
-    command: process.execPath,
-    args: ['--test', '--test-concurrency=2', ...names.map((name) => join(folder, name))],
-    cwd,
-    env: listedEnvironment(SYSTEM_VARIABLES),
+  const { ending, exitCode, output } = await runTestFiles(cwd, names, {
     mostOutput: 200_000,
     mostErrors: 20_000,
     timeoutMs,

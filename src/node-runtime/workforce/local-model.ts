@@ -1,6 +1,7 @@
 // Answers a request on this machine: one adapter process for each answer, one JSON text in and one
 // out. What the adapter says about its own trouble stays here; it may hold paths or evidence.
 
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fieldsOf } from '../../public/common/fields.js';
 import { is } from '../../public/common/shapes.js';
@@ -15,8 +16,9 @@ import { engineManifest } from '../common/engines.js';
 import { INSTALLATION_ROOT } from '../common/installation.js';
 import { type Refusal, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
-import { CPU_WORKER_VARIABLES, workerCommand } from '../common/worker-launcher.js';
+import { CPU_WORKER_VARIABLES, programExists, workerCommand } from '../common/worker-launcher.js';
 import { type GuardedOrganizations, guardAnswer } from './answer-guards.js';
+import { readInstalledModel } from './local-adapter/installed-model.js';
 import {
   LONGEST_REQUEST,
   REASONING_SCHEMA,
@@ -32,7 +34,7 @@ export const DEFAULT_ADAPTER = join(
 );
 const TIMEOUT_MS = 85_000;
 
-export interface LocalModelOptions extends GuardedOrganizations {
+interface LocalModelOptions extends GuardedOrganizations {
   /** Where the settings and the adapter's own variables come from. */
   readonly environment?: Environment;
   readonly python?: string;
@@ -86,6 +88,22 @@ function adapterOf({ adapter, manifest, environment }: LocalModelOptions) {
   const script = adapter || readSetting('WOVENT_VESK_ADAPTER', environment);
   if (script && !manifest) return { script };
   return { script: DEFAULT_ADAPTER, args: [manifest ?? engineManifest('model', environment)] };
+}
+
+/** What keeps this machine from answering with a model, or null. Quoting does not count. */
+export async function whatLocalModelLacks(
+  environment: Environment = process.env,
+): Promise<string | null> {
+  const script = readSetting('WOVENT_VESK_ADAPTER', environment);
+  if (!script) {
+    const model = await readInstalledModel(engineManifest('model', environment)).catch(() => null);
+    const isThere = model && existsSync(model.file) && existsSync(model.runtime);
+    return isThere ? null : 'a language model (npm run setup -- model)';
+  }
+  if (!existsSync(script)) return `the adapter ${script}`;
+  const interpreter = readSetting('WOVENT_VESK_PYTHON', environment);
+  const { command } = workerCommand({ script, interpreter, env: {} });
+  return programExists(command, environment) ? null : `the interpreter ${command}`;
 }
 
 export async function runPinnedVESK(

@@ -10,7 +10,7 @@ import { type NodeJob, openAuthorityJournal } from './node-authority/journal.js'
 import type { NodeReceipt, SignedNodeReceipt } from './node-authority/receipt.js';
 
 export type { NodeGrantView } from './node-authority/grants.js';
-export type { JobOrder, ReceiptVerification } from './node-authority/jobs.js';
+export type { ReceiptVerification } from './node-authority/jobs.js';
 export { isActiveGrant, type NodeGrant, type NodeJob } from './node-authority/journal.js';
 export {
   type NodeReceipt,
@@ -55,6 +55,8 @@ export async function verifyJobReceipt(
 export interface OpenJob extends Pick<NodeJob, 'id'> {
   /** Closes the job with this result and verifies the receipt. */
   sign(result: object): Promise<SignedNodeReceipt>;
+  /** Also true when `sign` has failed after the signature. */
+  isSigned(): boolean;
 }
 
 /**
@@ -79,7 +81,7 @@ export async function withSignedJob<Answer>(
     return signed;
   }
   try {
-    return await work({ id: job.id, sign });
+    return await work({ id: job.id, sign, isSigned: () => isSigned });
   } catch (error) {
     if (!isSigned && !leaveOpen) {
       await authority.finish({ job, requester, error }).catch(() => undefined);

@@ -1,7 +1,7 @@
 // The public standards of a role, cut into at most three short, hashed references for one question.
 // They carry no organization's data and grant no permission.
 
-import { cutText } from '../../public/common/text.js';
+import { cutText, oneLine } from '../../public/common/text.js';
 import type { SectorGuideId } from '../../public/packs/scouts/policy-summaries.js';
 import type { NocMatch, OnetMatch, RoleKnowledge } from '../../public/workforce/role-knowledge.js';
 import { sha256Hex } from '../common/digests.js';
@@ -12,9 +12,9 @@ import {
 } from './occupational-standards/catalog.js';
 import { selectRelevantDuties } from './occupational-standards/duties.js';
 
-export { loadOccupationalCatalog, type OccupationalCatalog, selectRelevantDuties };
+export { loadOccupationalCatalog, selectRelevantDuties };
 
-export interface RoleStandard {
+interface RoleStandard {
   readonly id: string;
   readonly title: string;
   readonly content: string;
@@ -33,8 +33,7 @@ const PROGRAM_GUIDES: readonly SectorGuideId[] = [
   'scouts-program-standards',
 ];
 
-const clean = (text: string, length: number): string =>
-  cutText(text.replace(/\s+/g, ' ').trim(), length);
+const clean = (text: string, length: number): string => cutText(oneLine(text), length);
 
 function standard(draft: Omit<RoleStandard, 'sha256'>): RoleStandard {
   const content = clean(draft.content, 750);

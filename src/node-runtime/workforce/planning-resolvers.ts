@@ -4,13 +4,11 @@
 import { textOf } from '../../public/common/text.js';
 import { itemsByType } from '../../public/log/core.js';
 import type { AuthService } from '../accounts/auth-service.js';
-import { isRefusal } from '../common/refusal.js';
+import { succeeds } from '../common/refusal.js';
 import type { LoadOrganization } from '../workspace/organization-loader.js';
 import { requireAdministrator } from './administrator.js';
-import { activeEmployee, findManager, isManager } from './employees.js';
+import { activeEmployee, findManager, isManager, isWorkDescription } from './employees.js';
 import type { NodeAuthority } from './node-authority.js';
-
-const SHORTEST_DESCRIPTION = 12;
 
 export interface PlannableAssignment {
   readonly assignmentId: string;
@@ -46,20 +44,20 @@ export function createPlanningResolvers(options: {
     requireAdministrator(requester, organizationId, 'Current organization owner/admin required');
     const organization = await loadOrganization(organizationId);
     const plannable: PlannableAssignment[] = [];
+    // Monitoring adds two assignments for every record, and they share a few employees.
+    const granted = new Map<string, boolean>();
     for (const { id, values } of itemsByType(organization.ops, 'ai-assignment')) {
       const { description, scopeOrganizationId } = values;
       const employee = activeEmployee(organization, values.employeeId);
       if (!employee || isManager(employee)) continue;
-      if (typeof description !== 'string' || description.length < SHORTEST_DESCRIPTION) continue;
+      if (!isWorkDescription(description)) continue;
       if (scopeOrganizationId && scopeOrganizationId !== organizationId) continue;
       const employeeId = employee.id;
-      try {
-        await authority.requireGrant({ organizationId, employeeId, scope: 'ai.reason', requester });
-      } catch (error) {
-        // A damaged journal must not look like an organization without grants.
-        if (isRefusal(error)) continue;
-        throw error;
+      if (!granted.has(employeeId)) {
+        const asked = { organizationId, employeeId, scope: 'ai.reason', requester } as const;
+        granted.set(employeeId, await succeeds(authority.requireGrant(asked)));
       }
+      if (!granted.get(employeeId)) continue;
       const [title, role] = [textOf(values.title), textOf(employee.values.role)];
       plannable.push({ assignmentId: id, employeeId, description, title, role, approved: true });
     }

@@ -5,11 +5,17 @@ import type { Role } from '../accounts/auth-service/records.js';
 export const REASONING_SCHEMA = 'vesk.wovent.tenant-reasoning.v1';
 /** The `citationStatus` of an answer that must not be accepted as work. */
 export const BLOCKED_OUTPUT = 'unverified_model_output_blocked';
+/** The `citationStatus` of the answers that the local adapter gives without a language model. */
+export const QUOTED = 'quoted_sources_no_model';
 /** The most characters of a request's JSON text that the local model takes. */
 export const LONGEST_REQUEST = 17_000;
 export const LONGEST_QUESTION = 1800;
 /** The most characters of an answer that is signed, shown and stored. */
 export const LONGEST_ANSWER = 2200;
+
+/** The `sourceType` of a lesson, of which a request holds only the first characters. */
+export const TRAINING_SOURCE = 'organization-reviewed-training';
+export const LONGEST_SENT_LESSON = 1000;
 
 /** One approved source of the organization. */
 export interface EvidenceItem {

@@ -5,13 +5,12 @@ import { assessmentPlan } from './role-qualification/plan.js';
 import type { ScreenPacket } from './role-qualification/screen.js';
 
 export {
-  type AssessmentPlan,
   type AssessmentScenario,
   allRoleAssessmentPlans,
   assessmentPlan,
   QUALIFICATION_VERSION,
 } from './role-qualification/plan.js';
-export { type ScreenPacket, screenRoleResponse } from './role-qualification/screen.js';
+export { screenRoleResponse } from './role-qualification/screen.js';
 
 /** Sums a role's screens; of several for one scenario the last counts. */
 export function aggregateQualificationEvidence(

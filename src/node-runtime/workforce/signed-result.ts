@@ -1,7 +1,5 @@
-// What the node signs of an AI employee's answer. The receipt holds the digest of its JSON text
-// (`resultDigest`), so signer and verifiers must build it alike: these ten fields, in this order.
+// An AI employee's answer as the executor hands it out. What is signed of it, the pages check too.
 
-import { fieldsOf } from '../../public/common/fields.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import type { SignedNodeReceipt } from './node-authority.js';
 import type { SourceHash } from './reasoning.js';
@@ -35,6 +33,7 @@ export interface ExecutorResult {
   readonly sourceHashes: readonly SourceHash[];
   readonly model: string;
   readonly externalInferenceReceiptId: string | null;
+  readonly externalInferenceOutputSha256: string | null;
   readonly externalModelDraft: boolean;
   readonly executionReceipt: object | null;
   readonly modelCpuOnly: boolean;
@@ -46,47 +45,4 @@ export interface ExecutorResult {
   readonly completedAt: string;
 }
 
-type Field =
-  | 'answer'
-  | 'model'
-  | 'sourceHashes'
-  | 'cpuOnly'
-  | 'remoteManaged'
-  | 'externalActionExecuted'
-  | 'executionReceipt'
-  | 'portableDispatchSha256'
-  | 'bridgeReceiptId'
-  | 'bridgeOutputSha256';
-
-/** Takes the values as they are, since a verifier's come from outside and must change the digest. */
-export const signedResult = (parts: { readonly [Name in Field]?: unknown }) => ({
-  answer: parts.answer,
-  model: parts.model,
-  sourceHashes: parts.sourceHashes,
-  cpuOnly: parts.cpuOnly === true,
-  remoteManaged: parts.remoteManaged === true,
-  externalActionExecuted: parts.externalActionExecuted,
-  executionReceipt: parts.executionReceipt ?? null,
-  portableDispatchSha256: parts.portableDispatchSha256 ?? null,
-  bridgeReceiptId: parts.bridgeReceiptId ?? null,
-  bridgeOutputSha256: parts.bridgeOutputSha256 ?? null,
-});
-
-/**
- * The signed result again, from an executor's reply as somebody hands it back. An outside provider's
- * never matches its receipt: the reply does not carry the digest of that provider's output.
- */
-export function signedResultOfReply(reply: unknown): ReturnType<typeof signedResult> {
-  const fields = fieldsOf(reply);
-  return signedResult({
-    answer: fields.response,
-    model: fields.model,
-    sourceHashes: fields.sourceHashes,
-    cpuOnly: fields.modelCpuOnly,
-    remoteManaged: fields.modelRemoteManaged,
-    externalActionExecuted: fields.externalActionsExecuted,
-    executionReceipt: fields.executionReceipt,
-    portableDispatchSha256: fields.telkPortableDispatchSha256,
-    bridgeReceiptId: fields.externalInferenceReceiptId,
-  });
-}
+export { signedResult, signedResultOfReply } from '../../public/workforce/signed-result.js';

@@ -9,9 +9,11 @@ import {
 } from '../../public/common/feature-organizations.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
+import { isOrvan } from '../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { amend } from '../common/journal-file.js';
 import { demand, refusal } from '../common/refusal.js';
+import { DAY_MS, isoTime } from '../common/time.js';
 import { requireAdministrator } from './administrator.js';
 import { activeEmployee, assignmentOf } from './employees.js';
 import { verifyJobReceipt } from './node-authority.js';
@@ -29,7 +31,7 @@ export type { SupervisedQueueItem };
 
 /** "Now", as a page meant it, has passed by the time that its request arrives. */
 const LATEST_PAST_MS = 30_000;
-const FARTHEST_AHEAD_MS = 7 * 24 * 60 * 60 * 1000;
+const FARTHEST_AHEAD_MS = 7 * DAY_MS;
 
 const Work = is.object({
   organizationId: isTypedUuid,
@@ -61,7 +63,7 @@ function dueTime(dueAt: unknown, now: number): string {
   if (!is.number({ min: now - LATEST_PAST_MS, max: now + FARTHEST_AHEAD_MS })(due)) {
     throw refusal(400, 'Choose a one-time scheduled execution within the next seven days');
   }
-  return new Date(due).toISOString();
+  return isoTime(due);
 }
 
 export function createSupervisedQueue({
@@ -78,7 +80,7 @@ export function createSupervisedQueue({
   readonly maker?: FeatureOrganization;
 }) {
   const journal = openQueueJournal(root);
-  const timestamp = (): string => new Date(now()).toISOString();
+  const timestamp = (): string => isoTime(now());
 
   /** Asked when work is queued and again when it runs, up to seven days later. */
   async function requirePermitted(work: Work, requester: ManagerPrincipal): Promise<void> {
@@ -88,10 +90,7 @@ export function createSupervisedQueue({
     if (!employee || !assignmentOf(organization, employeeId, assignmentId)) {
       throw refusal(403, 'Supervised job must match a real assigned employee and organization');
     }
-    const isMakersEngineer =
-      isFeatureOrganization(maker, organization.org) &&
-      employee.values.name === 'Orvan' &&
-      employee.values.templateId === 'software-engineer';
+    const isMakersEngineer = isFeatureOrganization(maker, organization.org) && isOrvan(employee);
     if (runTests && !isMakersEngineer) {
       throw refusal(403, "Only KRT's assigned software engineer may run the fixed test suite");
     }

@@ -3,6 +3,8 @@
 
 import { is } from '../../public/common/shapes.js';
 import { messageOf } from '../../public/common/text.js';
+import { logFailure } from '../common/log.js';
+import { isoTime } from '../common/time.js';
 
 export const TELK_CONTINUITY_SCHEMA = 'krt.telk.continuity-host.v1';
 
@@ -38,7 +40,7 @@ export function createTELKContinuityHost({
   workforce,
   graphRunner,
   intervalMs = 15_000,
-  onError = (error) => console.error('TELK continuity:', messageOf(error)),
+  onError = (error) => logFailure('TELK continuity:', messageOf(error)),
   clock = Date.now,
 }: {
   readonly queue: Scheduler;
@@ -62,7 +64,7 @@ export function createTELKContinuityHost({
   let executions = 0;
   let failures = 0;
   let lastTick: LastTick | null = null;
-  const timestamp = (): string => new Date(clock()).toISOString();
+  const timestamp = (): string => isoTime(clock());
 
   async function runSchedulers(): Promise<TickOutcome> {
     const startedAt = timestamp();

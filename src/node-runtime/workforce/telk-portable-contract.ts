@@ -6,12 +6,13 @@ import { isSha256Hex, isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { canonicalJson } from '../common/canonical-json.js';
 import { sha256Hex } from '../common/digests.js';
+import { DAY_MS } from '../common/time.js';
 
 export const TELK_TASK_SCHEMA = 'krt.telk.portable-task.v1';
 export const TELK_RESULT_SCHEMA = 'krt.telk.portable-result.v1';
 
 const USUAL_WINDOW_MS = 15 * 60 * 1000;
-const LONGEST_WINDOW_MS = 24 * 60 * 60 * 1000;
+const LONGEST_WINDOW_MS = DAY_MS;
 const CLOCK_SKEW_MS = 5 * 60 * 1000;
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
@@ -58,9 +59,9 @@ const RESULT_FIELDS = [
   'effectsExecuted',
 ];
 
-export type PortableKind = keyof typeof KINDS;
-export type PortableScope = (typeof KINDS)[PortableKind]['scopes'][number];
-export type PortablePlatform = (typeof PLATFORMS)[number];
+type PortableKind = keyof typeof KINDS;
+type PortableScope = (typeof KINDS)[PortableKind]['scopes'][number];
+type PortablePlatform = (typeof PLATFORMS)[number];
 
 export interface PortableTask extends Readonly<Record<(typeof IDS)[number], string>> {
   readonly schema: typeof TELK_TASK_SCHEMA;

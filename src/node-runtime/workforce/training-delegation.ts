@@ -5,9 +5,10 @@ import { basename, dirname, join } from 'node:path';
 import { readAccounts, userById } from '../accounts/auth-service/database.js';
 import { namesIn, removeFile } from '../common/files.js';
 import type { WithLock } from '../common/queue-lock.js';
+import { isoTime } from '../common/time.js';
 import type { LoadedOrganization, LoadOrganization } from '../workspace/organization-loader.js';
 import { createRoomWriter, type RoomChange } from '../workspace/room-writer.js';
-import type { WorkspaceRooms } from '../workspace/workspace-rooms.js';
+import { DELEGATION_BACKUP, type WorkspaceRooms } from '../workspace/workspace-rooms.js';
 import {
   DELEGATION_VERSION,
   type DelegationPlan,
@@ -17,8 +18,6 @@ import {
 import { failureText, oneRunAtATime } from './unattended-work.js';
 
 export { DELEGATION_VERSION, type DelegationPlan, planTrainingDelegations };
-
-const BACKUP = '.vesk-team-delegation-backup-';
 
 interface DelegationServices {
   readonly rooms: WorkspaceRooms;
@@ -94,11 +93,12 @@ function planWrite({ org, ops }: LoadedOrganization, order: DelegationOrder, now
 
 export type DelegationSummary = ReturnType<typeof planWrite>['answer'] & { readonly wrote?: true };
 
-/** Each is a whole copy of the room, and stays under its key when that is changed. */
+/** Each is a whole copy of the room, so only the newest is kept. */
 async function removeBackups(roomFile: string): Promise<void> {
   const folder = dirname(roomFile);
   for (const name of await namesIn(folder)) {
-    if (name.startsWith(basename(roomFile) + BACKUP)) await removeFile(join(folder, name));
+    if (name.startsWith(basename(roomFile) + DELEGATION_BACKUP))
+      await removeFile(join(folder, name));
   }
 }
 
@@ -110,13 +110,13 @@ export function appendTrainingDelegation(
   // The lock is held here, so that it also covers the check between the write and the notice.
   const writeToRoom = createRoomWriter({ rooms, loadOrganization, withLock: (_, run) => run() });
   return withLock(organizationId, async () => {
-    const time = new Date(now()).toISOString();
+    const time = isoTime(now());
     const order = {
       organizationId,
       actor: 'vesk-local-manager-training-review-v1',
       conflict: 'Concurrent workspace write; no changes made',
       full: () => new Error('Workspace capacity exceeded'),
-      backupSuffix: BACKUP + time.replace(/[:.]/g, '-'),
+      backupSuffix: DELEGATION_BACKUP + time.replace(/[:.]/g, '-'),
     };
     const summary = await writeToRoom(order, async (organization) => {
       const decision = planWrite(organization, options, time);

@@ -5,6 +5,7 @@ import { isUuid } from '../../public/common/identifiers.js';
 import { cutText } from '../../public/common/text.js';
 import { itemsByType } from '../../public/log/core.js';
 import { refusal } from '../common/refusal.js';
+import { isoTime } from '../common/time.js';
 import { liveRecord } from '../workspace/organization-loader.js';
 import type { RoomChange, RoomWriter } from '../workspace/room-writer.js';
 import { LONGEST_ANSWER, type SourceHash } from './reasoning.js';
@@ -23,6 +24,7 @@ export interface SignedWork
   readonly employeeName?: string;
   readonly assignmentId?: string | null;
   readonly sourceHashes?: readonly SourceHash[];
+  readonly modelRemoteManaged?: boolean;
   readonly verifiedSheetAuditReceipt?: object | null;
   readonly verifiedCalendarDraftReceipt?: object | null;
 }
@@ -73,7 +75,7 @@ export function createWorklogs(options: {
     citationStatus: result.citationStatus,
     status: 'review-required',
     reviewState: 'pending',
-    createdAt: new Date(now()).toISOString(),
+    createdAt: isoTime(now()),
     externalActionsExecuted: false,
   });
 
@@ -147,6 +149,8 @@ export function createWorklogs(options: {
         employeeName: result.employeeName,
         mode: 'vesk-managed-autonomous-internal-work',
         managedBy: 'VESK',
+        // Nothing else would tell its reviewer that the work was made away from this machine.
+        ...(result.modelRemoteManaged === true && { modelCpuOnly: false }),
         ...signatureFields(result),
         autonomousMissionId: missionId,
         autonomousPhase: phase,

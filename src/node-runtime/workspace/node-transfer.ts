@@ -10,13 +10,14 @@ import type { AuthService } from '../accounts/auth-service.js';
 import { frameJson, openChannel, send } from '../common/channels.js';
 import { isOwnOrigin } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
+import { DAY_MS } from '../common/time.js';
 
 const LONGEST_FRAME = 64_000;
 const MOST_DEVICES = 150;
 const MOST_DEVICES_OF_ORGANIZATION = 20;
 const MOST_SEALED_FRAMES = 16;
 const RATE_WINDOW_MS = 1000;
-const LONGEST_SENDING_MS = 24 * 60 * 60 * 1000;
+const LONGEST_SENDING_MS = DAY_MS;
 const SEALED_DATA = /^[\w-]+$/;
 /** The web views of the mobile client and of the local shell, whose pages come from no node. */
 const WEB_VIEW_ORIGINS: ReadonlySet<string> = new Set(['wovent://localhost', 'http://localhost']);
@@ -43,10 +44,10 @@ export interface NodeTransfer {
   readonly activeOrganizations: number;
   readonly activeDevices: number;
   /** Ends all connections. */
-  close(): void;
+  close(): Promise<void>;
 }
 
-export interface NodeTransferOptions extends Pick<AuthService, 'authorizeWorkspace'> {
+interface NodeTransferOptions extends Pick<AuthService, 'authorizeWorkspace'> {
   /** How long a new connection may take to register. */
   readonly registerMs?: number;
   readonly now?: () => number;

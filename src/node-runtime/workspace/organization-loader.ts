@@ -19,6 +19,7 @@ import type { OrganizationRecord } from '../accounts/auth-service/records.js';
 import { sameSecret } from '../common/digests.js';
 import { organizationKey, roomProof } from '../common/envelopes.js';
 import { createQueueLock } from '../common/queue-lock.js';
+import { createRecentlyUsed } from '../common/recently-used.js';
 import {
   type OpenedLog,
   openLog,
@@ -26,8 +27,6 @@ import {
   type WriterStamp,
 } from './organization-loader/opened-log.js';
 import { RELAY_ORIGIN, roomPath, type WorkspaceRooms } from './workspace-rooms.js';
-
-export type { WriterStamp };
 
 const MEMORY_BYTES = 128 * 1024 * 1024;
 
@@ -81,21 +80,9 @@ export function createOrganizationLoader(options: {
   readonly memoryBytes?: number;
 }): LoadOrganization {
   const { root, rooms, memoryBytes = MEMORY_BYTES } = options;
-  /** The last used one last. */
-  const logs = new Map<string, OpenedLog>();
+  const logs = createRecentlyUsed<OpenedLog>(memoryBytes, ({ bytes }) => bytes);
   // Whoever comes during a first opening waits for it and finds the work done.
   const oneAtATime = createQueueLock();
-
-  function remember(organizationId: string, log: OpenedLog): void {
-    logs.set(organizationId, log);
-    let bytes = 0;
-    for (const each of logs.values()) bytes += each.bytes;
-    for (const [oldest, each] of logs) {
-      if (bytes <= memoryBytes || oldest === organizationId) break;
-      logs.delete(oldest);
-      bytes -= each.bytes;
-    }
-  }
 
   async function load(orgId: string): Promise<LoadedOrganization> {
     const earlier = logs.get(orgId);
@@ -114,7 +101,7 @@ export function createOrganizationLoader(options: {
     if (!sameSecret(room.proof, roomProof(key)))
       throw new Error('Workspace integrity proof denied');
     const log = await openLog(room, key, earlier);
-    remember(orgId, log);
+    logs.keep(orgId, log);
 
     const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
       const stamp = stampOf(log, opId);

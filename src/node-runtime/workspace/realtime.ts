@@ -25,14 +25,14 @@ interface Subscription {
   readonly token: string;
 }
 
-export interface RealtimeChannel {
+interface RealtimeChannel {
   /** Tells every subscriber that may still know. Returns at once and never fails. */
   notify(organizationId: string, total: number): void;
   /** Ends all connections. */
-  close(): void;
+  close(): Promise<void>;
 }
 
-export interface RealtimeOptions
+interface RealtimeOptions
   extends Pick<AuthService, 'authorizeWorkspace'>,
     Pick<WorkspaceRooms, 'roomState'> {
   readonly environment?: Environment;

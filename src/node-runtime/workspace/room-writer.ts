@@ -30,7 +30,7 @@ export interface RoomChange {
   readonly patch: Readonly<Record<string, unknown>>;
 }
 
-export interface RoomOrder {
+interface RoomOrder {
   readonly organizationId: string;
   readonly actor: string;
   /** The text of the 409 when another process has changed the room since it was loaded. */

@@ -8,12 +8,12 @@ import {
   ORGANIZATION_KEY_BYTES,
   openEnvelope,
 } from '../common/envelopes.js';
-import { type Refusal, refusal } from '../common/refusal.js';
+import { refusalsOf } from '../common/refusal.js';
 
 export const TELK_WORKSPACE_CIPHERTEXT_SCHEMA = 'krt.telk.workspace-ciphertext-validation.v1';
 export const MOST_BATCH_ENVELOPES = 50;
 
-export interface WorkspaceBatchValidation {
+interface WorkspaceBatchValidation {
   readonly schema: typeof TELK_WORKSPACE_CIPHERTEXT_SCHEMA;
   /** The envelopes that the room does not hold yet, in the order of the batch. */
   readonly accepted: readonly OperationEnvelope[];
@@ -21,8 +21,7 @@ export interface WorkspaceBatchValidation {
   readonly expectedAccepted: number;
 }
 
-const denied = (status: number, reason: string): Refusal =>
-  refusal(status, `WORKSPACE_ENCRYPTION: ${reason}`);
+const denied = refusalsOf('WORKSPACE_ENCRYPTION');
 
 function openedText(key: Uint8Array, envelope: OperationEnvelope): string {
   try {

@@ -9,6 +9,7 @@ import { isEnvelope, roomProof } from '../common/envelopes.js';
 import { jsonText } from '../common/http.js';
 import type { WithLock } from '../common/queue-lock.js';
 import { demand, type Refusal, refusal } from '../common/refusal.js';
+import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import {
   MOST_BATCH_ENVELOPES,
@@ -19,7 +20,7 @@ import { MOST_ROOM_ENVELOPES, RELAY_ORIGIN, type WorkspaceRooms } from './worksp
 const MOST_PUSH_BYTES = 262_144;
 const PAGE_ENVELOPES = 150;
 
-export interface WorkspaceRelayOptions
+interface WorkspaceRelayOptions
   extends Pick<AuthService, 'authorizeWorkspace' | 'currentWorkspaceEncryptionSecret'> {
   readonly rooms: WorkspaceRooms;
   readonly withLock: WithLock;
@@ -82,7 +83,7 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
     });
     let total = (room?.total ?? 0) + accepted.length;
     if (total > MOST_ROOM_ENVELOPES) throw refusal(413, 'Workspace prototype capacity exceeded');
-    const verifiedReceivedAt = new Date(now()).toISOString();
+    const verifiedReceivedAt = isoTime(now());
     const stored = accepted.map(({ id, iv, data }) => ({
       id,
       iv,

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { fileIdentity, nameFile, readBytesFile, replaceFile } from '../common/files.js';
 import { withLockFile } from '../common/lock-file.js';
 import { createQueueLock } from '../common/queue-lock.js';
+import { createRecentlyUsed } from '../common/recently-used.js';
 import {
   envelopesText,
   extendRoom,
@@ -28,6 +29,10 @@ export const readRoomFile = (file: Buffer): WorkspaceRoom => parseRoom(parseRoom
 export const writeRoomFile = (room: WorkspaceRoom): Buffer => roomFile(roomText(room));
 
 export const MOST_ROOM_ENVELOPES = 30_000;
+/** The command line keeps each room that it replaces under the room's name, this and the time. */
+export const WORKLOG_BACKUP = '.worklog-backup-';
+/** So does the training delegation, with the last one only. */
+export const DELEGATION_BACKUP = '.vesk-team-delegation-backup-';
 const MEMORY_BYTES = 128 * 1024 * 1024;
 
 /** What a room says about itself without its envelopes. */
@@ -49,7 +54,7 @@ export interface OpenRoom extends RoomState {
 }
 
 /** For a writer whose envelopes are right only for the room that it has read. */
-export interface AppendCondition {
+interface AppendCondition {
   readonly identity: string | null;
   /** The error when the file is another by now; nothing is written then. */
   readonly changed: () => Error;
@@ -89,12 +94,17 @@ export const roomPath = (root: string, organizationId: string): string =>
 
 export function createWorkspaceRooms(
   root: string,
-  options: { /** How much room text stays in memory. */ readonly memoryBytes?: number } = {},
+  options: {
+    /** How much room text stays in memory. */
+    readonly memoryBytes?: number;
+    /** A last look inside the room's lock file; when it throws, nothing is written. */
+    readonly beforeReplacing?: () => Promise<unknown>;
+  } = {},
 ): WorkspaceRooms {
-  const { memoryBytes = MEMORY_BYTES } = options;
+  const { memoryBytes = MEMORY_BYTES, beforeReplacing } = options;
   const states = new Map<string, RoomState & Pick<OpenRoom, 'identity' | 'lineage'>>();
-  /** The texts behind the states, the last used one last. */
-  const texts = new Map<string, KnownRoom>();
+  /** The texts behind the states. */
+  const texts = createRecentlyUsed<KnownRoom>(memoryBytes, ({ text }) => text.bytes.length);
   // One reads or writes a room's file, and whoever needs the same meanwhile finds it done.
   const oneAtATime = createQueueLock();
 
@@ -105,31 +115,19 @@ export function createWorkspaceRooms(
     texts.delete(organizationId);
   }
 
-  function use(organizationId: string, room: KnownRoom): void {
-    texts.delete(organizationId);
-    texts.set(organizationId, room);
-    let bytes = 0;
-    for (const { text } of texts.values()) bytes += text.bytes.length;
-    for (const [oldest, { text }] of texts) {
-      if (bytes <= memoryBytes || oldest === organizationId) break;
-      texts.delete(oldest);
-      bytes -= text.bytes.length;
-    }
-  }
-
   function remember(organizationId: string, room: KnownRoom): void {
     const { identity, lineage, text } = room;
     forget(organizationId);
     if (identity === null) return;
     states.set(organizationId, { identity, lineage, proof: text.proof, total: text.ends.length });
-    use(organizationId, room);
+    texts.keep(organizationId, room);
   }
 
   /** What is remembered of a room, if the file is still the one that it was read from. */
   function remembered(organizationId: string, identity: string | null): KnownRoom | undefined {
     if (states.get(organizationId)?.identity !== identity) return undefined;
     const room = texts.get(organizationId);
-    if (room) use(organizationId, room);
+    if (room) texts.keep(organizationId, room);
     return room;
   }
 
@@ -165,6 +163,7 @@ export function createWorkspaceRooms(
     const path = pathOf(organizationId);
     return replaceFile(path, file, undefined, (putInPlace) =>
       withLockFile(path, async () => {
+        await beforeReplacing?.();
         if (condition && (await fileIdentity(path)) !== condition.identity) {
           throw condition.changed();
         }

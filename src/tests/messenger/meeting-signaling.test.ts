@@ -36,7 +36,7 @@ async function openMeetings(t: TestContext, options: Partial<MeetingSignalingOpt
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   t.after(() => {
-    channel.close();
+    void channel.close();
     server.close();
   });
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -6,10 +6,13 @@ import {
   createReportScheduler,
   SUBSCRIPTIONS_FILE,
 } from '../../node-runtime/reports/report-scheduler.js';
-import { roomPath } from '../../node-runtime/workspace/workspace-rooms.js';
+import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
+import { createWorkspaceRooms, roomPath } from '../../node-runtime/workspace/workspace-rooms.js';
+import { fieldsOf } from '../../public/common/fields.js';
 import { reportId } from '../../public/reports/report-record.js';
 import { requestOf } from '../support/accounts.js';
 import { refused } from '../support/node.js';
+import { runProgram } from '../support/program.js';
 import { until } from '../support/until.js';
 import { openWorkforce, startWorkforceNode } from '../support/workforce.js';
 
@@ -125,4 +128,38 @@ test('the node keeps a member’s own schedule, and publishes what fell due whil
   await restart(async () => {});
   await until(async () => (await records('ai-report')).length > 0);
   assert.equal((await records('ai-report'))[0]?.values.accessRole, 'viewer');
+});
+
+test('a node killed within a report’s write, or between two, publishes each once', async (t) => {
+  const { restart, records, call, root, organizationId, owner } = await startWorkforceNode(t);
+  const row = {
+    enabled: true,
+    // Somewhere where the day doesn't end during the test.
+    timeZone: new Date().getUTCHours() === 23 ? 'Asia/Tokyo' : 'UTC',
+    slots: SLOTS.map(({ mode }) => ({ mode, at: '00:00' })),
+    organizationId,
+    userId: fieldsOf((await call('GET', '/api/auth/me', owner)).user).id,
+  };
+  const loadOrganization = createOrganizationLoader({ root, rooms: createWorkspaceRooms(root) });
+  const written = async () =>
+    (await loadOrganization(organizationId)).ops
+      .filter(({ entityType }) => entityType === 'ai-report')
+      .map(({ patch }) => patch?.mode);
+
+  await restart(async () => {
+    await writeFile(join(root, SUBSCRIPTIONS_FILE), JSON.stringify([row]));
+    // A write names the room's temporary file twice: to fill it, and to rename it.
+    for (const [survived, expected] of [
+      ['1', []],
+      ['2', ['morning']],
+    ] as const) {
+      const settings = { COLLAB_DATA_DIR: root, PORT: '0' };
+      const fatal = `${organizationId}[^/]*tmp$`;
+      const { output } = await runProgram('tests/support/dying-node', settings, [fatal, survived]);
+      assert.match(output, /Dying/);
+      assert.deepEqual(await written(), expected);
+    }
+  });
+  await until(async () => (await records('ai-report')).length === 2);
+  assert.deepEqual(await written(), ['morning', 'midday']);
 });

@@ -24,11 +24,11 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
   const address = `http://127.0.0.1:${node.port}`;
 
   /** Stops the node, does something with its folder, and starts it again on the same address. */
-  async function restart(meanwhile: () => Promise<unknown>): Promise<void> {
+  async function restart(meanwhile: () => Promise<unknown>, start = startNode): Promise<void> {
     const PORT = String(node.port);
     await node.close();
     await meanwhile();
-    node = await startNode({ ...environment, PORT });
+    node = await start({ ...environment, PORT });
   }
 
   /** One request with a member's token; the answer's body stays unread. */
@@ -60,9 +60,9 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
   }
 
   /** An organization with one member of each role, by role, and a stranger. */
-  async function foundOrganization() {
+  async function foundOrganization(kind?: string) {
     const owner = await register('owner');
-    const { organization } = await call('POST', '/api/orgs', owner, { name: 'Rowing club' });
+    const { organization } = await call('POST', '/api/orgs', owner, { name: 'Rowing club', kind });
     const { id } = organization as { readonly id: string };
     const join = async (role: string): Promise<string> => {
       const token = await register(role);
@@ -83,7 +83,7 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
     };
   }
 
-  return { root, address, routes: node.routes, ask, call, restart, foundOrganization };
+  return { root, address, listRoutes: () => node.routes(), ask, call, restart, foundOrganization };
 }
 
 /** The status and the message of a refusal. */

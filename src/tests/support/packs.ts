@@ -8,7 +8,7 @@ import { KRT_EMPLOYEE_PLAYBOOKS } from '../../public/packs/maker/krt-employee-pl
 import { MANUALS } from '../../public/packs/soap/fernwick-workforce-onboarding/manuals.js';
 import type { Change } from '../../public/ui/page.js';
 
-export type PackRecord = readonly [type: EntityType, id: string, patch: Fields];
+type PackRecord = readonly [type: EntityType, id: string, patch: Fields];
 
 export const MARKERS = {
   VESK: { managementRole: 'universal-ai-manager', templateId: 'universal-ai-manager' },

@@ -1,11 +1,19 @@
 // The system's programs as an operator starts them.
 
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import type { TestContext } from 'node:test';
 import { fileURLToPath } from 'node:url';
 
 /** The file of a program that is named as below `src/`, without its ending. */
 export const programFile = (name: string): string =>
   fileURLToPath(new URL(`../../${name}.js`, import.meta.url));
+
+/** A node in a process of its own, which the test may kill. One that is left goes with the test. */
+export function spawnNode(t: TestContext, env: Readonly<Record<string, string | undefined>>) {
+  const node = spawn(process.execPath, [programFile('server')], { env });
+  t.after(() => node.kill('SIGKILL'));
+  return node;
+}
 
 /** Runs a program to its end, with these environment variables alone. */
 export const runProgram = (

@@ -12,7 +12,7 @@ import { answerTo, type ToolCall } from './provider-answers.js';
 export const API_KEY = 'never-shown-4711-credential';
 const PROVIDER_ADDRESS = /^https:|^http:\/\/127\.0\.0\.1:11434\//;
 
-export interface ProviderRequest {
+interface ProviderRequest {
   /** Where it was meant to go. */
   readonly url: string;
   readonly headers: IncomingHttpHeaders;

@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import type { WorkspacePrincipal } from '../../node-runtime/accounts/auth-service/principals.js';
 import type { AuthService } from '../../node-runtime/accounts/auth-service.js';
 import { organizationKey, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
+import { makeScratchFolder, removeFolder } from '../../node-runtime/common/files.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
 import { createRequestHandler } from '../../node-runtime/http/http-router.js';
@@ -45,15 +46,17 @@ export interface RelayNode {
 /** A member's session token. */
 export const tokenOf = (name: string): string => name.padEnd(43, '-');
 
+export interface RelayOptions {
+  readonly legacy?: boolean;
+  /** How long the live channels wait for what should happen soon. */
+  readonly patienceMs?: number;
+  readonly now?: () => number;
+}
+
 export async function startRelayNode(
   root: string,
   currentKey: () => Buffer,
-  options: {
-    readonly legacy?: boolean;
-    /** How long the live channels wait for what should happen soon. */
-    readonly patienceMs?: number;
-    readonly now?: () => number;
-  } = {},
+  options: RelayOptions = {},
 ): Promise<RelayNode> {
   const { legacy = false, patienceMs = 5000, now = Date.now } = options;
   const rooms = createWorkspaceRooms(root);
@@ -107,12 +110,28 @@ export async function startRelayNode(
     members,
     close: () =>
       new Promise((resolve) => {
-        realtime.close();
-        transfer.close();
+        void realtime.close();
+        void transfer.close();
         server.close(() => resolve());
         server.closeAllConnections();
       }),
   };
+}
+
+/** Does some work with a relay on a folder of its own, and clears both away. */
+export async function withRelayNode(
+  currentKey: () => Buffer,
+  work: (node: RelayNode, root: string) => Promise<void>,
+  options: RelayOptions = {},
+): Promise<void> {
+  const root = await makeScratchFolder('wovent-relay-');
+  const node = await startRelayNode(root, currentKey, options);
+  try {
+    await work(node, root);
+  } finally {
+    await node.close();
+    await removeFolder(root);
+  }
 }
 
 /** One request to the relay, as a member's page makes it. */

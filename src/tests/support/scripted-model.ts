@@ -47,18 +47,20 @@ export function scriptedModel() {
   return script;
 }
 
-export interface AdapterScript {
+interface AdapterScript {
   /** Fields that differ from a sound receipt. */
   readonly receipt?: Fields;
   /** Printed in place of a receipt. */
   readonly output?: string;
   readonly errors?: string;
   readonly exitCode?: number;
+  /** How long it stays after its answer. */
+  readonly delayMs?: number;
   /** Never ends by itself. */
   readonly hangs?: boolean;
 }
 
-export interface AdapterCall {
+interface AdapterCall {
   readonly request: ReasoningRequest;
   readonly environment: Readonly<Record<string, string>>;
   readonly pid: number;
@@ -76,7 +78,7 @@ appendFileSync(beside('calls'), JSON.stringify(call) + '\\n');
 process.stderr.write(script.errors ?? '');
 process.stdout.write(script.output ?? JSON.stringify(receiptFor(request, script.receipt)));
 process.exitCode = script.exitCode ?? 0;
-if (script.hangs) setTimeout(() => undefined, 120_000);
+setTimeout(() => undefined, script.hangs ? 120_000 : (script.delayMs ?? 0));
 `;
 
 /** An adapter script for `WOVENT_VESK_ADAPTER`. It answers soundly until it is told otherwise. */

@@ -6,6 +6,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import { randomToken, sha256Hex } from '../../node-runtime/common/digests.js';
 import {
   organizationKey,
@@ -21,6 +22,8 @@ export const FAMILY = 'b1b2c3d4-2222-4333-8444-555555555555';
 export const [OWNER, BEN, CLEO] = ['0', '1', '2'].map(
   (digit) => `${digit.repeat(8)}-1111-4111-8111-111111111111`,
 ) as [string, string, string];
+
+const CLUB_SECRET = randomToken();
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -98,10 +101,14 @@ export function writeAccounts({ write }: DataRoot): void {
   const invitation = (orgId: string, used: boolean) => ({ hash: randomToken(), orgId, used });
   const session = (organizationId: string) => ({ hash: randomToken(), organizationId });
   write('wovent-accounts.json', {
-    users: [OWNER, BEN, CLEO].map((id) => ({ id, email: `${id}@example.org` })),
+    users: [OWNER, BEN, CLEO].map((id) => ({
+      id,
+      email: `${id}@example.org`,
+      displayName: 'Member',
+    })),
     sessions: [{ hash: randomToken(), userId: BEN, expires: 9 }],
     orgs: [
-      { id: CLUB, name: 'Rowing club', secret: randomToken(), keyEpoch: 5, members },
+      { id: CLUB, name: 'Rowing club', secret: CLUB_SECRET, keyEpoch: 5, members },
       { id: FAMILY, name: 'Family', secret: randomToken(), members },
     ],
     invites: [invitation(CLUB, false), invitation(CLUB, true), invitation(FAMILY, false)],
@@ -109,21 +116,32 @@ export function writeAccounts({ write }: DataRoot): void {
   });
 }
 
-const OWNER_FOLDER = 'wovent-owner-node';
+/** One file of each sealed store, as the real services have written it for the rowing club. */
+async function makeSealedFiles(): Promise<readonly (readonly [string, Buffer])[]> {
+  const { checkedWork } = await import('./checked-work.js');
+  const data = dataRoot(mkdtempSync(join(tmpdir(), 'wovent-sealed-')));
+  try {
+    writeAccounts(data);
+    const members = { organizationId: CLUB, ownerId: OWNER, adminId: CLEO };
+    const work = await checkedWork(data.root, createAuthService(data.root), members);
+    const audit = await work.verifiedAudit();
+    await work.assess(audit);
+    await work.teach(audit.worklogId);
+    await work.assess(await work.qualifiedDraft());
+    return [...data.snapshot()]
+      .filter(([path]) => path.endsWith('.enc.json'))
+      .map(([path, bytes]) => [path, Buffer.from(bytes, 'base64')]);
+  } finally {
+    rmSync(data.root, { recursive: true, force: true });
+  }
+}
+
+let sealedFiles: ReturnType<typeof makeSealedFiles> | undefined;
 
 /** Fills every store of the rowing club. */
-export function writeStores(data: DataRoot): void {
+export async function writeStores(data: DataRoot): Promise<void> {
   const { write } = data;
-  const key = keyOf(data.organization().secret);
-  const organizationId = CLUB;
-  const sealed = (content: unknown) => {
-    const { iv, data: bytes } = seal(key, JSON.stringify(content));
-    return {
-      iv: iv.toString('base64url'),
-      data: bytes.toString('base64url'),
-      ciphertextSha256: sha256Hex(bytes),
-    };
-  };
+  const key = keyOf(CLUB_SECRET);
 
   const messages = ['Paint the boat', 'Čluny — 船 🚣'].map((title, clock) => {
     const task = { entityType: 'task', entityId: randomUUID(), patch: { title } } as const;
@@ -141,50 +159,6 @@ export function writeStores(data: DataRoot): void {
   });
   write(`documents/${CLUB}/index.json`, documents);
 
-  const ledger = (folder: string, schema: string, records: unknown, withDigest = false): void => {
-    const { ciphertextSha256, ...rest } = sealed(records);
-    const digest = withDigest && { ciphertextSha256 };
-    const path = `${OWNER_FOLDER}/${folder}/${CLUB}.enc.json`;
-    write(path, { schema, organizationId, ...rest, ...digest });
-  };
-  ledger('telk-reviewed-experience', 'krt.telk.reviewed-experience.v1', [{ lesson: 'Ask Ben' }]);
-  ledger('telk-qualification-reviews', 'krt.telk.corra-independent-qualification-review.v1', [
-    { id: 'in force', revokedAt: null, professionalCompetenceCertified: false },
-    { id: 'revoked', revokedAt: '2026-01-01T00:00:00.000Z', revocationReason: 'Mistaken' },
-  ]);
-  const schema = 'krt.telk.human-reviewed-sheet-qualification.v1';
-  const review = { schema, organizationId, professionalCompetenceCertified: false };
-  ledger('telk-sheet-qualification-reviews', schema, [review], true);
-
-  const graphTaskId = randomUUID();
-  const sourceSha256 = sha256Hex('a sheet');
-  const audit = {
-    organizationId,
-    graphTaskId,
-    sourceSha256,
-    professionalCompetenceCertified: false,
-  };
-  write(`${OWNER_FOLDER}/telk-sheet-audits/${CLUB}/${graphTaskId}.enc.json`, {
-    schema: 'krt.telk.sheet-audit-effect.v1',
-    organizationId,
-    graphTaskId,
-    sourceSha256,
-    auditSha256: sha256Hex(JSON.stringify(audit)),
-    ...sealed(audit),
-  });
-  const payload = {
-    organizationId,
-    graphTaskId,
-    reviewerEmployeeId: CLEO,
-    technicalReplayMatched: true,
-    professionalCompetenceCertified: false,
-  };
-  write(`${OWNER_FOLDER}/telk-sheet-peer-reviews/${CLUB}/${graphTaskId}.enc.json`, {
-    schema: 'krt.telk.signed-sheet-peer-verification.v1',
-    organizationId,
-    graphTaskId,
-    ...sealed(payload),
-    payloadSha256: sha256Hex(JSON.stringify(payload)),
-    signed: { receipt: { mode: 'sheet-peer-verify', employeeId: CLEO }, signature: 'signed' },
-  });
+  sealedFiles ??= makeSealedFiles();
+  for (const [path, bytes] of await sealedFiles) write(path, bytes);
 }

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
   cpSync,
+  existsSync,
   mkdtempSync,
   promises,
   readFileSync,
@@ -17,6 +18,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { withLockFile } from '../../node-runtime/common/lock-file.js';
 import {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,
@@ -38,6 +40,7 @@ import {
   writeAccounts,
   writeStores,
 } from '../support/sealed-organization.js';
+import { until } from '../support/until.js';
 
 const INCOMPLETE =
   'TELK_ORG_REKEY: incomplete key rotation requires authenticated offline recovery';
@@ -255,6 +258,33 @@ test('a change that comes in between is neither overwritten nor undone', async (
   });
   assert.deepEqual(data.read(`${CLUB}.json`), { late: 'change' });
   assert.deepEqual(await listPendingOrgKeyRotations(data.root), []);
+});
+
+test('the command line’s copies of the log get the new key too', async (t) => {
+  const data = await openFilledRoot(t);
+  const room = data.read(`${CLUB}.json`);
+  const backup = (time: number): string => `${CLUB}.json.worklog-backup-${time}`;
+  const underEarlierKey = { ...room, proof: 'e'.repeat(43) };
+  data.write(backup(1), underEarlierKey);
+  data.write(backup(2), room);
+  await revoke(data);
+  assert.deepEqual(data.read(backup(1)), underEarlierKey);
+  renameSync(join(data.root, backup(2)), join(data.root, `${CLUB}.json`));
+  data.openedWith(data.organization().secret);
+});
+
+test('a room that the command line is replacing is waited for, and not overwritten', async (t) => {
+  const data = await openFilledRoot(t);
+  const { rotation } = await withLockFile(join(data.root, `${CLUB}.json`), async () => {
+    // Whoever looks for the lock's holder clears this dead one's sign away.
+    const deadSign = join(data.root, `${CLUB}.json.lock-0-0-dead`);
+    writeFileSync(deadSign, '');
+    const started = revoke(data);
+    await until(() => !existsSync(deadSign));
+    data.write(`${CLUB}.json`, { late: 'change' });
+    return { rotation: started };
+  });
+  await assert.rejects(rotation, /storage changed during offline rekey/);
 });
 
 test('of two rotations at the same moment neither loses the other’s key', async (t) => {

@@ -153,9 +153,9 @@ test('a voice that is set and fails is not replaced by the standard one', async 
 
 test('no voice route serves a forwarded request or a page of another origin', async (t) => {
   t.mock.method(console, 'error', () => undefined);
-  const { routes, ask, foundOrganization } = await startTestNode(t);
+  const { listRoutes, ask, foundOrganization } = await startTestNode(t);
   const { id, owner } = await foundOrganization();
-  const rows = routes.filter(({ path }) => /\/(?:voice|hud)\b/.test(path));
+  const rows = (await listRoutes()).filter(({ path }) => /\/(?:voice|hud)\b/.test(path));
   assert.ok(rows.length > 0);
   for (const { path, methods } of rows) {
     const address = path.replace('{organizationId}', id).replace('{jobId}', randomUUID());

@@ -18,6 +18,15 @@ const LONG_TEXT =
   'Rinse the boats.\n'.repeat(6) +
   'The boats are rinsed with fresh water after every outing, '.repeat(35);
 
+const peakOfEachSecond = (frames: Buffer, sampleRate: number): number[] =>
+  Array.from({ length: Math.floor(frames.length / 2 / sampleRate) }, (_, second) => {
+    let peak = 0;
+    for (let at = second * sampleRate; at < (second + 1) * sampleRate; at += 1) {
+      peak = Math.max(peak, Math.abs(frames.readInt16LE(at * 2)));
+    }
+    return peak / 32_768;
+  });
+
 test('a text is cut by lines, at blanks, and into no more than twelve segments', () => {
   const lengths = (text: string) => segmentsOf(text).map(({ length }) => length);
   assert.deepEqual(segmentsOf(' one\r\n\n two \rthree'), ['one', 'two  three']);
@@ -34,6 +43,7 @@ test('the standard voice is given only what it can say', () => {
     ['Zoë’s café in Wrocław, Straße', "Zoe's cafe in Wroclaw, Strasse"],
     ['2026-11-03 at 09:30: Regatta', 'November 3, 2026 at 09:30: Regatta'],
     ['dated 2026-01-01T08:05:00.000Z;', 'dated January 1, 2026 at 08:05 UTC;'],
+    ['at 14:00, 2:00 p.m. or 1:02:00', "at 14 o'clock, 2:00 p.m. or 1:02:00"],
     ['Part 2026-02-31 or 1234-56-78', 'Part 2026-02-31 or 1234-56-78'],
     ['Rinse them [1][S2], daily [1, 3]. [Not a citation]', 'Rinse them, daily. Not a citation'],
     ['## **Oars** & boats — €12.50', 'Oars and boats, 12.50 euros'],
@@ -44,7 +54,10 @@ test('the standard voice is given only what it can say', () => {
 
 test('a long text is spoken, and one that cannot be said is no silent success', async () => {
   const { frames, sampleRate } = readRecording(await synthesizeStandardVoice(LONG_TEXT));
-  assert.ok(frames.length / 2 / sampleRate > 100);
+  const peaks = peakOfEachSecond(frames, sampleRate);
+  assert.ok(peaks.length > 100 && peaks.length < 200, `${peaks.length} seconds`);
+  assert.ok(Math.min(...peaks) > 0.03, 'A second is silent');
+  assert.ok(Math.max(...peaks) < 0.99, 'It clips');
   await assert.rejects(synthesizeStandardVoice('日本語'.repeat(5)), { status: 503 });
 });
 

@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { test } from 'node:test';
@@ -8,7 +7,7 @@ import { resultDigest } from '../../node-runtime/workforce/node-authority.js';
 import { signedResultOfReply } from '../../node-runtime/workforce/signed-result.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { refused } from '../support/node.js';
-import { programFile } from '../support/program.js';
+import { spawnNode } from '../support/program.js';
 import { SCRIPTED_ANSWER } from '../support/scripted-model.js';
 import { dataRoot } from '../support/sealed-organization.js';
 import { until } from '../support/until.js';
@@ -23,6 +22,8 @@ test('an owner gets an answer whose receipt verifies; everybody else gets their 
   t.mock.method(console, 'error', () => undefined);
   const node = await startWorkforceNode(t);
   const { ai, call, execute, owner, admin, editor, employeeId, grantId } = node;
+  // Any editor's device can write such a record; it must not hide the others' readiness.
+  await node.write('ai-employee', { name: 'Odd' }, 'not-an-id');
   const { employees } = await call('GET', `${ai}/readiness`, admin);
   assert.deepEqual(
     listOf(employees).map((each) => fieldsOf(each).code),
@@ -86,8 +87,7 @@ test('a model that fails, a stop and a kill each end the job, and the next task 
     assert.deepEqual([isProcessAlive(pid), jobStates(root)], [false, ['failed', 'failed']]);
 
     const env = { PORT: '0', COLLAB_DATA_DIR: root, WOVENT_VESK_ADAPTER: adapter.path };
-    const doomed = spawn(process.execPath, [programFile('server')], { env });
-    t.after(() => doomed.kill('SIGKILL'));
+    const doomed = spawnNode(t, env);
     const [line] = await once(createInterface(doomed.stdout), 'line');
     const killed = assert.rejects(
       fetch(`${String(line).split(' ').at(-1)}${ai}/execute`, {

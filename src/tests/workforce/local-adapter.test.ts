@@ -60,6 +60,32 @@ test('it quotes what answers a question, and nothing that merely shares a word w
   }
 });
 
+test('a quote keeps what its meaning depends on', () => {
+  const steps = '1. Count the float.\n2. Lock the safe.';
+  const manyItems = '- Something else that has nothing to do with it.\n'.repeat(15);
+  const cases = [
+    ['Never accept:\n\n- Plants.\n- Seed packets.', 'Seed packets?', '“Never accept:\n- Plants.'],
+    ['Never do this:\nSmoke.\nPark vans inside.', 'Can vans park?', '“Never do this:\nSmoke.'],
+    [`Never take:\n${manyItems}- Seed packets.`, 'Seed packets?', /“Never take:\n… .*packets\.”/s],
+    ['Soil is fine. We do not\ndeliver gravel.', 'Deliver gravel?', '“We do not\ndeliver gravel.”'],
+    ['Staff get 20% off. However, not on tools.', 'Do staff get 20%?', 'not on tools.”'],
+    [steps, 'How do I close the till?', `“${steps}”`],
+    ['1. Count the float. 2. Lock the safe.', 'Close the till?', '“1. Count the float. 2. Lock'],
+  ] as const;
+  for (const [lesson, question, quote] of cases) {
+    const { answer } = answerByQuoting(requestAbout({ 'Closing the till': lesson }, question));
+    assert.ok(typeof quote === 'string' ? answer.includes(quote) : quote.test(answer), answer);
+  }
+});
+
+test('a number through which a long lesson was cut is not passed off as whole', async (t) => {
+  const node = await startWorkforceNode(t, { WOVENT_VESK_ADAPTER: '' });
+  const rule = 'The wedding deposit is $15';
+  await node.teach(node.employeeId, `${'Welcome.'.padEnd(1000 - rule.length)}${rule}00 in all.`);
+  const { response } = await node.execute({ question: 'What is the wedding deposit?' });
+  assert.ok(response.endsWith('“The wedding deposit is …”'), response);
+});
+
 test('without a model it follows no handed-over draft, and neither reviews nor plans', () => {
   const draft = 'The annual fee for students is due in March.';
   const handedOver = withDraft('handoff', 'Explain who issues the keys', draft);

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
@@ -17,18 +17,14 @@ import {
 import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import { download } from '../../tools/setup/download.js';
 import { installRuntime, RUNTIME_FOLDER, setUpModel } from '../../tools/setup/model.js';
+import { installPackages } from '../../tools/setup/packages.js';
+import { folderWith } from '../support/folders.js';
 import { planRequest } from '../support/taught-sources.js';
 import { tinyModel } from '../support/tiny-model.js';
 import { LESSON, startWorkforceNode } from '../support/workforce.js';
 
 const MODEL = tinyModel();
 const quiet = (): void => {};
-
-async function temporaryFolder(t: TestContext): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'wovent-engines-'));
-  t.after(() => rm(folder, { recursive: true }));
-  return folder;
-}
 
 /** Serves the model, each request in the next of the given ways and after them properly. */
 async function serveModel(
@@ -53,7 +49,7 @@ async function serveModel(
 }
 
 test('a download goes on where it broke off, and a damaged one is thrown away', async (t) => {
-  const folder = await temporaryFolder(t);
+  const folder = await folderWith(t);
   const path = join(folder, 'tiny.gguf');
   const { pinned, ranges, hangUp } = await serveModel(
     t,
@@ -77,8 +73,16 @@ test('a download goes on where it broke off, and a damaged one is thrown away', 
   assert.ok(MODEL.equals(await readFile(path)));
 });
 
+test('an installation clears away an interrupted one, and leaves a running one alone', async (t) => {
+  const folder = await folderWith(t);
+  const ended = spawnSync(process.execPath, ['--version']).pid;
+  for (const id of [ended, process.ppid]) await mkdir(join(folder, `runtime.partial-${id}`));
+  await installPackages(join(folder, 'runtime'), {});
+  assert.deepEqual((await readdir(folder)).sort(), ['runtime', `runtime.partial-${process.ppid}`]);
+});
+
 test('after the setup the real runtime answers, and what is wrong with a model is named', async (t) => {
-  const environment = { WOVENT_ENGINES_DIR: await temporaryFolder(t) };
+  const environment = { WOVENT_ENGINES_DIR: await folderWith(t) };
   const folder = engineFolder('model', environment);
   const manifest = engineManifest('model', environment);
   // Kept between runs, since installing takes longer than all the rest.
@@ -90,8 +94,10 @@ test('after the setup the real runtime answers, and what is wrong with a model i
   const node = await startWorkforceNode(t, { ...environment, WOVENT_VESK_ADAPTER: '' });
 
   const ownFile = join(folder, 'own.gguf');
-  await writeFile(ownFile, MODEL.subarray(0, 500));
-  await assert.rejects(setUpModel({ ...setup, ownFile }), /The file is damaged.*not put to use/);
+  for (const length of [0, 500]) {
+    await writeFile(ownFile, MODEL.subarray(0, length));
+    await assert.rejects(setUpModel({ ...setup, ownFile }), /The file is damaged.*not put to use/);
+  }
   assert.equal(existsSync(manifest), false);
   assert.equal((await node.execute()).citationStatus, 'quoted_sources_no_model');
 

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { roomProof } from '../../node-runtime/common/envelopes.js';
+import { rotateOfflineOrganizationKey } from '../../node-runtime/telk-runtime/org-key-rotation.js';
 import {
   appendTrainingDelegation,
   createTrainingDelegationService,
   planTrainingDelegations,
 } from '../../node-runtime/workforce/training-delegation.js';
+import { readRoomFile } from '../../node-runtime/workspace/workspace-rooms.js';
 import type { WorkspaceOperation } from '../../public/log/core.js';
 import { LESSON, openWorkforce } from '../support/workforce.js';
 
@@ -75,6 +79,13 @@ test('once enabled, pending lessons get two reviewers and a pre-check, and stay 
   assert.deepEqual(await d.tick(), { checked: 1, changed: [] });
   const backups = readdirSync(d.root).filter((name) => name.includes('delegation-backup'));
   assert.equal(backups.length, 1);
+
+  const { userId: removeUserId } = (await d.addMember('Eve', 'editor')).principal;
+  const { root, organizationId } = d;
+  const removal = { root, organizationId, removeUserId };
+  await rotateOfflineOrganizationKey({ ...removal, offlineExclusive: true, ownerConfirmed: true });
+  const { proof } = readRoomFile(readFileSync(join(root, String(backups[0]))));
+  assert.equal(proof, roomProof((await d.loadOrganization(organizationId)).key));
 });
 
 test('without two colleagues nothing is written, and the pass goes on', async (t) => {

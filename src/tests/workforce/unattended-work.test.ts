@@ -1,7 +1,6 @@
 // Queue and missions on a whole node, as an owner meets them.
 
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFile, rm, writeFile } from 'node:fs/promises';
@@ -23,7 +22,7 @@ import { itemsByType, type WorkspaceOperation } from '../../public/log/core.js';
 import { startNode } from '../../server.js';
 import { answering, flooding, saying, startModelService } from '../support/model-service.js';
 import { refused } from '../support/node.js';
-import { programFile } from '../support/program.js';
+import { spawnNode } from '../support/program.js';
 import { until } from '../support/until.js';
 import { startWorkforceNode } from '../support/workforce.js';
 
@@ -132,8 +131,7 @@ test('a node killed in the middle shows the work as interrupted and repeats none
     club.restart(async () => {
       await before?.();
       const env = { ...service.environment, PORT: '0', COLLAB_DATA_DIR: club.root };
-      const node = spawn(process.execPath, [programFile('server')], { env, stdio: 'ignore' });
-      t.after(() => node.kill('SIGKILL'));
+      const node = spawnNode(t, env);
       service.behaviour = (response, call) =>
         task.test(call.asked.task) ? node.kill('SIGKILL') : answering('A draft.')(response, call);
       assert.deepEqual(await once(node, 'exit'), [null, 'SIGKILL']);

@@ -4,6 +4,8 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { createFile, removeFile } from '../../node-runtime/common/files.js';
+import { journalOf } from '../../node-runtime/telk-runtime/org-key-rotation/pending.js';
 import type { TaskDescription } from '../../node-runtime/workforce/vesk-org-worker/request.js';
 import {
   approvedEvidence,
@@ -175,6 +177,10 @@ test('the command line refuses what it cannot do safely', async (t) => {
   await assert.rejects(run('--question', 'Nine char'), /Provide a real task/);
   await assert.rejects(run('--assignment', foreign), /Assigned task is not present/);
   await assert.rejects(run(...assigned, '--software-test'), /Software tests require/);
+  const rotation = journalOf(root, organizationId);
+  await createFile(rotation, '{}');
+  await assert.rejects(run(...assigned, '--record'), /incomplete key rotation/);
+  await removeFile(rotation);
   model.answer = () =>
     write('ai-employee', { executionState: 'revoked' }, employeeId).then(() => ({}));
   await assert.rejects(run(...assigned, '--record'), /Concurrent workspace change detected/);

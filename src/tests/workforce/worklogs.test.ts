@@ -52,6 +52,7 @@ test('each phase of a mission is stored once, with its draft note', async (t) =>
   const [[worklog], [note]] = [await records('ai-worklog'), await records('note')];
   assert.deepEqual(stored, { worklogId: note?.values.sourceWorklogId, artifactId: note?.id });
   assert.deepEqual([worklog?.values.artifactId, note?.values.title], [note?.id, 'AI draft: Mara']);
+  assert.equal(worklog?.values.modelCpuOnly, false);
   assert.equal((await append({ ...step, phase: 'peer-review-2' })).artifactId, null);
 
   for (const fault of [

@@ -1,9 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { roomProof } from '../../node-runtime/common/envelopes.js';
 import { secureSignalingTransport } from '../../node-runtime/http/trusted-signaling-transport.js';
@@ -12,27 +9,17 @@ import {
   ask,
   ORGANIZATION,
   type RelayNode,
+  type RelayOptions,
   sealedTask,
-  startRelayNode,
   tokenOf,
+  withRelayNode,
 } from '../support/relay-node.js';
 
 const key = randomBytes(32);
 const proof = roomProof(key);
 
-async function withNode(
-  work: (node: RelayNode) => Promise<void>,
-  options: Parameters<typeof startRelayNode>[2] = {},
-): Promise<void> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-live-'));
-  const node = await startRelayNode(root, () => key, options);
-  try {
-    await work(node);
-  } finally {
-    await node.close();
-    await rm(root, { recursive: true });
-  }
-}
+const withNode = (work: (node: RelayNode) => Promise<void>, options?: RelayOptions) =>
+  withRelayNode(() => key, work, options);
 
 const subscription = (member = 'anna') => ({
   type: 'subscribe',

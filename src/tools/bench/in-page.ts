@@ -2,11 +2,13 @@
 
 import { itemsByType, type WorkspaceOperation } from '../../public/log/core.js';
 import { encryptOperation, generateSecret, getWorkspaceKey } from '../../public/log/crypto.js';
-import type { LocalWorkspace, OrganizationView } from '../../public/ui/page.js';
-import { readStore, storeText } from '../../public/workspace/store/text.js';
+import type { OrganizationView } from '../../public/ui/page.js';
+import { newWorkspace, type WorkspaceState } from '../../public/workspace/state.js';
+import { openDeviceDatabase } from '../../public/workspace/store/database.js';
+import { readStore, storeText, workspaceText } from '../../public/workspace/store/text.js';
 import { createPageStore, type PageStoreOptions, STORE_KEY } from '../../public/workspace/store.js';
 import { openEnvelopes } from '../../public/workspace/sync/relay-client.js';
-import { compareTimes, type Row } from './row.js';
+import { compareTimes, nothing, type Row } from './row.js';
 import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
 
 const organization: OrganizationView = {
@@ -25,15 +27,19 @@ const storedText = (ops: readonly WorkspaceOperation[]): string => {
   const { id, secret, name, kind } = organization;
   const sent = new Set(ops.map(({ opId }) => opId));
   const workspace = { id, secret, name, kind, ops, sent, cursor: ops.length, created: 1 };
-  return storeText({ workspaces: [workspace], active: id });
+  return storeText({ workspaces: [newWorkspace(workspace)], active: id });
 };
 
 /** The page's store with a member signed in. */
 function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
   append(title: string): void;
-  workspace: LocalWorkspace;
+  workspace: WorkspaceState;
 } {
-  const store = createPageStore({ ...options, notify: () => undefined });
+  const store = createPageStore({
+    ...options,
+    database: openDeviceDatabase(),
+    notify: () => undefined,
+  });
   store.useMemberships([organization], crypto.randomUUID());
   const workspace = store.workspace();
   if (!workspace) throw new Error('The workspace was not stored');
@@ -41,11 +47,9 @@ function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
   return {
     workspace,
     append: (title) =>
-      store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]),
+      void store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]),
   };
 }
-
-const nothing = (): void => {};
 
 /** A text of its own in one piece, as a text read from a file is. */
 const ready = (text: string): string => JSON.parse(JSON.stringify(text)) as string;
@@ -59,17 +63,14 @@ const plainBytes = (text: string): Uint8Array<ArrayBuffer> =>
 export async function* inPageRows(): AsyncGenerator<Row, null> {
   const log = sampleLog();
   const logText = JSON.stringify(log);
-  const parse = { prepare: nothing, run: (): unknown => JSON.parse(logText) };
+  const parse = { run: (): unknown => JSON.parse(logText) };
 
   const text = storedText(log);
   const { workspace, append } = openStore({
     // The browser's own storage has no room for so much.
     storage: {
-      length: 0,
-      key: () => null,
       getItem: (key) => (key === STORE_KEY ? text : null),
       setItem: nothing,
-      removeItem: nothing,
     },
     saveLater: nothing,
   });
@@ -77,7 +78,6 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
     title: 'one edit, then one type listed / JSON.parse of the log’s text',
     ratio: await compareTimes(
       {
-        prepare: nothing,
         run() {
           append('Done');
           return itemsByType(workspace.ops, 'task');
@@ -93,7 +93,6 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
     title: 'start and list 12 types / JSON.parse of the log’s text',
     ratio: await compareTimes(
       {
-        prepare: nothing,
         run() {
           const [workspace] = readStore(text).workspaces;
           return SAMPLE_TYPES.map((type) => itemsByType(workspace?.ops, type));
@@ -104,6 +103,26 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
     limit: 2.5,
   };
 
+  const database = openDeviceDatabase();
+  await database.put('snapshots', [[workspace.id, workspaceText(workspace)]]);
+  yield {
+    title: 'start from the database’s snapshot / JSON.parse of the log’s text',
+    ratio: await compareTimes(
+      {
+        async run() {
+          const storage = { getItem: () => null, setItem: nothing };
+          const store = createPageStore({ storage, database, notify: nothing, saveLater: nothing });
+          await store.ready;
+          store.useMemberships([organization], crypto.randomUUID());
+          if (store.workspace()?.cursor !== log.length) throw new Error('No snapshot was read');
+        },
+      },
+      parse,
+    ),
+    limit: 12,
+  };
+  await database.remove('snapshots', [workspace.id]);
+
   const key = await getWorkspaceKey(organization.secret);
   const envelopes = await Promise.all(
     log.slice(0, 150).map((operation) => encryptOperation(operation, key)),
@@ -111,9 +130,8 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
   yield {
     title: 'open a pulled page of 150 envelopes / plain web crypto, one by one',
     ratio: await compareTimes(
-      { prepare: nothing, run: () => openEnvelopes(envelopes, key) },
+      { run: () => openEnvelopes(envelopes, key) },
       {
-        prepare: nothing,
         async run() {
           for (const { iv, data } of envelopes) {
             const algorithm = { name: 'AES-GCM', iv: plainBytes(iv) };

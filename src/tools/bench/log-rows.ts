@@ -1,4 +1,5 @@
 // How fast the operation log is, against the parsing of its own text and against yjs.
+import { GCProfiler } from 'node:v8';
 import {
   itemsByType,
   materialize,
@@ -6,7 +7,14 @@ import {
   newOperation,
   type WorkspaceOperation,
 } from '../../public/log/core.js';
-import { compareMemory, compareTimes, type Row } from './row.js';
+import {
+  compareBestTimes,
+  compareMemory,
+  compareTimes,
+  type Row,
+  type Stopwatch,
+  wallClock,
+} from './row.js';
 import { SAMPLE_TYPES, sampleLog } from './sample-log.js';
 import {
   applyToDocument,
@@ -18,7 +26,20 @@ import {
 
 const EDITS = 20;
 
-const nothing = (): void => {};
+/**
+ * Leaves out the collector's pauses. Parsing never gets through a round without one and merging often
+ * does, so the best rounds would otherwise compare merging alone with parsing and collecting.
+ */
+const withoutCollections: Stopwatch = () => {
+  const profiler = new GCProfiler();
+  profiler.start();
+  const stop = wallClock();
+  return () => {
+    const elapsed = stop();
+    const microseconds = profiler.stop().statistics.reduce((sum, { cost }) => sum + cost, 0);
+    return elapsed - microseconds / 1000;
+  };
+};
 
 const listAll = (log: readonly WorkspaceOperation[]): unknown =>
   SAMPLE_TYPES.map((type) => itemsByType(log, type));
@@ -36,9 +57,10 @@ export async function* logRows(): AsyncGenerator<Row> {
 
   yield {
     title: 'merge and materialise the whole log / JSON.parse of its text',
-    ratio: await compareTimes(
+    ratio: await compareBestTimes(
       { prepare: parse, run: (log) => materialize(mergeOperationLogs(log)) },
-      { prepare: nothing, run: parse },
+      { run: parse },
+      withoutCollections,
     ),
     limit: 1.25,
   };
@@ -47,13 +69,12 @@ export async function* logRows(): AsyncGenerator<Row> {
     title: '30,000 opened payloads to records / the same in yjs',
     ratio: await compareTimes(
       {
-        prepare: nothing,
         run: () => {
           const opened = payloads.map((payload) => JSON.parse(payload) as WorkspaceOperation);
           return listAll(mergeOperationLogs(opened));
         },
       },
-      { prepare: nothing, run: () => listDocument(openDocument(updates)) },
+      { run: () => listDocument(openDocument(updates)) },
     ),
     limit: 0.3,
   };
@@ -64,7 +85,6 @@ export async function* logRows(): AsyncGenerator<Row> {
   const edit = { actor: 'device', entityType: 'task' } as const;
   /** Runs an edit of one task after another, each followed by a look at all of them. */
   const edits = (run: (entityId: string, title: string) => unknown) => ({
-    prepare: nothing,
     run: () => tasks.slice(0, EDITS).map(({ id }, index) => run(id, `Edit ${index}`)),
   });
   yield {
@@ -87,8 +107,8 @@ export async function* logRows(): AsyncGenerator<Row> {
   yield {
     title: 'start from the stored text and list 12 types / the same in yjs',
     ratio: await compareTimes(
-      { prepare: nothing, run: () => listAll(parse()) },
-      { prepare: nothing, run: () => listDocument(openDocument([state])) },
+      { run: () => listAll(parse()) },
+      { run: () => listDocument(openDocument([state])) },
     ),
     limit: 0.5,
   };

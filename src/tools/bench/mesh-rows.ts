@@ -1,7 +1,6 @@
 // Whether an idle worker stays cheap for the node when the registry is full of finished jobs.
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { replaceFile } from '../../node-runtime/common/files.js';
@@ -12,13 +11,11 @@ import { compareTimes, type Row } from './row.js';
 
 const JOBS = 5000;
 
-const nothing = (): void => {};
 const unused = (): never => {
   throw new Error('A heartbeat needs neither accounts nor rooms');
 };
 
-export async function* meshRows(): AsyncGenerator<Row> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
+export async function* meshRows(root: string): AsyncGenerator<Row> {
   const { signingPrivateKey: privateKey, signingPublicKey, encryptionPublicKey } = workerIdentity();
   const nodeId = randomUUID();
   const at = new Date().toISOString();
@@ -28,68 +25,62 @@ export async function* meshRows(): AsyncGenerator<Row> {
     createdAt: at,
     expiresAt: Date.now() + 3_600_000,
   };
-  try {
-    await openRegistry(root).change(({ nodes, jobs }) => {
-      nodes.push({
+  await openRegistry(root).change(({ nodes, jobs }) => {
+    nodes.push({
+      ...whose,
+      id: nodeId,
+      label: 'Worker',
+      capabilities: ['ai.reason'],
+      fingerprint: sha256Hex(''),
+      signingPublicKey,
+      encryptionPublicKey,
+      invitedBy: randomUUID(),
+      status: 'active',
+      challenge: null,
+      inviteExpiresAt: 0,
+      nonces: [],
+    });
+    for (let count = 0; count < JOBS; count += 1) {
+      const id = randomUUID();
+      jobs.push({
         ...whose,
-        id: nodeId,
-        label: 'Worker',
-        capabilities: ['ai.reason'],
-        fingerprint: sha256Hex(''),
-        signingPublicKey,
-        encryptionPublicKey,
-        invitedBy: randomUUID(),
-        status: 'active',
-        challenge: null,
-        inviteExpiresAt: 0,
-        nonces: [],
+        id,
+        assignmentId: randomUUID(),
+        nodeId,
+        requestedBy: randomUUID(),
+        dueAt: at,
+        status: 'review-required',
+        sealed: null,
+        sourceSnapshotSha256: sha256Hex(id),
+        receiptId: id,
+        completedAt: at,
       });
-      for (let count = 0; count < JOBS; count += 1) {
-        const id = randomUUID();
-        jobs.push({
-          ...whose,
-          id,
-          assignmentId: randomUUID(),
-          nodeId,
-          requestedBy: randomUUID(),
-          dueAt: at,
-          status: 'review-required',
-          sealed: null,
-          sourceSnapshotSha256: sha256Hex(id),
-          receiptId: id,
-          completedAt: at,
-        });
-      }
-    });
-    const mesh = createWoventMesh({
-      root,
-      load: unused,
-      authorize: unused,
-      resolvePrincipal: unused,
-      appendReceipt: unused,
-    });
-    const input = { availableRamMb: 4096, modelReady: true };
-    const url = `/api/ai/mesh/workers/${nodeId}/heartbeat`;
-    yield {
-      title: 'a heartbeat among 5,000 finished jobs / parsing once and writing twice',
-      ratio: await compareTimes(
-        {
-          prepare: () => signWorkerRequest({ privateKey, nodeId, path: url, body: input }),
-          run: (headers) =>
-            mesh.heartbeat({ req: { headers, method: 'POST', url }, nodeId, input }),
+    }
+  });
+  const mesh = createWoventMesh({
+    root,
+    load: unused,
+    authorize: unused,
+    resolvePrincipal: unused,
+    appendReceipt: unused,
+  });
+  const input = { availableRamMb: 4096, modelReady: true };
+  const url = `/api/ai/mesh/workers/${nodeId}/heartbeat`;
+  yield {
+    title: 'a heartbeat among 5,000 finished jobs / parsing once and writing twice',
+    ratio: await compareTimes(
+      {
+        prepare: () => signWorkerRequest({ privateKey, nodeId, path: url, body: input }),
+        run: (headers) => mesh.heartbeat({ req: { headers, method: 'POST', url }, nodeId, input }),
+      },
+      {
+        async run() {
+          const registry: unknown = JSON.parse(await readFile(registryPath(root), 'utf8'));
+          await replaceFile(join(root, 'copy.json'), JSON.stringify(registry));
+          await replaceFile(join(root, 'copy.json'), JSON.stringify(registry));
         },
-        {
-          prepare: nothing,
-          async run() {
-            const registry: unknown = JSON.parse(await readFile(registryPath(root), 'utf8'));
-            await replaceFile(join(root, 'copy.json'), JSON.stringify(registry));
-            await replaceFile(join(root, 'copy.json'), JSON.stringify(registry));
-          },
-        },
-      ),
-      limit: 0.5,
-    };
-  } finally {
-    await rm(root, { recursive: true });
-  }
+      },
+    ),
+    limit: 0.5,
+  };
 }

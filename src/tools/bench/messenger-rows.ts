@@ -1,7 +1,6 @@
 // Whether the messenger's relay stays as fast when an organization's file is nearly full.
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createMessengerStore } from '../../node-runtime/messenger/member-messenger.js';
 import type { StoredMessage } from '../../public/messenger/message-format.js';
@@ -9,15 +8,13 @@ import {
   newMessengerIdentity,
   sealMessengerMessage,
 } from '../../public/messenger/messenger-crypto.js';
-import { rewrite } from './node-rows.js';
+import { rewrite } from './plain-rewrite.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleMember } from './sample-members.js';
 
 const PARTICIPANTS = 8;
 const POLLS = 500;
 const POSTS = 16;
-
-const nothing = (): void => {};
 
 /** A relay whose one organization holds so many messages of eight envelopes. */
 async function relayWith(root: string, count: number) {
@@ -66,30 +63,22 @@ async function relayWith(root: string, count: number) {
   };
 }
 
-export async function* messengerRows(): AsyncGenerator<Row> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
-  try {
-    const [full, young] = [await relayWith(root, 3900), await relayWith(root, 10)];
-    yield {
-      title: 'roster and empty inbox page at 3900 messages / at 10',
-      ratio: await compareTimes(
-        { prepare: nothing, run: full.poll },
-        { prepare: nothing, run: young.poll },
-      ),
-      limit: 2,
-    };
+export async function* messengerRows(root: string): AsyncGenerator<Row> {
+  const [full, young] = [await relayWith(root, 3900), await relayWith(root, 10)];
+  yield {
+    title: 'roster and empty inbox page at 3900 messages / at 10',
+    ratio: await compareTimes({ run: full.poll }, { run: young.poll }),
+    limit: 2,
+  };
 
-    const bytes = await readFile(full.file);
-    const sealed = await Promise.all(Array.from({ length: POSTS }, full.seal));
-    yield {
-      title: 'a message posted at 3900 / a rewrite of the same bytes, also flushed to disk',
-      ratio: await compareTimes(
-        { prepare: () => sealed.pop(), run: full.post },
-        { prepare: nothing, run: () => rewrite(join(root, 'plain'), bytes) },
-      ),
-      limit: 2,
-    };
-  } finally {
-    await rm(root, { recursive: true });
-  }
+  const bytes = await readFile(full.file);
+  const sealed = await Promise.all(Array.from({ length: POSTS }, full.seal));
+  yield {
+    title: 'a message posted at 3900 / a rewrite of the same bytes, also flushed to disk',
+    ratio: await compareTimes(
+      { prepare: () => sealed.pop(), run: full.post },
+      { run: () => rewrite(join(root, 'plain'), bytes) },
+    ),
+    limit: 2,
+  };
 }

@@ -1,13 +1,8 @@
 // The mission graph with a long history, and the manager's timers on a full room.
 
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
-import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { createVESKOrganizationManager } from '../../node-runtime/telk-runtime/manager/organization-manager.js';
 import { openDatabase } from '../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
 import { TABLES } from '../../node-runtime/telk-runtime/missions/durable-graph/tables.js';
@@ -24,23 +19,16 @@ import {
 } from '../../node-runtime/workforce/training-delegation.js';
 import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
-import { createRoomWriter, type RoomChange } from '../../node-runtime/workspace/room-writer.js';
-import {
-  createWorkspaceRooms,
-  RELAY_ORIGIN,
-} from '../../node-runtime/workspace/workspace-rooms.js';
+import { type RoomChange } from '../../node-runtime/workspace/room-writer.js';
+import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { type EntityType, itemsByType } from '../../public/log/core.js';
-import { foundOrganization } from './node-rows.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
+import { ROOM_ENVELOPES, sampleOrganization } from './sample-organization.js';
 
 const FINISHED_MISSIONS = 10_000;
-/** With what the staff, its assignments and the delegation add, the room is nearly full. */
-const MEMBER_OPERATIONS = 29_000;
 const EMPLOYEES = 16;
 const LESSONS = 100;
-
-const nothing = (): void => {};
 
 /** In one transaction: through the graph, each would be flushed to disk five times. */
 function storeFinishedMissions(path: string, organizationId: string): void {
@@ -92,22 +80,10 @@ async function historyRow(root: string): Promise<Row> {
 
 /** A busy organization under monitoring and delegation, with everything in it assigned. */
 async function openOrganization(root: string, graph: DurableGraph) {
-  const accounts = createAuthService(root);
-  const { userId, organizationId, secret } = await foundOrganization(accounts);
-  const key = Buffer.from(secret, 'base64url');
-  const stamp = {
-    verifiedWriterUserId: userId,
-    writerIdentityOrigin: RELAY_ORIGIN,
-    verifiedReceivedAt: '2020-01-01T08:00:00.000Z',
-  };
-  const log = sampleLog().slice(0, MEMBER_OPERATIONS);
-  const rooms = createWorkspaceRooms(root);
-  const messages = log.map((operation) => Object.assign(sealOperation(key, operation), stamp));
-  await rooms.writeRoom(organizationId, { proof: roomProof(key), messages });
-
-  const loadOrganization = createOrganizationLoader({ root, rooms });
-  const storage = { root, rooms, loadOrganization, withLock: createQueueLock() };
-  const writeToRoom = createRoomWriter(storage);
+  const log = sampleLog().slice(0, ROOM_ENVELOPES);
+  const { accounts, userId, organizationId, rooms, loadOrganization, withLock, writeToRoom } =
+    await sampleOrganization(root, log, '2020-01-01T08:00:00.000Z');
+  const storage = { root, rooms, loadOrganization, withLock };
   const executor = createAgentExecutor({ ...storage, authorize: accounts.authorizeAIManager });
   const { nodeAuthority: authority } = executor;
   const resolvePrincipal = accounts.currentAIPrincipal;
@@ -168,7 +144,7 @@ async function openOrganization(root: string, graph: DurableGraph) {
 
 async function* organizationRows(root: string, graph: DurableGraph): AsyncGenerator<Row> {
   const { asker, work, graphRunner, manager, delegation } = await openOrganization(root, graph);
-  const ticks = { prepare: nothing, run: () => Promise.all([manager.tick(), delegation.tick()]) };
+  const ticks = { run: () => Promise.all([manager.tick(), delegation.tick()]) };
   const coldLoad = {
     prepare: () => createOrganizationLoader({ root, rooms: createWorkspaceRooms(root) }),
     run: (load: ReturnType<typeof createOrganizationLoader>) => load(asker.organizationId),
@@ -191,14 +167,12 @@ async function* organizationRows(root: string, graph: DurableGraph): AsyncGenera
   };
 }
 
-export async function* missionRows(): AsyncGenerator<Row> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
+export async function* missionRows(root: string): AsyncGenerator<Row> {
   const graph = createLazyGraph(root);
   try {
     yield await historyRow(root);
     yield* organizationRows(root, graph);
   } finally {
     graph.close();
-    await rm(root, { recursive: true });
   }
 }

@@ -8,7 +8,8 @@ import type { Row } from './row.js';
 
 const program = fileURLToPath(new URL('../..', import.meta.url)).replace(/[\\/]$/, '');
 
-export async function* pageRows(): AsyncGenerator<Row> {
+/** `name` is that of a module in this folder which exports `inPageRows`. */
+export async function* pageRows(name = 'in-page'): AsyncGenerator<Row> {
   const serve = createStaticFiles(program);
   const server = createServer((request, response) => {
     void serve(response, new URL(`http://node${request.url}`));
@@ -19,11 +20,10 @@ export async function* pageRows(): AsyncGenerator<Row> {
     const page = await browser.newPage();
     const { port } = server.address() as AddressInfo;
     await page.goto(`http://127.0.0.1:${port}/public/organizations.json`);
-    const rows = await page.evaluateHandle(async () => {
-      const module = '/tools/bench/in-page.js';
+    const rows = await page.evaluateHandle(async (module) => {
       const { inPageRows } = (await import(module)) as typeof import('./in-page.js');
       return inPageRows();
-    });
+    }, `/tools/bench/${name}.js`);
     for (;;) {
       const { done, value } = await rows.evaluate((rows) => rows.next());
       if (done) break;

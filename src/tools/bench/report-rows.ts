@@ -1,22 +1,15 @@
 // Whether the report scheduler's minute costs the same in a large organization as in a small one.
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AccountDatabase } from '../../node-runtime/accounts/auth-service/records.js';
-import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
-import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
-import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import {
   createReportScheduler,
   SUBSCRIPTIONS_FILE,
 } from '../../node-runtime/reports/report-scheduler.js';
-import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
-import { createRoomWriter } from '../../node-runtime/workspace/room-writer.js';
-import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
-import { foundOrganization } from './node-rows.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
+import { sampleOrganization } from './sample-organization.js';
 
 const SUBSCRIPTIONS = 20;
 const SLOTS = [
@@ -42,14 +35,8 @@ async function addMembers(root: string): Promise<string[]> {
 
 /** A tick at noon: the morning's reports exist, and the evening's are not due. */
 async function idleTick(root: string, operations: number) {
-  const accounts = createAuthService(root);
-  const { organizationId, secret } = await foundOrganization(accounts);
-  const key = Buffer.from(secret, 'base64url');
-  const rooms = createWorkspaceRooms(root);
-  const messages = sampleLog()
-    .slice(0, operations)
-    .map((each) => sealOperation(key, each));
-  await rooms.writeRoom(organizationId, { proof: roomProof(key), messages });
+  const log = sampleLog().slice(0, operations);
+  const { accounts, organizationId, writeToRoom } = await sampleOrganization(root, log);
   const rows = (await addMembers(root)).map((userId) => ({
     enabled: true,
     timeZone: 'UTC',
@@ -58,29 +45,23 @@ async function idleTick(root: string, operations: number) {
     userId,
   }));
   await writeFile(join(root, SUBSCRIPTIONS_FILE), JSON.stringify(rows));
-  const loadOrganization = createOrganizationLoader({ root, rooms });
   const { tick } = createReportScheduler({
     root,
     authorize: accounts.authorizeAIManager,
-    writeToRoom: createRoomWriter({ rooms, loadOrganization, withLock: createQueueLock() }),
+    writeToRoom,
   });
   const morning = await tick(NOON);
   if ('busy' in morning || morning.generated !== SUBSCRIPTIONS)
     throw new Error('Reports are missing');
-  return { prepare: (): void => {}, run: () => tick(NOON) };
+  return { run: () => tick(NOON) };
 }
 
-export async function* reportRows(): AsyncGenerator<Row> {
-  const folder = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
-  try {
-    const large = await idleTick(join(folder, 'large'), 30_000);
-    const small = await idleTick(join(folder, 'small'), 100);
-    yield {
-      title: 'an idle report tick, 20 subscriptions: on 30,000 operations / on 100',
-      ratio: await compareTimes(large, small),
-      limit: 2,
-    };
-  } finally {
-    await rm(folder, { recursive: true });
-  }
+export async function* reportRows(folder: string): AsyncGenerator<Row> {
+  const large = await idleTick(join(folder, 'large'), 30_000);
+  const small = await idleTick(join(folder, 'small'), 100);
+  yield {
+    title: 'an idle report tick, 20 subscriptions: on 30,000 operations / on 100',
+    ratio: await compareTimes(large, small),
+    limit: 2,
+  };
 }

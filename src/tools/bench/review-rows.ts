@@ -1,37 +1,31 @@
 // What it costs to verify all assessments of an analyst again, against opening the room once.
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
-import { openEnvelope, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
-import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
+import { readFile } from 'node:fs/promises';
+import { openEnvelope } from '../../node-runtime/common/envelopes.js';
 import { executeVerifiedSheetAudit } from '../../node-runtime/telk-runtime/effects/sheet-audit-effect.js';
 import { createSheetIndependentQualification } from '../../node-runtime/telk-runtime/effects/sheet-independent-qualification.js';
 import { executeVerifiedSheetPeerReview } from '../../node-runtime/telk-runtime/effects/sheet-peer-verification.js';
 import { workContextOf } from '../../node-runtime/telk-runtime/manager/organization-work-context.js';
-import { MANAGER_ROLE } from '../../node-runtime/workforce/employees.js';
 import { createNodeAuthority } from '../../node-runtime/workforce/node-authority.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
-import { createRoomWriter, type RoomChange } from '../../node-runtime/workspace/room-writer.js';
+import { type RoomChange } from '../../node-runtime/workspace/room-writer.js';
 import {
   createWorkspaceRooms,
   roomPath,
   type WorkspaceRoom,
 } from '../../node-runtime/workspace/workspace-rooms.js';
 import type { EntityType } from '../../public/log/core.js';
-import { foundOrganization } from './node-rows.js';
+import { MANAGER_ROLE } from '../../public/workforce/named-employees.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
+import { ROOM_ENVELOPES, sampleOrganization } from './sample-organization.js';
 
-const ROOM_ENVELOPES = 29_000;
 const REVIEWS = 20;
 const ROUNDS = 7;
 const CELLS = { A1: 'Costs', A2: '120', A3: '80', A4: '=SUM(A2:A3)', A5: '=A4*1.13' };
 
-const nothing = (): void => {};
 const made = (entityType: EntityType, patch: RoomChange['patch']): RoomChange => ({
   entityType,
   entityId: randomUUID(),
@@ -39,16 +33,8 @@ const made = (entityType: EntityType, patch: RoomChange['patch']): RoomChange =>
 });
 
 async function openOrganization(root: string) {
-  const accounts = createAuthService(root);
-  const { userId, organizationId, secret } = await foundOrganization(accounts);
-  const key = Buffer.from(secret, 'base64url');
-  const rooms = createWorkspaceRooms(root);
-  const log = sampleLog().slice(0, ROOM_ENVELOPES);
-  const messages = log.map((operation) => sealOperation(key, operation));
-  await rooms.writeRoom(organizationId, { proof: roomProof(key), messages });
-  const withLock = createQueueLock();
-  const loadOrganization = createOrganizationLoader({ root, rooms });
-  const writeToRoom = createRoomWriter({ rooms, loadOrganization, withLock });
+  const { accounts, userId, organizationId, key, withLock, loadOrganization, writeToRoom } =
+    await sampleOrganization(root, sampleLog().slice(0, ROOM_ENVELOPES));
   return {
     root,
     key,
@@ -134,7 +120,7 @@ async function assessOneSheet(
   });
 }
 
-async function* measure(root: string): AsyncGenerator<Row> {
+export async function* reviewRows(root: string): AsyncGenerator<Row> {
   const services = await openOrganization(root);
   const { organizationId, requester, key } = services;
   const manager = made('ai-employee', {
@@ -166,7 +152,6 @@ async function* measure(root: string): AsyncGenerator<Row> {
     },
   };
   const openOnce = {
-    prepare: nothing,
     async run() {
       const text = await readFile(roomPath(root, organizationId), 'utf8');
       const { messages } = JSON.parse(text) as WorkspaceRoom;
@@ -178,13 +163,4 @@ async function* measure(root: string): AsyncGenerator<Row> {
     ratio: await compareTimes(afterStart, openOnce, ROUNDS),
     limit: 2,
   };
-}
-
-export async function* reviewRows(): AsyncGenerator<Row> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
-  try {
-    yield* measure(root);
-  } finally {
-    await rm(root, { recursive: true });
-  }
 }

@@ -1,20 +1,23 @@
 // What a set of rows is made of, and how two ways to the same result are compared.
 
-/** One line of the table: a ratio of two medians, and the most that it should be. */
+/** One line of the table: a ratio of two measurements, and the most that it should be. */
 export interface Row {
   readonly title: string;
   readonly ratio: number;
   readonly limit: number;
 }
 
-/** Measures its rows one after another; what it needs for them it also clears away. */
-export type RowSet = () => AsyncIterable<Row>;
+/** Measures its rows one after another. The folder is its own, empty at first and removed afterwards. */
+export type RowSet = (folder: string) => AsyncIterable<Row>;
 
 /** One of two ways to a result. What `prepare` makes for each round is not part of the time. */
 export interface Way<Prepared> {
-  readonly prepare: () => Prepared;
+  readonly prepare?: () => Prepared;
   readonly run: (prepared: Prepared) => unknown;
 }
+
+/** For a callback that a measurement has no use for. */
+export const nothing = (): void => {};
 
 export function median(values: readonly number[]): number {
   const sorted = [...values].sort((a, b) => a - b);
@@ -30,7 +33,9 @@ export function collectGarbage(): void {
 }
 
 async function time<Prepared>({ prepare, run }: Way<Prepared>): Promise<number> {
-  const prepared = prepare();
+  const prepared = prepare?.() as Prepared;
+  // A preparation that writes to disk must be over before the time starts.
+  await prepared;
   collectGarbage();
   const start = performance.now();
   await run(prepared);
@@ -51,6 +56,41 @@ export async function compareTimes<Ours, Theirs>(
     times.theirs.push(second);
   }
   return median(times.ours) / median(times.theirs);
+}
+
+/** Starts to measure, and answers the function that stops and tells the milliseconds. */
+export type Stopwatch = () => () => number;
+
+export const wallClock: Stopwatch = () => {
+  const start = performance.now();
+  return () => performance.now() - start;
+};
+
+/**
+ * The best time of `ours` over that of `theirs`, for short work that mostly allocates. A forced
+ * collection hands memory back to the system, and whichever side touches those pages next pays for
+ * the faults, which can take several times as long as its own work. So none is forced here, and the
+ * least disturbed round counts.
+ */
+export async function compareBestTimes<Ours, Theirs>(
+  ours: Way<Ours>,
+  theirs: Way<Theirs>,
+  stopwatch = wallClock,
+  rounds = 40,
+): Promise<number> {
+  async function timeOnce<Prepared>({ prepare, run }: Way<Prepared>): Promise<number> {
+    const prepared = prepare?.() as Prepared;
+    await prepared;
+    const stop = stopwatch();
+    await run(prepared);
+    return stop();
+  }
+  const best = { ours: Infinity, theirs: Infinity };
+  for (let round = 0; round < rounds; round += 1) {
+    best.ours = Math.min(best.ours, await timeOnce(ours));
+    best.theirs = Math.min(best.theirs, await timeOnce(theirs));
+  }
+  return best.ours / best.theirs;
 }
 
 /** The median memory that the result of `ours` holds, over that of `theirs`. */

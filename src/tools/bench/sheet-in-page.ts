@@ -9,14 +9,12 @@ import type { AccountApi, Change, Page } from '../../public/ui/page.js';
 import { createPieces } from '../../public/ui/render.js';
 import { stylesLoaded, useStyles } from '../../public/ui/styles.js';
 import { appendChanges, newWorkspace } from '../../public/workspace/state.js';
-import { collectGarbage, median, type Row } from './row.js';
+import { collectGarbage, median, nothing, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
 
 const OPERATIONS = 28_000;
 const WARM_UP = 2;
 const ROUNDS = 15;
-
-const nothing = (): void => {};
 
 /** Numbers, with each row's sum in column Z; column Y takes A1 into every row. */
 const fullSheet = (): Change[] => [

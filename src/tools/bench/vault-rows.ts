@@ -1,12 +1,11 @@
 // Whether the vault stays as fast with large files and a long audit list.
 import { randomBytes } from 'node:crypto';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { macOf } from '../../node-runtime/vault/private-vault/master-key.js';
 import { createPrivateVault } from '../../node-runtime/vault/private-vault.js';
 import { ATTACHMENT_BYTES } from '../../public/vault/record-rules.js';
-import { rewrite } from './node-rows.js';
+import { rewrite } from './plain-rewrite.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleMember } from './sample-members.js';
 
@@ -14,8 +13,6 @@ const RECORDS = 50;
 const LISTS = 20;
 const AUDIT_ENTRIES = 20_000;
 const NOTE = { classification: 'board', title: 'Minutes', content: 'The lease is renewed.' };
-
-const nothing = (): void => {};
 
 /** A vault whose one organization holds fifty records of one kind. */
 async function vaultWith(root: string, body: object) {
@@ -45,45 +42,37 @@ function longAudit(master: Buffer, actorId: string, recordId: string): Buffer {
   return Buffer.from(JSON.stringify(entries));
 }
 
-export async function* vaultRows(): AsyncGenerator<Row> {
-  const root = await mkdtemp(join(tmpdir(), 'wovent-bench-'));
-  try {
-    const pdf = randomBytes(ATTACHMENT_BYTES.max);
-    pdf.write('%PDF');
-    const attachment = {
-      filename: 'lease.pdf',
-      mime: 'application/pdf',
-      base64: pdf.toString('base64'),
-    };
-    const [files, texts] = [
-      await vaultWith(root, { ...NOTE, attachment }),
-      await vaultWith(root, NOTE),
-    ];
-    yield {
-      title: 'a list of 50 protected files of 2 MiB / of 50 short texts',
-      ratio: await compareTimes(
-        { prepare: nothing, run: files.list },
-        { prepare: nothing, run: texts.list },
-      ),
-      limit: 2,
-    };
+export async function* vaultRows(root: string): AsyncGenerator<Row> {
+  const pdf = randomBytes(ATTACHMENT_BYTES.max);
+  pdf.write('%PDF');
+  const attachment = {
+    filename: 'lease.pdf',
+    mime: 'application/pdf',
+    base64: pdf.toString('base64'),
+  };
+  const [files, texts] = [
+    await vaultWith(root, { ...NOTE, attachment }),
+    await vaultWith(root, NOTE),
+  ];
+  yield {
+    title: 'a list of 50 protected files of 2 MiB / of 50 short texts',
+    ratio: await compareTimes({ run: files.list }, { run: texts.list }),
+    limit: 2,
+  };
 
-    const folder = join(root, 'wovent-private-vault-v1');
-    const audit = longAudit(
-      await readFile(join(folder, 'host-master.key')),
-      texts.member.userId,
-      texts.recordId,
-    );
-    await writeFile(join(folder, texts.member.organizationId, 'audit.json'), audit);
-    yield {
-      title: 'a read at 20,000 audit entries / a flushed rewrite of the audit file',
-      ratio: await compareTimes(
-        { prepare: nothing, run: texts.read },
-        { prepare: nothing, run: () => rewrite(join(root, 'plain'), audit) },
-      ),
-      limit: 2,
-    };
-  } finally {
-    await rm(root, { recursive: true });
-  }
+  const folder = join(root, 'wovent-private-vault-v1');
+  const audit = longAudit(
+    await readFile(join(folder, 'host-master.key')),
+    texts.member.userId,
+    texts.recordId,
+  );
+  await writeFile(join(folder, texts.member.organizationId, 'audit.json'), audit);
+  yield {
+    title: 'a read at 20,000 audit entries / a flushed rewrite of the audit file',
+    ratio: await compareTimes(
+      { run: texts.read },
+      { run: () => rewrite(join(root, 'plain'), audit) },
+    ),
+    limit: 2,
+  };
 }

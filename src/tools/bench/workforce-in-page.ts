@@ -1,18 +1,17 @@
 // Whether the directory's 516 cards slow the rest of the workforce page. This module runs in a browser.
 
+import { WORKFORCE_PACKS } from '../../public/packs/workforce-packs.js';
 import type { Change } from '../../public/ui/page.js';
 import { createPieces } from '../../public/ui/render.js';
 import { stylesLoaded, useStyles } from '../../public/ui/styles.js';
 import { makeAILivePanel } from '../../public/workforce/ai-live-panel.js';
 import { makeAIWorkforce } from '../../public/workforce/ai-workforce.js';
 import { appendChanges, newWorkspace } from '../../public/workspace/state.js';
-import { median, type Row } from './row.js';
+import { median, nothing, type Row } from './row.js';
 
 const EMPLOYEES = 10;
 const RECEIPTS = 20;
 const ROUNDS = 9;
-
-const nothing = (): void => {};
 
 const record = (entityType: Change['entityType'], patch: Record<string, string>): Change => ({
   entityType,
@@ -47,7 +46,16 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
     setPage: draw,
     onUpdated: nothing,
   };
-  const [workforce, panel] = [makeAIWorkforce(callbacks), makeAILivePanel(callbacks)];
+  const workforce = makeAIWorkforce({
+    ...callbacks,
+    refreshRole: async () => {},
+    packs: WORKFORCE_PACKS,
+  });
+  const panel = makeAILivePanel({
+    ...callbacks,
+    onGrantsChanged: nothing,
+    makeMeshUI: async () => ({ open: nothing, reset: nothing }),
+  });
   const show = createPieces(document.body);
 
   function draw(): void {

@@ -18,7 +18,7 @@ export interface PinnedFile {
 export type Progress = (done: number, whole: number) => void;
 
 /** A bar that is redrawn in a terminal; in a log, a line for every tenth. */
-export function progressBar(output: NodeJS.WriteStream = process.stdout): Progress {
+function progressBar(output: NodeJS.WriteStream = process.stdout): Progress {
   let shown = -1;
   return (done, whole) => {
     const step = Math.floor((done / whole) * (output.isTTY ? 1000 : 10));

@@ -34,7 +34,7 @@ const MODEL: PinnedFile = {
 };
 const MOST_UNPACKED_BYTES = 200_000_000;
 
-export interface ListeningSetup {
+interface ListeningSetup {
   readonly model?: PinnedFile;
   readonly environment?: Environment;
   readonly say?: (line: string) => void;

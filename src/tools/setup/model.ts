@@ -50,7 +50,7 @@ const PLAIN_REASONS: readonly (readonly [RegExp, string])[] = [
   [/timed out/, 'The model is too slow on this machine. Try a smaller one.'],
 ];
 
-export interface ModelSetup {
+interface ModelSetup {
   /** A GGUF file of the user's choice, which is used where it lies. */
   readonly ownFile?: string;
   readonly offered?: PinnedFile & { readonly name: string };

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
+import { HOUR_MS } from '../../common/time.js';
 import {
   invitationByHash,
   memberByUserId,
@@ -113,7 +114,7 @@ function issueInvitation(
     hash: sha256Hex(code),
     orgId: organization.id,
     createdBy: caller.id,
-    expires: now() + INVITATION_HOURS * 60 * 60 * 1000,
+    expires: now() + INVITATION_HOURS * HOUR_MS,
     used: false,
     ...terms,
   };

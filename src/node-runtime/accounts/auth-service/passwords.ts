@@ -2,7 +2,7 @@ import { randomBytes, scrypt } from 'node:crypto';
 import { sameSecret } from '../../common/digests.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 
-export interface PasswordRecord {
+interface PasswordRecord {
   readonly salt: string;
   readonly passwordHash: string;
 }

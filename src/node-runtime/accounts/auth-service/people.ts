@@ -1,8 +1,10 @@
 // The forms of what people tell about themselves.
 
+import { EMAIL_FORM } from '../../../public/common/identifiers.js';
+import { oneLine } from '../../../public/common/text.js';
+
 // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
 const FORBIDDEN = /[\u0000-\u001f\u007f<>]/;
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 /** What a request gives as text; a list or an object counts as not given. */
 export const givenText = (value: unknown): string =>
@@ -13,7 +15,7 @@ export const givenText = (value: unknown): string =>
 /** Whether a text can be shown anywhere: it has neither control characters nor angle brackets. */
 export const isPlainText = (text: string): boolean => !FORBIDDEN.test(text);
 
-export const cleanPerson = (value: unknown): string => givenText(value).trim().replace(/\s+/g, ' ');
+export const cleanPerson = (value: unknown): string => oneLine(givenText(value));
 
 export const validPerson = (name: string): boolean =>
   name.length >= 2 && name.length <= 90 && isPlainText(name);
@@ -22,6 +24,6 @@ export const validTitle = (title: string): boolean => title.length <= 90 && isPl
 
 export const cleanEmail = (value: unknown): string => givenText(value).trim().toLowerCase();
 
-export const emailOk = (email: string): boolean => email.length <= 254 && EMAIL.test(email);
+export const emailOk = (email: string): boolean => email.length <= 254 && EMAIL_FORM.test(email);
 
 export const firstWord = (name: string): string => name.split(' ', 1)[0] ?? '';

@@ -3,7 +3,7 @@
 
 export type Role = 'owner' | 'admin' | 'editor' | 'viewer';
 
-export const ORGANIZATION_KINDS = [
+const ORGANIZATION_KINDS = [
   'family',
   'group',
   'nonprofit',

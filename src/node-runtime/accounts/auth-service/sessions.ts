@@ -2,6 +2,7 @@
 
 import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
+import { DAY_MS } from '../../common/time.js';
 import { memberByUserId, sessionByHash, userById } from './database.js';
 import type { CallerRequest } from './principals.js';
 import type {
@@ -14,7 +15,7 @@ import type {
 import { type PublicUser, publicUser } from './views.js';
 
 const BEARER = /^Bearer ([\w-]{43})$/;
-const SESSION_MS = 7 * 24 * 60 * 60 * 1000;
+const SESSION_MS = 7 * DAY_MS;
 
 export const READERS: readonly Role[] = ['owner', 'admin', 'editor', 'viewer'];
 export const WRITERS: readonly Role[] = ['owner', 'admin', 'editor'];

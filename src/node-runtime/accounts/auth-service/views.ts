@@ -13,7 +13,7 @@ export interface PublicUser {
   readonly mustChangePassword: boolean;
 }
 
-export interface PublicOrganization {
+interface PublicOrganization {
   readonly id: string;
   readonly name: string;
   readonly kind: string;

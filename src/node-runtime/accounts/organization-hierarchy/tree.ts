@@ -1,6 +1,6 @@
 // The tree of linked organizations: who is below whom, and which links may be made.
 
-import { refusal } from '../../common/refusal.js';
+import { refusalsOf } from '../../common/refusal.js';
 import { childOrganizations } from '../auth-service/database.js';
 import { changeRow } from '../auth-service/lists.js';
 import type { AccountDatabase, OrganizationRecord } from '../auth-service/records.js';
@@ -8,11 +8,10 @@ import type { AccountDatabase, OrganizationRecord } from '../auth-service/record
 const MAX_DEPTH = 12;
 const MAX_DESCENDANTS = 500;
 
-export const refuse = (status: number, message: string) =>
-  refusal(status, `WOVENT_HIERARCHY: ${message}`);
+export const refuse = refusalsOf('WOVENT_HIERARCHY');
 
 /** The account database with the hierarchy's own lists in place. */
-export type HierarchyDatabase = AccountDatabase &
+type HierarchyDatabase = AccountDatabase &
   Required<Pick<AccountDatabase, 'hierarchyRequests' | 'hierarchyHandoffs'>>;
 
 /** One request to the hierarchy. */

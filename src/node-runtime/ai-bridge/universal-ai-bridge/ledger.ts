@@ -11,7 +11,7 @@ import { refused } from './refused.js';
 const MOST_ENTRIES = 20_000;
 const EMPTY = { bytes: Buffer.from('[]'), count: 0 };
 
-export interface RecordedCall {
+interface RecordedCall {
   readonly id: string;
   /** The UTC day on which the call began. */
   readonly date: string;

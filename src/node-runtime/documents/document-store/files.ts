@@ -16,6 +16,7 @@ import {
   removeFile,
   replaceFile,
 } from '../../common/files.js';
+import { createRecentlyUsed } from '../../common/recently-used.js';
 import { parseIndex } from './entry.js';
 
 const REMEMBERED_INDEXES = 100;
@@ -24,7 +25,7 @@ const MARKER = '.uploading';
 
 type IndexFile = RememberedFile<readonly ControlledDocumentEntry[]>;
 
-export interface DocumentFiles {
+interface DocumentFiles {
   readIndex(organizationId: string): Promise<readonly ControlledDocumentEntry[]>;
   writeIndex(organizationId: string, entries: readonly ControlledDocumentEntry[]): Promise<void>;
   /** Stores a new ciphertext and the index that lists it, or neither. */
@@ -38,19 +39,14 @@ export interface DocumentFiles {
 }
 
 export function openDocumentFiles(root: string): DocumentFiles {
-  /** The parsed indexes, the last used one last. */
-  const indexes = new Map<string, IndexFile>();
+  const indexes = createRecentlyUsed<IndexFile>(REMEMBERED_INDEXES, () => 1);
   const pathOf = (organizationId: string, name: string): string =>
     join(root, FOLDER, organizationId, name);
 
   function indexOf(organizationId: string): IndexFile {
     const index =
       indexes.get(organizationId) ?? rememberFile(pathOf(organizationId, 'index.json'), parseIndex);
-    indexes.delete(organizationId);
-    indexes.set(organizationId, index);
-    const [oldest] = indexes.keys();
-    if (indexes.size > REMEMBERED_INDEXES && oldest !== undefined) indexes.delete(oldest);
-    return index;
+    return indexes.keep(organizationId, index);
   }
 
   const files: DocumentFiles = {

@@ -2,6 +2,7 @@
 
 import type { Readable } from 'node:stream';
 import { is } from '../../../public/common/shapes.js';
+import { parseJson } from '../../../public/common/text.js';
 import {
   type ControlledDocumentEntry,
   Lifecycle,
@@ -26,12 +27,8 @@ const TRANSITIONS: Readonly<Record<Lifecycle, readonly Lifecycle[]>> = {
 /** Reads the state that a reviewer asks for. */
 export async function readReview(request: Readable): Promise<Lifecycle> {
   const text = (await readBody(request, MOST_BODY_BYTES, 'Review update too large')).toString();
-  let body: unknown;
-  try {
-    body = JSON.parse(text);
-  } catch {
-    throw refusal(400, 'Invalid review update');
-  }
+  const body = parseJson(text);
+  if (body === undefined) throw refusal(400, 'Invalid review update');
   return demand(is.exact({ lifecycle: Lifecycle }), body, 400, 'Unsupported document state')
     .lifecycle;
 }

@@ -1,6 +1,7 @@
 // What an upload says about its file. The file itself arrives encrypted.
 
 import type { IncomingHttpHeaders } from 'node:http';
+import { textOrEmpty } from '../../../public/common/fields.js';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { cutText } from '../../../public/common/text.js';
 import {
@@ -16,7 +17,7 @@ const LONGEST_NAME = 140;
 const LONGEST_LINK = 60;
 const RECORD_ID = /^(?:[0-9a-f-]{36})?$/;
 
-export interface UploadOrder
+interface UploadOrder
   extends Pick<
     ControlledDocumentEntry,
     'name' | 'mime' | 'iv' | 'linkedEvent' | 'recordType' | 'recordId' | 'classification'
@@ -33,10 +34,7 @@ export const documentName = (name: string): string =>
 
 /** Reads and checks the headers of an upload. */
 export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
-  const header = (name: string): string => {
-    const value = headers[name];
-    return typeof value === 'string' ? value : '';
-  };
+  const header = (name: string): string => textOrEmpty(headers[name]);
   const [contentType = ''] = header('content-type').split(';', 1);
   if (contentType.trim().toLowerCase() !== 'application/octet-stream') {
     throw refusal(415, 'Encrypted organization document required');

@@ -4,7 +4,6 @@
 import { textOf } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { activeEmployee, assignmentOf } from '../../workforce/employees.js';
-import { fitRequest, prepareRequest } from '../../workforce/vesk-org-worker.js';
 import { hashCanonical } from '../mesh-crypto.js';
 import type { Collaborators } from './collaborators.js';
 import type { MeshJob } from './registry.js';
@@ -18,6 +17,8 @@ export async function findAssignedWork(
     assignmentId,
   }: Pick<MeshJob, 'organizationId' | 'employeeId' | 'assignmentId'>,
 ) {
+  // It brings the catalogs, which the recovery at start-up and an idle worker have no use for.
+  const { fitRequest, prepareRequest } = await import('../../workforce/vesk-org-worker/request.js');
   const organization = await load(organizationId);
   const employee = activeEmployee(organization, employeeId);
   const assignment = assignmentOf(organization, employeeId, assignmentId);

@@ -8,6 +8,7 @@ import { cutText, messageOf, textOf } from '../../../public/common/text.js';
 import { isOwnOrigin } from '../../common/http.js';
 import { amend } from '../../common/journal-file.js';
 import { demand, refusal } from '../../common/refusal.js';
+import { DAY_MS, isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../../workforce/administrator.js';
 import { activeEmployee } from '../../workforce/employees.js';
 import { LONGEST_QUESTION, LONGEST_REQUEST } from '../../workforce/reasoning.js';
@@ -27,14 +28,12 @@ import {
   CAPABILITY,
   interrupt,
   isOpen,
-  isoTime,
   jobMetadata,
   type MeshJob,
   type MeshNode,
   metadata,
 } from './registry.js';
 
-const DAY_MS = 86_400_000;
 const ENROLMENT_MS = 7 * DAY_MS;
 const ACTIVATION_MS = 900_000;
 const DUE_WITHIN = { min: -30_000, max: 7 * DAY_MS };

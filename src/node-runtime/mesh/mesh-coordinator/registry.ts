@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import type { JobView, NodeView } from '../../../public/mesh/mesh-listing.js';
+import { MESH_FOLDER } from '../../common/files.js';
 import {
   amend,
   type JournalDraft,
@@ -74,7 +75,7 @@ export type MeshJob = Infer<typeof isJob>;
 export type Registry = JournalFile<Infer<typeof isRegistry>>;
 export type RegistryDraft = JournalDraft<Infer<typeof isRegistry>>;
 
-export const registryPath = (root: string): string => join(root, 'wovent-mesh', 'mesh-state.json');
+export const registryPath = (root: string): string => join(root, MESH_FOLDER, 'mesh-state.json');
 
 export const openRegistry = (root: string): Registry =>
   openJournalFile({
@@ -83,8 +84,6 @@ export const openRegistry = (root: string): Registry =>
     empty: { schema: SCHEMA, nodes: [], jobs: [] },
     damaged: (cause) => new Error('Wovent mesh journal corrupted', { cause }),
   });
-
-export const isoTime = (milliseconds: number): string => new Date(milliseconds).toISOString();
 
 export const isOpen = ({ status }: MeshJob): boolean => status === 'queued' || status === 'leased';
 

@@ -7,12 +7,13 @@ import { cutText, textOf } from '../../../public/common/text.js';
 import { sameSecret } from '../../common/digests.js';
 import { amend } from '../../common/journal-file.js';
 import { demand, isRefusal, refusal } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { BLOCKED_OUTPUT, LONGEST_ANSWER, REASONING_SCHEMA } from '../../workforce/reasoning.js';
 import { hashCanonical, jobContext, SIGNATURE_HEADER } from '../mesh-crypto.js';
 import { findAssignedWork } from './assigned-work.js';
 import type { Collaborators } from './collaborators.js';
-import { interrupt, isoTime, type MeshJob, metadata } from './registry.js';
+import { interrupt, type MeshJob, metadata } from './registry.js';
 import { asWorker, type WorkerCall } from './worker-authentication.js';
 
 const LEASE_MS = 180_000;

@@ -27,7 +27,7 @@ const isClaimedJob = is.object({
   sealed: is.anything,
 });
 
-export interface WorkerClientOptions {
+interface WorkerClientOptions {
   readonly url: string;
   readonly nodeId: string;
   readonly identity: WorkerIdentity;

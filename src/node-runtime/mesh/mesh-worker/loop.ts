@@ -3,7 +3,7 @@ import { is } from '../../../public/common/shapes.js';
 import { cutText, messageOf } from '../../../public/common/text.js';
 import type { WorkerClient } from './client.js';
 
-export interface LoopOptions {
+interface LoopOptions {
   readonly client: Pick<WorkerClient, 'heartbeat' | 'executeOne'>;
   /** In MB. */
   readonly freeRam?: () => number;

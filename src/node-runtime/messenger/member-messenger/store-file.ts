@@ -8,6 +8,8 @@ import { demand } from '../../common/refusal.js';
 
 const SCHEMA = 'wovent.messenger.encrypted.v1';
 const CLOSING = Buffer.from(']}');
+/** Roughly, of a parsed device or heading. */
+const ENTRY_BYTES = 512;
 
 export interface MessengerDevice extends RosterDevice {
   readonly revokedAt?: string;
@@ -25,6 +27,8 @@ export interface MessengerState {
   readonly headings: readonly Heading[];
   readonly messages: GrowingList;
 }
+
+const EMPTY: MessengerState = { devices: [], headings: [], messages: growingList() };
 
 const Stored = is.object({
   schema: is.oneOf(SCHEMA),
@@ -55,12 +59,18 @@ export const withMessage = (state: MessengerState, message: StoredMessage): Mess
 export interface StoreFile {
   read(): Promise<MessengerState>;
   write(state: MessengerState): Promise<void>;
+  /** Roughly how much memory it takes. */
+  bytes(): number;
 }
 
 export function openStoreFile(path: string, orgId: string): StoreFile {
   const file = rememberFile(path, parse);
   return {
-    read: async () => (await file.read()) ?? { devices: [], headings: [], messages: growingList() },
+    bytes() {
+      const { devices, headings, messages } = file.held() ?? EMPTY;
+      return messages.text.length + (devices.length + headings.length) * ENTRY_BYTES;
+    },
+    read: async () => (await file.read()) ?? EMPTY,
     write(state) {
       const fields = JSON.stringify({ schema: SCHEMA, orgId, devices: state.devices }).slice(0, -1);
       const opening = Buffer.from(`${fields},"messages":[`);

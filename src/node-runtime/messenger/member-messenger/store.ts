@@ -12,7 +12,9 @@ import {
 import { isSignedBy } from '../../../public/messenger/messenger-crypto.js';
 import type { CallerRequest, VaultPrincipal } from '../../accounts/auth-service/principals.js';
 import { createQueueLock } from '../../common/queue-lock.js';
+import { createRecentlyUsed } from '../../common/recently-used.js';
 import { refusal } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import { registrationOf, signedMessageOf } from './bodies.js';
 import {
   type MessengerDevice,
@@ -24,8 +26,10 @@ import {
 } from './store-file.js';
 
 const FOLDER = 'member-messenger-v1';
+/** For the files of all organizations. */
+const MEMORY_BYTES = 64 * 1024 * 1024;
 
-export interface MessengerStoreOptions {
+interface MessengerStoreOptions {
   readonly root: string;
   readonly authorize: (request: CallerRequest, organizationId: string) => Promise<VaultPrincipal>;
   /** Called after each new message. */
@@ -72,16 +76,15 @@ function sendingDevice(state: MessengerState, senderId: string, payload: Messeng
 export function createMessengerStore(options: MessengerStoreOptions) {
   const { root, authorize, notify, now = Date.now } = options;
   const withLock = createQueueLock();
-  const files = new Map<string, StoreFile>();
+  const files = createRecentlyUsed<StoreFile>(MEMORY_BYTES, (file) => file.bytes());
 
-  const instant = (): string => new Date(now()).toISOString();
+  const instant = (): string => isoTime(now());
 
   function fileOf(organizationId: string): StoreFile {
     const file =
       files.get(organizationId) ??
       openStoreFile(join(root, FOLDER, `${organizationId}.json`), organizationId);
-    files.set(organizationId, file);
-    return file;
+    return files.keep(organizationId, file);
   }
 
   const changing = <Result>(

@@ -9,11 +9,12 @@ import {
 import { is } from '../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
+import { MANAGER_ROLE } from '../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import { readSetting } from '../../common/settings.js';
 import { isAdministrator } from '../../workforce/administrator.js';
-import { isManager, MANAGER_ROLE } from '../../workforce/employees.js';
+import { isManager } from '../../workforce/employees.js';
 import { type EvidenceItem, LONGEST_QUESTION } from '../../workforce/reasoning.js';
 import type { CompanyReference } from '../../workforce/signed-result.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';

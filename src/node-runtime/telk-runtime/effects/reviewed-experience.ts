@@ -2,18 +2,20 @@
 // later tasks. Only people's words are ever handed on, never a model's.
 
 import { randomUUID } from 'node:crypto';
+import type { Fields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
-import { cutText, textOf } from '../../../public/common/text.js';
+import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { memberByUserId } from '../../accounts/auth-service/database.js';
-import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { WithLock } from '../../common/queue-lock.js';
 import { refusalsOf } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { activeEmployee } from '../../workforce/employees.js';
 import { type NodeAuthority, resultDigest } from '../../workforce/node-authority.js';
 import { LONGEST_QUESTION } from '../../workforce/reasoning.js';
+import type { Asker } from '../../workforce/unattended-work.js';
 import {
   type LoadedOrganization,
   type LoadOrganization,
@@ -21,7 +23,7 @@ import {
 } from '../../workspace/organization-loader.js';
 import { isLesson, isSourceReference, relevanceTo } from './reviewed-experience/lesson-text.js';
 import { openLedger } from './shared/evidence-files.js';
-import { type Fields, SEALED_STORES } from './shared/sealed-stores.js';
+import { SEALED_STORES } from './shared/sealed-stores.js';
 import { claimedReceipt, proveWorklog, worklogsOf } from './shared/signed-work.js';
 
 const { schema } = SEALED_STORES.lessons;
@@ -48,12 +50,7 @@ const StandingLesson = is.object({
 });
 type StandingLesson = Infer<typeof StandingLesson>;
 
-interface Asking {
-  readonly organizationId: string;
-  readonly requester: ManagerPrincipal;
-}
-
-function requireReviewer({ organizationId, requester }: Asking): void {
+function requireReviewer({ organizationId, requester }: Asker): void {
   if (!isTypedUuid(organizationId) || !isAdministrator(requester, organizationId)) {
     throw refuse(403, 'authenticated organization owner/admin required');
   }
@@ -112,8 +109,6 @@ function currentLessons(
   });
 }
 
-const byCodeUnits = (a: string, b: string): number => Number(a > b) - Number(a < b);
-
 export function createTELKReviewedExperience(options: {
   readonly root: string;
   readonly authority: NodeAuthority;
@@ -122,7 +117,7 @@ export function createTELKReviewedExperience(options: {
   readonly clock?: () => number;
 }) {
   const { root, authority, withLock, loadOrganization, clock = Date.now } = options;
-  const now = (): string => new Date(clock()).toISOString();
+  const now = (): string => isoTime(clock());
   const ledger = openLedger(root, SEALED_STORES.lessons, {
     refuse: (text) => refuse(503, text),
     identity: 'encrypted experience ledger invalid',
@@ -133,7 +128,7 @@ export function createTELKReviewedExperience(options: {
   });
 
   async function record(
-    order: Asking &
+    order: Asker &
       Readonly<Partial<Record<'worklogId' | 'verdict' | 'lesson' | 'sourceReference', unknown>>>,
   ) {
     const { organizationId, requester, worklogId, verdict, lesson, sourceReference = '' } = order;
@@ -189,7 +184,7 @@ export function createTELKReviewedExperience(options: {
     });
   }
 
-  async function revoke(order: Asking & { readonly experienceId?: unknown }) {
+  async function revoke(order: Asker & { readonly experienceId?: unknown }) {
     const { organizationId, requester, experienceId } = order;
     requireReviewer(order);
     if (!isTypedUuid(experienceId)) throw refuse(400, 'experience id required');
@@ -207,7 +202,7 @@ export function createTELKReviewedExperience(options: {
   }
 
   async function retrieve(
-    query: Asking & {
+    query: Asker & {
       readonly employeeId: string;
       readonly question?: string;
       readonly max?: number;
@@ -230,8 +225,8 @@ export function createTELKReviewedExperience(options: {
       .sort(
         (a, b) =>
           b.score - a.score ||
-          byCodeUnits(b.found.reviewedAt, a.found.reviewedAt) ||
-          byCodeUnits(a.found.id, b.found.id),
+          compareTexts(b.found.reviewedAt, a.found.reviewedAt) ||
+          compareTexts(a.found.id, b.found.id),
       )
       .slice(0, max)
       .map(({ found }) => ({
@@ -257,7 +252,7 @@ export function createTELKReviewedExperience(options: {
     } as const;
   }
 
-  async function status(query: Asking) {
+  async function status(query: Asker) {
     const { organizationId } = query;
     requireReviewer(query);
     const records = await ledger.read(await loadOrganization(organizationId));

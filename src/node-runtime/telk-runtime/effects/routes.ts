@@ -1,6 +1,7 @@
 // Checked work and its review over HTTP, on any node and not only the owner's own machine. A row
 // lets every member through to its service, which then asks for the role that it needs.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
@@ -9,7 +10,6 @@ import { guard, type Route, route, withStatus } from '../../http/route.js';
 import { createCorraIndependentQualification } from './corra-independent-qualification.js';
 import type { ReviewedExperience } from './reviewed-experience.js';
 import type { QualificationServices } from './shared/qualification.js';
-import type { Fields } from './shared/sealed-stores.js';
 import { verifyStoredSheetAudit } from './sheet-audit-effect.js';
 import { createSheetIndependentQualification } from './sheet-independent-qualification.js';
 import {
@@ -25,7 +25,7 @@ import { type CalendarServices, verifySyncedCalendarDraft } from './verified-cal
 
 const TELK = '/api/ai/orgs/{organizationId}/telk';
 
-export interface EffectServices extends QualificationServices, CalendarServices {
+interface EffectServices extends QualificationServices, CalendarServices {
   readonly effectHost: SpecialistEffectHost;
   readonly experience: ReviewedExperience;
 }

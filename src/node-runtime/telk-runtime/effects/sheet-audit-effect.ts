@@ -1,8 +1,8 @@
 // An analyst's audit of a sheet's authenticated sample. It is stored and read back before it is
 // signed, so that the signature covers the very bytes on disk. No cell is ever changed.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { ANALYST_ROLES } from '../../../public/workforce/named-employees.js';
 import { removeFile } from '../../common/files.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -13,13 +13,13 @@ import { calculateVerifiedSheet, type SheetMathReport } from '../sheets/verified
 import { taskFile } from './shared/evidence-files.js';
 import {
   currentSource,
-  mayOrder,
+  mayOrderPinned,
   mayReview,
   type PinnedOrder,
   requirePinnedWork,
 } from './shared/present-rights.js';
 import type { Wording } from './shared/sealed-file.js';
-import { type Fields, SEALED_STORES } from './shared/sealed-stores.js';
+import { SEALED_STORES } from './shared/sealed-stores.js';
 import { claimedReceipt, proveWorklog, sole, worklogsOfStep } from './shared/signed-work.js';
 import { requireGrants, skillResult, type TaskRequest, withSkillJob } from './shared/skill.js';
 
@@ -113,11 +113,7 @@ function auditText(report: SheetMathReport, auditSha256: string): string {
 export async function executeVerifiedSheetAudit(order: PinnedOrder & SheetServices) {
   const { root, loadOrganization, organizationId, employeeId, graphTaskId, sourceContext } = order;
   const { sourceId, sourceSha256 } = sourceContext;
-  if (
-    !mayOrder(order) ||
-    ![employeeId, order.assignmentId].every(isTypedUuid) ||
-    sourceContext.sourceType !== 'sheet'
-  ) {
+  if (!mayOrderPinned(order, 'sheet')) {
     throw refuse(403, 'current owner-authorized sheet audit required');
   }
   const grant = await requireGrants(order, employeeId, 'sheet.audit', 'ai.reason');

@@ -1,6 +1,7 @@
 // A second analyst's check of a signed audit: the audit's own calculator must give the same again on
 // the live sheet, and the independent engine must agree. It is stored only once it is signed.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
@@ -17,7 +18,7 @@ import { calculateVerifiedSheet } from '../sheets/verified-sheet-math.js';
 import { taskFile } from './shared/evidence-files.js';
 import { hasRole, mayOrder, mayReview } from './shared/present-rights.js';
 import type { Wording } from './shared/sealed-file.js';
-import { type Fields, SEALED_STORES } from './shared/sealed-stores.js';
+import { SEALED_STORES } from './shared/sealed-stores.js';
 import { proveReceipt } from './shared/signed-work.js';
 import { requireGrants, type TaskRequest } from './shared/skill.js';
 import { type ProvenAudit, proveSheetAudit, type SheetServices } from './sheet-audit-effect.js';
@@ -178,7 +179,7 @@ export async function proveSheetPeerReview(
   } as const;
 }
 
-export type SheetPeerReview = Awaited<ReturnType<typeof proveSheetPeerReview>>;
+type SheetPeerReview = Awaited<ReturnType<typeof proveSheetPeerReview>>;
 
 export async function verifyStoredSheetPeerReview(
   request: TaskRequest & SheetServices,

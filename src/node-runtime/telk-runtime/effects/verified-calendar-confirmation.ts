@@ -2,6 +2,7 @@
 // the employee who drafted it, so it needs that employee's grants as they are now.
 
 import { randomUUID } from 'node:crypto';
+import type { Fields } from '../../../public/common/fields.js';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
@@ -12,7 +13,6 @@ import { resultDigest, withSignedJob } from '../../workforce/node-authority.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import type { RoomDecision } from '../../workspace/room-writer.js';
 import { mayOrder, mayReview } from './shared/present-rights.js';
-import type { Fields } from './shared/sealed-stores.js';
 import { claimedReceipt, proveWorklog, sole, worklogsOf } from './shared/signed-work.js';
 import { requireGrants, type TaskRequest } from './shared/skill.js';
 import {

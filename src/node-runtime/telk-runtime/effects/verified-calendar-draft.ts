@@ -1,6 +1,7 @@
 // A scheduling employee turns a shared event into a tentative one in the workspace, which waits for
 // the owner's confirmation. Nobody is invited and no outside calendar is touched.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
@@ -16,12 +17,11 @@ import type { RoomWriter } from '../../workspace/room-writer.js';
 import type { VerifiedWorkContext } from '../manager/organization-work-context.js';
 import {
   hasRole,
-  mayOrder,
+  mayOrderPinned,
   mayReview,
   type PinnedOrder,
   requirePinnedWork,
 } from './shared/present-rights.js';
-import type { Fields } from './shared/sealed-stores.js';
 import { claimedReceipt, proveWorklog, sole } from './shared/signed-work.js';
 import { requireGrants, skillResult, type TaskRequest, withSkillJob } from './shared/skill.js';
 import {
@@ -148,11 +148,7 @@ async function writeDraft(order: PinnedOrder & CalendarServices, proposal: Calen
 export async function executeVerifiedCalendarDraft(order: PinnedOrder & CalendarServices) {
   const { organizationId, employeeId, graphTaskId, sourceContext } = order;
   const { sourceId: sourceEventId, sourceSha256 } = sourceContext;
-  if (
-    !mayOrder(order) ||
-    ![employeeId, order.assignmentId].every(isTypedUuid) ||
-    sourceContext.sourceType !== 'event'
-  ) {
+  if (!mayOrderPinned(order, 'event')) {
     throw refuse(403, 'owner-authorized synced calendar tool required');
   }
   const grant = await requireGrants(order, employeeId, 'calendar.draft', 'ai.reason');

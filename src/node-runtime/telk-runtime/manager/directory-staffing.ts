@@ -23,7 +23,7 @@ const STOP_WORDS = new Set([
   ...NAME_SPELLINGS,
 ]);
 
-export interface RankedCandidate {
+interface RankedCandidate {
   readonly id: string;
   readonly title: string;
   readonly industryId: string;

@@ -19,7 +19,7 @@ const STOP_WORDS = new Set(
   please new version vesk`.split(/\s+/),
 );
 
-export interface DraftSourceSelection {
+interface DraftSourceSelection {
   readonly sourceId: string;
   readonly sourceSha256: string;
   readonly selectedTitle: string;

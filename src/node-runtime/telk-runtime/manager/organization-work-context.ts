@@ -2,6 +2,7 @@
 // builds it again and goes on only while the digest is the same, so a record must always give
 // byte-identical text.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
@@ -17,11 +18,7 @@ import {
   type SourceType,
 } from './organization-work-context/source-records.js';
 
-export {
-  EMAIL_ADDRESS,
-  MARKUP_TAG,
-  TELEPHONE_NUMBER,
-} from './organization-work-context/benign-text.js';
+export { EMAIL_ADDRESS, TELEPHONE_NUMBER } from './organization-work-context/benign-text.js';
 export { isSourceType, type SourceType };
 
 export const VESK_WORK_CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';
@@ -63,9 +60,7 @@ export interface WorkSource {
   readonly expectedWriterUserId?: unknown;
 }
 
-type Values = Readonly<Record<string, unknown>>;
-
-const isShared = (values: Values, organizationId: string): boolean =>
+const isShared = (values: Fields, organizationId: string): boolean =>
   isInScope(values.scopeOrganizationId, organizationId) &&
   isInScope(values.organizationId, organizationId) &&
   !PRIVATE_FLAGS.some((flag) => values[flag] === true) &&
@@ -80,7 +75,7 @@ function lastWriter(workspace: Workspace, type: SourceType | 'cell', id: string)
 
 // In the three readers below, null voids the whole snapshot.
 
-function shortFields(values: Values): Values | null {
+function shortFields(values: Fields): Fields | null {
   const title = cleanText(values.title || values.name);
   if (!title || !isBenign(title, 180)) return null;
   const fields: Record<string, unknown> = { title };
@@ -95,7 +90,7 @@ function shortFields(values: Values): Values | null {
   return fields;
 }
 
-function longFields(values: Values): Values | null {
+function longFields(values: Fields): Fields | null {
   const fields: Record<string, string> = {};
   for (const name of LONG_FIELDS) {
     const value = values[name] ?? '';
@@ -107,7 +102,7 @@ function longFields(values: Values): Values | null {
   return fields;
 }
 
-function cellFields(workspace: Workspace, sheetId: string): Values | null {
+function cellFields(workspace: Workspace, sheetId: string): Fields | null {
   const examined = itemsByType(workspace.ops, 'cell')
     .filter(({ values }) => values.sheetId === sheetId)
     .slice(0, EXAMINED_CELLS);
@@ -122,7 +117,7 @@ function cellFields(workspace: Workspace, sheetId: string): Values | null {
   return { cells: cells.slice(0, ADMITTED_CELLS) };
 }
 
-function contentFields(workspace: Workspace, type: SourceType, id: string, values: Values) {
+function contentFields(workspace: Workspace, type: SourceType, id: string, values: Fields) {
   // A file's content and its place in the store are never part of a snapshot.
   if (type === 'file') return {};
   return type === 'sheet' ? cellFields(workspace, id) : longFields(values);
@@ -187,7 +182,7 @@ export const workContextOf = (
 /** The context that an assignment was pinned to; null once that has changed or lost its writer. */
 export function pinnedContextOf(
   organization: LoadedOrganization,
-  { values }: { readonly values: Values },
+  { values }: { readonly values: Fields },
 ): VerifiedWorkContext | null {
   if (!isTypedUuid(values.veskPinnedContextWriter)) return null;
   const context = workContextOf(organization, {

@@ -1,5 +1,6 @@
 // The open records of a workspace that the manager may put up for an internal review, newest first.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
@@ -54,7 +55,7 @@ export function withoutFixedEvidence(objective: string): string {
 
 const timeOf = (value: unknown): number => (typeof value === 'string' && Date.parse(value)) || 0;
 
-function isOpenAndShared(values: Readonly<Record<string, unknown>>, organizationId: string) {
+function isOpenAndShared(values: Fields, organizationId: string) {
   return (
     isInScope(values.scopeOrganizationId, organizationId) &&
     ![values.deleted, values.private, values.protected].includes(true) &&
@@ -85,6 +86,8 @@ export function collectVESKObservedWork(options: {
   for (const sourceType of SOURCE_TYPES) {
     for (const { id, values } of itemsByType(ops, sourceType)) {
       if (assigned.has(`${sourceType}/${id}`) || !isOpenAndShared(values, organizationId)) continue;
+      // A confirmation is the owner's edit. As new work, each confirmed meeting would be proposed again.
+      if (values.veskCalendarDraftSchema) continue;
       const writer = verifiedWritersByOpId?.get(history(sourceType, id).at(-1)?.opId ?? '');
       const receivedAt = timeOf(writer?.receivedAt);
       const editorId = (receivedAt !== 0 && writer?.userId) || null;

@@ -2,10 +2,16 @@
 // It is kept in fields of the manager's record, which any editor can push, so it counts only as the
 // node or that owner wrote it.
 
-import { historyOf, type MaterializedRecord } from '../../../public/log/core.js';
-import { memberByUserId } from '../../accounts/auth-service/database.js';
-import { findManager, isManager, isRevoked } from '../../workforce/employees.js';
-import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import { textOf } from '../../../public/common/text.js';
+import {
+  historyOf,
+  itemsByType,
+  type MaterializedRecord,
+  type WorkspaceOperation,
+} from '../../../public/log/core.js';
+import { memberByUserId, readAccounts } from '../../accounts/auth-service/database.js';
+import { isManager, isRevoked } from '../../workforce/employees.js';
+import type { LoadedOrganization, LoadOrganization } from '../../workspace/organization-loader.js';
 
 const FIELDS = [
   'workflowAutonomyEnabled',
@@ -14,41 +20,60 @@ const FIELDS = [
   'workflowAutonomyUpdatedAt',
 ];
 
-export interface StandingApproval {
+interface StandingApproval {
   readonly ownerId: string;
   readonly allowsEnrollment: boolean;
   /** When it was given. */
   readonly since: string | undefined;
 }
 
-function isWrittenFor(organization: LoadedOrganization, managerId: string, ownerId: string) {
-  const history = historyOf(organization.ops)('ai-employee', managerId);
-  const deletion = history.findLastIndex(({ deleted }) => deleted);
+/** An editor's patch can bring a deleted or revoked manager back, and must not bring this back too. */
+const endsApproval = ({ deleted, patch }: WorkspaceOperation): boolean =>
+  deleted === true || patch?.executionState === 'revoked';
+
+function isWrittenFor(organization: LoadedOrganization, employeeId: string, ownerId: string) {
+  const history = historyOf(organization.ops)('ai-employee', employeeId);
+  const end = history.findLastIndex(endsApproval);
   return FIELDS.every((field) => {
     const place = history.findLastIndex(({ patch }) => patch && Object.hasOwn(patch, field));
     const operation = history[place];
     if (!operation) return true;
     // The envelope's own stamp: among the verified writers, a former member looks like the node.
     const stamp = organization.writerStampsByOpId.get(operation.opId);
-    // A patch brings a deleted record back with all its values, and must not bring this back too.
-    return place > deletion && (!stamp || stamp.userId === ownerId);
+    return place > end && (!stamp || stamp.userId === ownerId);
   });
 }
 
-/** The approval that holds for a manager, by default the organization's own; null when none does. */
-export function standingApproval(
-  organization: LoadedOrganization,
-  manager: MaterializedRecord | null = findManager(organization),
-): StandingApproval | null {
-  if (!manager || !isManager(manager) || isRevoked(manager)) return null;
+/** The records on which an owner has switched monitoring on, whatever has become of them since. */
+export const approvedRecords = (organization: LoadedOrganization): MaterializedRecord[] =>
+  itemsByType(organization.ops, 'ai-employee').filter(
+    ({ id, values: { workflowAutonomyEnabled, workflowAutonomyOwnerId: ownerId } }) =>
+      workflowAutonomyEnabled === true &&
+      typeof ownerId === 'string' &&
+      memberByUserId(organization.org.members, ownerId)?.role === 'owner' &&
+      isWrittenFor(organization, id, ownerId),
+  );
+
+/** Null when none holds. A second manager, hired from the directory, does not hide the first one's. */
+export function standingApproval(organization: LoadedOrganization): StandingApproval | null {
+  const manager = approvedRecords(organization).find((each) => isManager(each) && !isRevoked(each));
+  if (!manager) return null;
   const { values } = manager;
-  const { workflowAutonomyOwnerId: ownerId, workflowAutonomyUpdatedAt: since } = values;
-  if (values.workflowAutonomyEnabled !== true || typeof ownerId !== 'string') return null;
-  if (memberByUserId(organization.org.members, ownerId)?.role !== 'owner') return null;
-  if (!isWrittenFor(organization, manager.id, ownerId)) return null;
+  const since = values.workflowAutonomyUpdatedAt;
   return {
-    ownerId,
+    ownerId: textOf(values.workflowAutonomyOwnerId),
     allowsEnrollment: values.workflowAutonomyAllowReasonEnrollment === true,
     since: typeof since === 'string' ? since : undefined,
   };
+}
+
+/** Whether the manager's tick has any organization to look at. An unreadable one does not count. */
+export async function isAnyMonitored(node: {
+  readonly root: string;
+  readonly loadOrganization: LoadOrganization;
+}): Promise<boolean> {
+  for (const { id } of (await readAccounts(node.root)).orgs) {
+    if (await node.loadOrganization(id).then(standingApproval, () => null)) return true;
+  }
+  return false;
 }

@@ -1,4 +1,4 @@
-export type DependencyFault = 'cycle' | 'missing';
+type DependencyFault = 'cycle' | 'missing';
 
 /** The first fault that a depth-first walk from each step in turn meets, or null for a sound graph. */
 export function findDependencyFault(

@@ -260,6 +260,13 @@ export function createTELKDurableGraph({
     complete,
     failTask,
     recover,
+    /** Whether a step waits to be claimed or holds a lease, which may run out. */
+    hasOpenSteps: (): boolean =>
+      opened().query(
+        `SELECT 1 FROM steps JOIN missions ON missions.id = mission_id
+         WHERE steps.state IN ('queued', 'running')
+           AND (steps.state = 'running' OR missions.state IN ('queued', 'running')) LIMIT 1`,
+      ).length > 0,
     list: (asker: Asker) => listMissions(openedFor(asker), asker.organizationId),
     summarize: (asker: Asker) => summarizeMissions(openedFor(asker), asker.organizationId),
     findMission: (asker: Asker & { readonly assignmentIds: readonly string[] }) =>

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
-import { refusal } from '../../common/refusal.js';
+import { refusalsOf } from '../../common/refusal.js';
 import type { PlannableAssignment } from '../../workforce/planning-resolvers.js';
 import type { MissionStep } from './durable-graph.js';
 import type { GraphRunner } from './graph-runner.js';
@@ -21,8 +21,7 @@ export const TELK_GOAL_ADMISSION_SCHEMA = 'krt.telk.goal-admission.v1';
 
 const GRANTS_NOTHING = { externalEffectsGranted: false, professionalCompetenceCertified: false };
 
-const admissionRefusal = (status: number, text: string) =>
-  refusal(status, `TELK_GOAL_ADMISSION: ${text}`);
+const admissionRefusal = refusalsOf('TELK_GOAL_ADMISSION');
 
 /** The steps in terms of assignments, since step ids are random and differ with every planning. */
 function proposeSteps(steps: readonly MissionStep[], eligible: readonly PlannableAssignment[]) {

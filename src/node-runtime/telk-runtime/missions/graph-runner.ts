@@ -3,6 +3,7 @@
 // did up to then may exist.
 
 import { isUuid } from '../../../public/common/identifiers.js';
+import { logFailure } from '../../common/log.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
 import { verifyJobReceipt } from '../../workforce/node-authority.js';
 import { portableSha256 } from '../../workforce/telk-portable-contract.js';
@@ -80,7 +81,7 @@ export type DispatchOutcome = Partial<Awaited<ReturnType<typeof runStep>>> & {
 };
 
 export function createTELKGraphRunner(services: RunnerServices) {
-  const { root, graph, authority, executor, effectHost, log = console.error } = services;
+  const { root, graph, authority, executor, effectHost, log = logFailure } = services;
   const functions = [
     graph?.submit,
     graph?.claim,

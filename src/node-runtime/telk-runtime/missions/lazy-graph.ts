@@ -28,6 +28,7 @@ export function createLazyGraph(root: string, clock = Date.now): DurableGraph {
     failTask: (order) => open().failTask(order),
     claim: (order) => existing()?.claim(order) ?? null,
     recover: () => existing()?.recover() ?? { interrupted: 0, replayedExternalEffects: false },
+    hasOpenSteps: () => existing()?.hasOpenSteps() ?? false,
     list: (asker) => existing()?.list(asker) ?? [],
     summarize: (asker) => existing()?.summarize(asker) ?? { counts: [], recent: [] },
     findMission: (asker) => existing()?.findMission(asker) ?? null,

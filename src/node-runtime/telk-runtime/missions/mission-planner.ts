@@ -6,7 +6,7 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, parseJson, textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
-import { refusal } from '../../common/refusal.js';
+import { refusalsOf } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { isWorkDescription } from '../../workforce/employees.js';
 import type { PlannableAssignment } from '../../workforce/planning-resolvers.js';
@@ -46,7 +46,7 @@ interface Option extends PlannableAssignment {
   readonly relevance: number;
 }
 
-const plannerRefusal = (status: number, text: string) => refusal(status, `TELK_PLANNER: ${text}`);
+const plannerRefusal = refusalsOf('TELK_PLANNER');
 
 export const isPlannable = is.object({
   assignmentId: isTypedUuid,

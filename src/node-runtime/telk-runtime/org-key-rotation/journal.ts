@@ -21,6 +21,8 @@ import {
   removeFolder,
   replaceFile,
 } from '../../common/files.js';
+import { untilUnlocked } from '../../common/lock-file.js';
+import { roomPath } from '../../workspace/workspace-rooms.js';
 import { incomplete, journalOf, listPendingOrgKeyRotations, rotationsOf } from './pending.js';
 import { refused } from './refused.js';
 import { workAlone } from './work-alone.js';
@@ -191,6 +193,9 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
     // Both of two rotations see each other, or the later one sees what the earlier one changed.
     if ((await listPendingOrgKeyRotations(root)).length > 1) throw incomplete();
     await beforeReplacing?.();
+    // The worker's command line needs no node. One that takes the room's lock from now on finds the
+    // journal and writes nothing; one that holds it may still be about to rename.
+    await untilUnlocked(roomPath(root, organizationId));
     if ((await differing('originalSha256')) !== undefined) {
       throw refused('storage changed during offline rekey; refusing to overwrite');
     }

@@ -1,6 +1,7 @@
 // What every store needs while its content is sealed again under the organization's new key.
 
 import { join } from 'node:path';
+import { textOrEmpty } from '../../../public/common/fields.js';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { FEWEST_SEALED_BYTES, seal, unseal } from '../../common/envelopes.js';
 import { readBytesFile } from '../../common/files.js';
@@ -19,8 +20,7 @@ export interface Rekeying {
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-export const bytesOf = (text: unknown): Buffer =>
-  Buffer.from(typeof text === 'string' ? text : '', 'base64url');
+export const bytesOf = (text: unknown): Buffer => Buffer.from(textOrEmpty(text), 'base64url');
 
 export const parsed = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf8'));
 

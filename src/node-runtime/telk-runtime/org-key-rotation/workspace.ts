@@ -9,7 +9,9 @@ import { sha256Hex } from '../../common/digests.js';
 import { roomProof } from '../../common/envelopes.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
 import {
+  DELEGATION_BACKUP,
   readRoomFile,
+  WORKLOG_BACKUP,
   type WorkspaceRoom,
   writeRoomFile,
 } from '../../workspace/workspace-rooms.js';
@@ -35,9 +37,23 @@ function readRoom(bytes: Buffer): WorkspaceRoom {
   }
 }
 
+async function stageRoom(rekeying: Rekeying, path: string, prior: Buffer, room: WorkspaceRoom) {
+  const { newKey, keyEpoch, stageFile } = rekeying;
+  const messages = room.messages.map((envelope) => {
+    const plain = open(rekeying, envelope.iv, bytesOf(envelope.data));
+    if (fieldsOf(parsed(plain)).opId !== envelope.id) {
+      throw refused('workspace authenticated operation mismatch');
+    }
+    const { iv, data } = sealAnew(rekeying, plain);
+    return { ...envelope, iv, data: data.toString('base64url') };
+  });
+  const next = { ...room, proof: roomProof(newKey), messages, encryptionKeyEpoch: keyEpoch };
+  await stageFile(path, prior, writeRoomFile(next));
+}
+
 /** The encrypted log; completes with the number of its operations. */
 export async function rekeyRoom(rekeying: Rekeying): Promise<number> {
-  const { root, organizationId, oldKey, newKey, keyEpoch, stageFile } = rekeying;
+  const { root, organizationId, oldKey } = rekeying;
   const path = `${organizationId}.json`;
   const prior = await readBytesFile(join(root, path));
   if (!prior) return 0;
@@ -46,18 +62,24 @@ export async function rekeyRoom(rekeying: Rekeying): Promise<number> {
     if (room.proof !== roomProof(oldKey)) {
       throw refused('workspace proof or room integrity mismatch');
     }
-    const messages = room.messages.map((envelope) => {
-      const plain = open(rekeying, envelope.iv, bytesOf(envelope.data));
-      if (fieldsOf(parsed(plain)).opId !== envelope.id) {
-        throw refused('workspace authenticated operation mismatch');
-      }
-      const { iv, data } = sealAnew(rekeying, plain);
-      return { ...envelope, iv, data: data.toString('base64url') };
-    });
-    const next = { ...room, proof: roomProof(newKey), messages, encryptionKeyEpoch: keyEpoch };
-    await stageFile(path, prior, writeRoomFile(next));
-    return messages.length;
+    await stageRoom(rekeying, path, prior, room);
+    return room.messages.length;
   });
+}
+
+/** The earlier logs that the worker's command line and the training delegation have kept beside the room. */
+export async function rekeyRoomBackups(rekeying: Rekeying): Promise<void> {
+  const { root, organizationId, oldKey } = rekeying;
+  const kinds = [WORKLOG_BACKUP, DELEGATION_BACKUP];
+  for (const path of await namesIn(root)) {
+    if (!kinds.some((kind) => path.startsWith(`${organizationId}.json${kind}`))) continue;
+    await workOn(path, async () => {
+      const prior = await readListed(root, path);
+      const room = readRoom(prior);
+      // One under a still earlier key can't be opened here, and must keep nobody a member.
+      if (room.proof === roomProof(oldKey)) await stageRoom(rekeying, path, prior, room);
+    });
+  }
 }
 
 /** One document; completes with its index entry, which stays the same when nothing was sealed. */

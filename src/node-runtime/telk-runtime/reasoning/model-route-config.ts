@@ -12,7 +12,7 @@ import {
 
 const PROVIDER_ID = 'owner-approved-professional';
 
-export interface ModelRoute {
+interface ModelRoute {
   readonly infer: ReasoningModel;
   status(): Readonly<Record<string, unknown>>;
 }

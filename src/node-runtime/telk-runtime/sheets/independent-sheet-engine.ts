@@ -42,7 +42,7 @@ export interface IndependentSheetProof {
 }
 
 /** The primary calculator's results as they come out of a stored audit. */
-export interface PrimarySheetResults {
+interface PrimarySheetResults {
   readonly sourceSha256: string;
   readonly evaluatedCellCount: number;
   readonly formulaCount: number;
@@ -50,7 +50,7 @@ export interface PrimarySheetResults {
   readonly unsupportedOrInvalid: readonly (FormulaRow & { readonly reason: unknown })[];
 }
 
-export interface IndependentSheetVerification {
+interface IndependentSheetVerification {
   readonly independentCalculationPassed: true;
   readonly proofSha256: string;
   readonly engine: typeof ENGINE;

@@ -16,14 +16,14 @@ const MAX_CELL_TEXT = 250;
 const MAX_REASON = 145;
 const CONTROL_CHARACTER = /(?![\u007f-\u009f])\p{Cc}/u;
 
-export interface CalculatedFormula {
+interface CalculatedFormula {
   readonly address: string;
   readonly formulaSha256: string;
   readonly computedValue: number;
   readonly state: 'computed-bounded';
 }
 
-export interface FormulaIssue {
+interface FormulaIssue {
   readonly address: string;
   readonly formulaSha256: string;
   readonly reason: string;

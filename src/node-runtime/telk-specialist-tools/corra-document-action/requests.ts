@@ -1,5 +1,6 @@
 // What the document action accepts. Title and text may be a model's words or a request's body.
 
+import type { Fields } from '../../../public/common/fields.js';
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
@@ -15,8 +16,6 @@ const DRAFT_KEYS = [...SOURCE_KEYS, 'taskId', 'title', 'draftText', 'classificat
 const NOT_IN_TITLE = /[\r\n\p{Cs}]/u;
 const CLAIMED_DIGEST = /\b0x[a-z0-9]{8,}\b/gi;
 const REAL_DIGEST = /^0x[0-9a-f]{64}$/i;
-
-type Fields = Readonly<Record<string, unknown>>;
 
 export interface SourceRequest {
   readonly organizationId: string;

@@ -44,14 +44,23 @@ function verifiedChain(master: Buffer, text: string): Chain {
   return { entries: growingList(entries), lastHash };
 }
 
-/** Gives the function that appends to an audit file. It fails while the chain is broken. */
-export function openAuditList(path: string, master: Buffer): (event: VaultEvent) => Promise<void> {
+export interface AuditList {
+  /** Fails while the chain is broken. */
+  append(event: VaultEvent): Promise<void>;
+  /** How much of it stays in memory. */
+  bytes(): number;
+}
+
+export function openAuditList(path: string, master: Buffer): AuditList {
   const file = rememberFile(path, (text) => verifiedChain(master, text));
-  return async ({ at, actorId, action, recordId }) => {
+
+  async function append({ at, actorId, action, recordId }: VaultEvent): Promise<void> {
     const chain = (await file.read()) ?? { entries: growingList(), lastHash: FIRST_LINK };
     const fields = { at, actorId, action, recordId, prev: chain.lastHash };
     const hash = macOf(master, fields);
     const entries = chain.entries.with({ ...fields, hash });
     await file.replace([OPENING, entries.text, CLOSING], { entries, lastHash: hash });
-  };
+  }
+
+  return { append, bytes: () => file.held()?.entries.text.length ?? 0 };
 }

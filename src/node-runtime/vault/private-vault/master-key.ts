@@ -10,6 +10,7 @@ import {
   publishFile,
   readBytesFile,
 } from '../../common/files.js';
+import { loadOnce } from '../../common/load-once.js';
 import { refusal } from '../../common/refusal.js';
 
 export const KEY_BYTES = 32;
@@ -49,13 +50,5 @@ async function loadKey(folder: string): Promise<Buffer> {
 }
 
 /** Gives the key, which is read or made when it is first needed. A failure is not kept. */
-export function masterKeyIn(folder: string): () => Promise<Buffer> {
-  let key: Promise<Buffer> | null = null;
-  return () => {
-    key ??= loadKey(folder).catch((error: unknown) => {
-      key = null;
-      throw error;
-    });
-    return key;
-  };
-}
+export const masterKeyIn = (folder: string): (() => Promise<Buffer>) =>
+  loadOnce(() => loadKey(folder));

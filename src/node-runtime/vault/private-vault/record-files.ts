@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { namesIn, type RememberedFile, readTextFile, rememberFile } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
-import { openAuditList, type VaultEvent } from './audit-list.js';
+import { type AuditList, openAuditList, type VaultEvent } from './audit-list.js';
 import {
   headingOf,
   type RecordHeading,
@@ -14,6 +14,8 @@ import {
 } from './sealed-record.js';
 
 const ENDING = '.json';
+/** Roughly, with what remembers it. */
+const HEADING_BYTES = 2048;
 
 export interface RecordFiles {
   headings(): Promise<readonly RecordHeading[]>;
@@ -24,6 +26,8 @@ export interface RecordFiles {
    * entry for a change that was never answered, and never a change without its entry.
    */
   save(record: VaultRecord, event: VaultEvent): Promise<void>;
+  /** Roughly how much memory it takes. */
+  bytes(): number;
 }
 
 export function openRecordFiles(
@@ -33,7 +37,7 @@ export function openRecordFiles(
 ): RecordFiles {
   const folder = join(vaultFolder, organizationId);
   const remembered = new Map<string, RememberedFile<RecordHeading>>();
-  let appendEvent: ReturnType<typeof openAuditList> | undefined;
+  let auditList: AuditList | undefined;
 
   function pathOf(id: string): string {
     if (!isTypedUuid(organizationId) || !isTypedUuid(id)) {
@@ -52,12 +56,13 @@ export function openRecordFiles(
   }
 
   async function audit(event: VaultEvent): Promise<void> {
-    appendEvent ??= openAuditList(join(folder, 'audit.json'), await master());
-    await appendEvent(event);
+    auditList ??= openAuditList(join(folder, 'audit.json'), await master());
+    await auditList.append(event);
   }
 
   return {
     audit,
+    bytes: () => remembered.size * HEADING_BYTES + (auditList?.bytes() ?? 0),
     async headings() {
       const headings: RecordHeading[] = [];
       for (const name of await namesIn(folder)) {

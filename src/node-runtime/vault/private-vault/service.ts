@@ -6,7 +6,9 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { compareTexts } from '../../../public/common/text.js';
 import type { CallerRequest, VaultPrincipal } from '../../accounts/auth-service/principals.js';
 import { createQueueLock } from '../../common/queue-lock.js';
+import { createRecentlyUsed } from '../../common/recently-used.js';
 import { refusal } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import type { VaultEvent } from './audit-list.js';
 import { newRecordOf, revisionOf, trimmedField } from './bodies.js';
 import { masterKeyIn } from './master-key.js';
@@ -21,8 +23,10 @@ import {
 } from './sealed-record.js';
 
 const FOLDER = 'wovent-private-vault-v1';
+/** For the audit lists and the records' headings of all organizations. */
+const MEMORY_BYTES = 32 * 1024 * 1024;
 
-export interface PrivateVaultOptions {
+interface PrivateVaultOptions {
   readonly root: string;
   readonly authorize: (request: CallerRequest, organizationId: string) => Promise<VaultPrincipal>;
   readonly now?: () => number;
@@ -62,15 +66,14 @@ export function createPrivateVault({ root, authorize, now = Date.now }: PrivateV
   const folder = join(root, FOLDER);
   const master = masterKeyIn(folder);
   const withLock = createQueueLock();
-  const organizations = new Map<string, RecordFiles>();
+  const organizations = createRecentlyUsed<RecordFiles>(MEMORY_BYTES, (files) => files.bytes());
 
-  const instant = (): string => new Date(now()).toISOString();
+  const instant = (): string => isoTime(now());
 
   function filesOf({ organizationId }: VaultPrincipal): RecordFiles {
     const files =
       organizations.get(organizationId) ?? openRecordFiles(folder, organizationId, master);
-    organizations.set(organizationId, files);
-    return files;
+    return organizations.keep(organizationId, files);
   }
 
   async function saveVersion(

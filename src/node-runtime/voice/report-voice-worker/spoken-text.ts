@@ -27,6 +27,8 @@ const SPELLINGS: readonly (readonly [RegExp, string])[] = [
   [/&/g, ' and '],
   [/@/g, ' at '],
   [/#(?=\d)/g, 'number '],
+  // It would say no more than the hour's number.
+  [/(?<![\d:])(\d\d?):00(?![\d:]| ?[ap]\.?m\b)/gi, "$1 o'clock"],
   [/\bAI\b/g, 'A-I'],
 ];
 

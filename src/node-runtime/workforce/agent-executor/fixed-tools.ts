@@ -7,6 +7,7 @@ import {
 } from '../../../public/common/feature-organizations.js';
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
+import { isKELVO, isOrvan } from '../../../public/workforce/named-employees.js';
 import { demand, refusal } from '../../common/refusal.js';
 import { runSoftwareTests, type TestRunReceipt } from '../fixed-test-run.js';
 import { resultDigest } from '../node-authority.js';
@@ -29,7 +30,7 @@ export interface FixedTools {
   }) => Promise<unknown>;
 }
 
-export interface ToolRun {
+interface ToolRun {
   readonly name: string;
   readonly receipt: object;
 }
@@ -40,20 +41,20 @@ export async function runFixedTool(
   signal: AbortSignal,
   maker: FeatureOrganization = MAKER_ORGANIZATION,
 ): Promise<ToolRun> {
-  const { name, templateId, krtSeedKey } = employee.values;
+  const { templateId } = employee.values;
   if (
     isFeatureOrganization(maker, organization.org) &&
     templateId === 'software-engineer' &&
     assignment
   ) {
     const { portfolioKey } = assignment.values;
-    if (name === 'KELVO' && krtSeedKey === 'krt-role-kelvo' && portfolioKey === 'wovent') {
+    if (isKELVO(employee) && portfolioKey === 'wovent') {
       const report = await diagnosticRunner?.({ runTests: true, signal });
       const invalid = 'KELVO diagnostic receipt failed fixed read-only validation';
       const receipt = demand(DiagnosticReport, report, 502, invalid);
       return { name: 'KELVO: fixed read-only Wovent diagnostic', receipt };
     }
-    if (name === 'Orvan') {
+    if (isOrvan(employee)) {
       const receipt = await testRunner({ signal });
       return { name: 'Orvan: fixed approved Wovent regression', receipt };
     }

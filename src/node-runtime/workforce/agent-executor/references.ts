@@ -8,11 +8,12 @@ import {
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
+import { MANAGER_ROLE } from '../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { hasErrorCode } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
-import { isManager, MANAGER_ROLE } from '../employees.js';
+import { isManager } from '../employees.js';
 import type { EvidenceItem, ReasoningRequest } from '../reasoning.js';
 import type { CompanyReference } from '../signed-result.js';
 import type { Task } from './task.js';

@@ -171,6 +171,7 @@ export async function runTask(
       sourceHashes: answer.sourceHashes,
       model: answer.model,
       externalInferenceReceiptId: answer.bridgeReceiptId ?? null,
+      externalInferenceOutputSha256: answer.bridgeOutputSha256 ?? null,
       externalModelDraft: answer.citationStatus === 'unverified_external_worker_draft',
       executionReceipt,
       modelCpuOnly: result.cpuOnly,

@@ -61,7 +61,7 @@ export function readTaskInput(input: unknown) {
   };
 }
 
-export type TaskInput = ReturnType<typeof readTaskInput>;
+type TaskInput = ReturnType<typeof readTaskInput>;
 
 function dispatchDigest(task: PortableTask, input: TaskInput, requester: ManagerPrincipal): string {
   const { digest } = validatePortableTask(task, {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { is } from '../../../public/common/shapes.js';
 import { demand, refusal } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import { type Asker, isActive, type UnattendedServices } from '../unattended-work.js';
 import {
@@ -85,7 +86,7 @@ export async function submitMission(
       stepIndex: 0,
       managedBy,
       authorizedBy: requester.userId,
-      createdAt: new Date(now()).toISOString(),
+      createdAt: isoTime(now()),
       status: 'queued',
       phase: 'specialist',
       attempts: 0,

@@ -5,7 +5,7 @@ import { itemsByType } from '../../../public/log/core.js';
 import { refusal } from '../../common/refusal.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { requireAdministrator } from '../administrator.js';
-import { activeEmployee, isManager, isRevoked } from '../employees.js';
+import { activeEmployee, isManager, isRevoked, isWorkDescription } from '../employees.js';
 import type { Asker, UnattendedServices } from '../unattended-work.js';
 
 /** An employee with the assignment that names it. */
@@ -31,7 +31,7 @@ function assigneeOf(organization: LoadedOrganization, assignmentId: string): Ass
   const { employeeId, description } =
     liveRecord(organization, 'ai-assignment', assignmentId)?.values ?? {};
   const employee = activeEmployee(organization, employeeId);
-  return employee && typeof description === 'string' && description.length >= 12
+  return employee && isWorkDescription(description)
     ? { employeeId: employee.id, assignmentId, description }
     : null;
 }

@@ -16,7 +16,7 @@ const isManifest = is.object({
   /** Both paths are relative to the manifest's folder, unless they are absolute. */
   runtime: is.text({ min: 1 }),
   file: is.text({ min: 1 }),
-  bytes: is.integer({ min: 1 }),
+  bytes: is.integer({ min: 0 }),
   modifiedMs: is.number(),
   sha256: is.digest,
 });
@@ -35,7 +35,7 @@ export async function readInstalledModel(manifest: string): Promise<InstalledMod
 }
 
 /** macOS counts its caches as used, so what it calls free says nothing about what it can give. */
-function availableMemory(): number {
+export function availableMemory(): number {
   const machine = process.platform === 'darwin' ? totalmem() : freemem();
   return Math.min(machine, process.constrainedMemory() || Infinity);
 }

@@ -1,12 +1,12 @@
 // The answer of a language model, with its citations checked. Nothing is added in the model's name.
 
 import { is } from '../../../public/common/shapes.js';
-import { cutText, parseJson } from '../../../public/common/text.js';
+import { cutText, oneLine, parseJson } from '../../../public/common/text.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, type ReasoningRequest } from '../reasoning.js';
 import { planWithModel } from './model-plan.js';
 import { fitPrompt } from './prompt.js';
 import type { Completion, LanguageModel } from './runtime.js';
-import { type Draft, isSpoken, longestAnswerTo, oneLine } from './sources.js';
+import { type Draft, isSpoken, longestAnswerTo } from './sources.js';
 
 const ANSWER_TOKENS = 250;
 

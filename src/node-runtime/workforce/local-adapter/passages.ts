@@ -1,7 +1,8 @@
 // Finds the passages that answer a question. A stray quote misleads more than an honest "nothing
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
-import { oneLine, type Source } from './sources.js';
+import { quotableParts } from './quotable-parts.js';
+import type { Source } from './sources.js';
 import { stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
@@ -16,10 +17,6 @@ const LONGEST_PLAIN_QUESTION = 6;
 /** A further passage that adds none of the question's words must be about as good as the best. */
 const NEARLY_AS_GOOD = 0.85;
 
-const SENTENCE_BREAK =
-  /\n+|(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.)\s+(?=[\p{Lu}\p{N}"“])|;\s+(?=\d\))/u;
-const CONTINUATION = /^(?:It|Its|They|Their|This|That|These|Those|He|She|Then|Otherwise)\b/;
-
 export interface Passage {
   readonly source: Source;
   readonly text: string;
@@ -27,16 +24,15 @@ export interface Passage {
   readonly titleStems: ReadonlySet<string>;
 }
 
-/** A source's sentences; one that refers back stays with the one before it. */
 function passagesOf(source: Source): Passage[] {
-  const texts: string[] = [];
-  for (const sentence of source.content.split(SENTENCE_BREAK).map(oneLine).filter(Boolean)) {
-    const continues = texts.length > 0 && CONTINUATION.test(sentence);
-    texts.push(continues ? `${texts.pop()} ${sentence}` : sentence);
-  }
   // Every lesson's title begins with the same label, which says nothing about this one.
   const titleStems = stemsOf(source.title.replace(/^Role teaching: /, ''));
-  return texts.map((text) => ({ source, text, stems: stemsOf(text), titleStems }));
+  return quotableParts(source.content).map((text) => ({
+    source,
+    text,
+    stems: stemsOf(text),
+    titleStems,
+  }));
 }
 
 /** Up to three passages, best first. */

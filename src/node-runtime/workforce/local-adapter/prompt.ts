@@ -1,10 +1,10 @@
 // The prompt of a small model on two threads, which reads about fifty tokens a second: it must be
 // short enough for an answer to come in time. Sources are numbered, since an id costs 36 tokens.
 
-import { cutText } from '../../../public/common/text.js';
+import { cutText, oneLine } from '../../../public/common/text.js';
 import type { ReasoningRequest } from '../reasoning.js';
 import type { LanguageModel } from './runtime.js';
-import { isSpoken, oneLine, type Source, taughtSources } from './sources.js';
+import { brokenOff, isSpoken, type Source, taughtSources } from './sources.js';
 
 const PROMPT_TOKENS = 1500;
 const TASK_TOKENS = 600;
@@ -19,7 +19,7 @@ function cutToTokens(text: string, tokens: number, count: CountTokens): string {
   for (let size = count(rest); size > tokens && rest !== ''; size = count(rest)) {
     rest = cutText(rest, Math.floor((rest.length * tokens) / size));
   }
-  return rest;
+  return rest === text ? text : brokenOff(rest);
 }
 
 function systemText(request: ReasoningRequest, count: CountTokens): string {

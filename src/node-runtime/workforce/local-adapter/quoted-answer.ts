@@ -1,41 +1,54 @@
 // The answer without a language model: the passages that match best, word for word. It says what it
 // could not find, and pretends neither to review nor to plan.
 
-import { cutText } from '../../../public/common/text.js';
-import { BLOCKED_OUTPUT, isPlannerRequest, type ReasoningRequest } from '../reasoning.js';
+import { cutText, oneLine } from '../../../public/common/text.js';
+import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 import { bestPassages, type Passage } from './passages.js';
-import { type Draft, longestAnswerTo, oneLine, taughtSources } from './sources.js';
+import { brokenOff, type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, stemsOf } from './terms.js';
 
-/** The `citationStatus` of an answer that is quotes and nothing else. */
-export const QUOTED = 'quoted_sources_no_model';
 const MODEL = 'Wovent quotation (no language model)';
 const LONGEST_QUOTE = 600;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
+/** How much of what stands before an asked word is quoted with it. */
+const WORDS_BEFORE = 12;
 
 const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
 
 const shortened = (text: string, length: number): string =>
-  text.length <= length ? text : `${cutText(text, length - 2).replace(/\s+\S*$/, '')} …`;
+  text.length <= length ? text : brokenOff(cutText(text, length - 2));
 
-/** A passage without punctuation can be a whole lesson; its quote starts near what was asked. */
+/** Of a long passage: its first line, which may lead into a list, and the stretch that was asked for. */
 function quoteOf({ text }: Passage, asked: ReadonlyMap<string, string>): string {
   if (text.length <= LONGEST_QUOTE) return text;
-  const words = text.split(' ');
-  const first = words.findIndex((word) => [...stemsOf(word)].some((stem) => asked.has(stem)));
-  const start = Math.max(0, first - 12);
-  return shortened(`${start > 0 ? '… ' : ''}${words.slice(start).join(' ')}`, LONGEST_QUOTE);
+  const askedIn = (part: string): number =>
+    [...stemsOf(part)].filter((stem) => asked.has(stem)).length;
+  const lead = /^.{1,150}\n/.exec(text)?.[0] ?? '';
+  const words = text.slice(lead.length).split(' ');
+  let best = shortened(text, LONGEST_QUOTE);
+  for (const [place, word] of words.entries()) {
+    if (place <= WORDS_BEFORE || askedIn(word) === 0) continue;
+    const rest = words.slice(place - WORDS_BEFORE).join(' ');
+    const quote = shortened(`${lead}… ${rest}`, LONGEST_QUOTE);
+    if (askedIn(quote) > askedIn(best)) best = quote;
+  }
+  return best;
 }
 
-function answerText(passages: readonly Passage[], asked: ReadonlyMap<string, string>): string {
+function answerText(
+  passages: readonly Passage[],
+  asked: ReadonlyMap<string, string>,
+  inFewLines: boolean,
+): string {
   if (passages.length === 0) return `${NO_MODEL}\n\nNothing of it matches this question.`;
   const sources = [...new Set(passages.map(({ source }) => source))];
   const blocks = sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
     const title = shortened(oneLine(source.title), LONGEST_TITLE) || 'Untitled';
-    return [`${title}:`, ...own.map((passage) => `“${quoteOf(passage, asked)}”`)].join('\n');
+    const quotes = own.map((passage) => `“${quoteOf(passage, asked)}”`);
+    return [`${title}:`, ...(inFewLines ? quotes.map(oneLine) : quotes)].join('\n');
   });
   const quoted = stemsOf(blocks.join(' '));
   const missing = [...asked].filter(([stem]) => !quoted.has(stem)).map(([, word]) => word);
@@ -58,9 +71,10 @@ export function answerByQuoting(request: ReasoningRequest): Draft {
   }
   const asked = askedTerms(assignment);
   const passages = bestPassages(taughtSources(request), [...asked.keys()]);
-  while (answerText(passages, asked).length > longestAnswerTo(request)) passages.pop();
+  const text = (): string => answerText(passages, asked, isSpoken(request));
+  while (text().length > longestAnswerTo(request)) passages.pop();
   return {
-    answer: answerText(passages, asked),
+    answer: text(),
     model: MODEL,
     cited: passages.map(({ source }) => source),
     citationStatus: QUOTED,

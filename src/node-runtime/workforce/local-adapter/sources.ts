@@ -1,12 +1,18 @@
 // What the adapter reads from a request, and what either way of answering hands back.
 
 import { is } from '../../../public/common/shapes.js';
+import { parseJson } from '../../../public/common/text.js';
+import { SPOKEN_ANSWER_LENGTH } from '../../../public/voice/voice-terms.js';
 import { sha256Hex } from '../../common/digests.js';
-import { LONGEST_ANSWER, type ReasoningRequest, type StandardItem } from '../reasoning.js';
+import {
+  type EvidenceItem,
+  LONGEST_ANSWER,
+  LONGEST_SENT_LESSON,
+  type ReasoningRequest,
+  type StandardItem,
+  TRAINING_SOURCE,
+} from '../reasoning.js';
 import { AdapterFailure } from './failure.js';
-
-/** The manager's answers are spoken, and narration takes no more than this. */
-const LONGEST_SPOKEN_ANSWER = 1400;
 
 export type Source = StandardItem;
 
@@ -32,12 +38,7 @@ const isRequest = is.object({
 
 /** Refuses a request with evidence that is unapproved or another organization's. */
 export function readRequest(input: string): ReasoningRequest {
-  let request: unknown;
-  try {
-    request = JSON.parse(input);
-  } catch (error) {
-    throw new AdapterFailure('ValueError', error);
-  }
+  const request = parseJson(input);
   if (!isRequest(request)) throw new AdapterFailure('ValueError');
   const { organizationId, evidence } = request;
   if (evidence.some((item) => item.organizationId !== organizationId)) {
@@ -46,15 +47,23 @@ export function readRequest(input: string): ReasoningRequest {
   return request as ReasoningRequest;
 }
 
+/** Marks a text that was cut, and drops its last word: "$15" may be the beginning of "$1500". */
+export const brokenOff = (beginning: string): string => `${beginning.replace(/\s+\S*$/, '')} …`;
+
+function sourceOf({ id, title, content, sourceType }: EvidenceItem): Source {
+  // A cut is one short where it would halve a character.
+  const wasCut = sourceType === TRAINING_SOURCE && content.length >= LONGEST_SENT_LESSON - 1;
+  return { id, title, content: wasCut ? brokenOff(content) : content, sha256: sha256Hex(content) };
+}
+
 /** The organization's own evidence, best first, and then the role's standards. */
 export const taughtSources = ({ evidence, roleStandards }: ReasoningRequest): Source[] => [
-  ...evidence.map(({ id, title, content }) => ({ id, title, content, sha256: sha256Hex(content) })),
+  ...evidence.map(sourceOf),
   ...roleStandards,
 ];
 
+/** The manager's answers are read out. */
 export const isSpoken = ({ kind }: ReasoningRequest): boolean => kind === 'workforce_manager';
 
 export const longestAnswerTo = (request: ReasoningRequest): number =>
-  isSpoken(request) ? LONGEST_SPOKEN_ANSWER : LONGEST_ANSWER;
-
-export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+  isSpoken(request) ? SPOKEN_ANSWER_LENGTH.max : LONGEST_ANSWER;

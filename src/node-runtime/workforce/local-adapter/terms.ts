@@ -17,9 +17,10 @@ const STOP_WORDS = wordSet(`
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 const ASKING_WORDS = wordSet(`
-  allowed answer brief describe draft explain give happen happens help know let list long look make
-  need needed needs outline please policy prepare procedure provide rule rules question say says short show summarise summarize
-  summary supposed take tell use using vesk want write`);
+  allowed answer brief describe draft explain give happen happens hello help hey hi know let list
+  long look make need needed needs outline please policy prepare procedure provide question rule
+  rules say says short show summarise summarize summary supposed take tell thank thanks time use
+  using vesk want write`);
 
 const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 

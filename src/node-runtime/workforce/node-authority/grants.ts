@@ -6,12 +6,13 @@ import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { amend } from '../../common/journal-file.js';
 import { refusal } from '../../common/refusal.js';
+import { DAY_MS, isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import { SOFTWARE_KEY } from './identity.js';
 import { type AuthorityState, isActiveGrant, type NodeGrant } from './journal.js';
 import { isScope, requireDependencies, SCOPES, type Scope } from './scopes.js';
 
-const GRANT_MS = 7 * 24 * 60 * 60 * 1000;
+const GRANT_MS = 7 * DAY_MS;
 const Scopes = is.list(isScope, { min: 1, max: 8 });
 
 export type NodeGrantView = NodeGrant & typeof SOFTWARE_KEY;
@@ -65,7 +66,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
           scopes.every((scope) => grant.scopes.includes(scope)),
       );
       if (identical) return viewOf(identical);
-      const createdAt = new Date(issued).toISOString();
+      const createdAt = isoTime(issued);
       for (const superseded of active) amend(grants, superseded, { revokedAt: createdAt });
       const grant: NodeGrant = {
         id: randomUUID(),
@@ -92,7 +93,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
         (each) => each.id === grantId && each.organizationId === organizationId,
       );
       if (!grant) throw refusal(404, 'No enrollment for this organization');
-      const revokedAt = grant.revokedAt || new Date(now()).toISOString();
+      const revokedAt = grant.revokedAt || isoTime(now());
       return viewOf(amend(grants, grant, { revokedAt }));
     });
   }

@@ -9,6 +9,7 @@ import {
 import { join } from 'node:path';
 import { sha256Hex } from '../../common/digests.js';
 import { hasErrorCode, OWNER_FOLDER, publishFile, readTextFile } from '../../common/files.js';
+import { loadOnce } from '../../common/load-once.js';
 
 export interface NodeIdentity {
   readonly privateKey: KeyObject;
@@ -57,13 +58,5 @@ async function loadIdentity(root: string): Promise<NodeIdentity> {
 }
 
 /** Reads or makes the key on first use; after a failure the next call tries again. */
-export function openIdentity(root: string): () => Promise<NodeIdentity> {
-  let known: Promise<NodeIdentity> | null = null;
-  return () => {
-    known ??= loadIdentity(root).catch((error: unknown) => {
-      known = null;
-      throw error;
-    });
-    return known;
-  };
-}
+export const openIdentity = (root: string): (() => Promise<NodeIdentity>) =>
+  loadOnce(() => loadIdentity(root));

@@ -8,6 +8,7 @@ import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.
 import { sha256Hex } from '../../common/digests.js';
 import { amend } from '../../common/journal-file.js';
 import { refusal } from '../../common/refusal.js';
+import { isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import type { Asking } from './grants.js';
 import { type AuthorityState, isActiveGrant, type NodeGrant, type NodeJob } from './journal.js';
@@ -55,7 +56,7 @@ export function createJobs(
   { journal, identity, now }: AuthorityState,
   isProcessAlive: (processId: number) => boolean,
 ) {
-  const isoNow = (): string => new Date(now()).toISOString();
+  const isoNow = (): string => isoTime(now());
 
   async function begin(order: JobOrder): Promise<NodeJob> {
     const { organizationId, employeeId, requester, grant, task, mode } = order;
@@ -88,7 +89,7 @@ export function createJobs(
         finishedAt: null,
         resultSha256: null,
         workerPid: process.pid,
-        workerStartedAt: new Date(now() - process.uptime() * 1000).toISOString(),
+        workerStartedAt: isoTime(now() - process.uptime() * 1000),
       };
       jobs.push(job);
       return job;

@@ -14,12 +14,14 @@ import { itemsByType, type MaterializedRecord } from '../../../public/log/core.j
 import { INSTALLATION_ROOT } from '../../common/installation.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { type Environment, readSetting } from '../../common/settings.js';
+import { loadMakerFeatures } from '../../packs/maker/maker-features.js';
+import { assertNoPendingOrgKeyRotations } from '../../telk-runtime/org-key-rotation/pending.js';
 import {
   createOrganizationLoader,
   type LoadedOrganization,
 } from '../../workspace/organization-loader.js';
 import { createRoomWriter, type RoomWriter } from '../../workspace/room-writer.js';
-import { createWorkspaceRooms } from '../../workspace/workspace-rooms.js';
+import { createWorkspaceRooms, WORKLOG_BACKUP } from '../../workspace/workspace-rooms.js';
 import { assignmentOf, isRevoked } from '../employees.js';
 import { runSoftwareTests, type TestRunReceipt } from '../fixed-test-run.js';
 import { runPinnedVESK } from '../local-model.js';
@@ -57,7 +59,7 @@ export function recordWorkResult(
     organizationId: orgId,
     actor: `vesk-scoped-node:${employee.id}`,
     conflict: 'Workspace changed during receipt preparation',
-    backupSuffix: `.worklog-backup-${Date.now()}`,
+    backupSuffix: `${WORKLOG_BACKUP}${Date.now()}`,
   };
   return writeToRoom(order, (current) => {
     if (current.identity !== identity) {
@@ -111,9 +113,12 @@ export async function main(
     readonly features?: Features;
   } = {},
 ) {
-  const { model = runPinnedVESK, testRunner = runSoftwareTests, features = {} } = options;
+  const { model = runPinnedVESK, testRunner = runSoftwareTests } = options;
+  const features = options.features ?? (await loadMakerFeatures());
   const { organizationId, agent, assignmentId, question, records, runsTests } = readArguments(args);
-  const rooms = createWorkspaceRooms(root);
+  // A key change, or its undoing, would replace the room and take the worklog with it.
+  const beforeReplacing = () => assertNoPendingOrgKeyRotations(root);
+  const rooms = createWorkspaceRooms(root, { beforeReplacing });
   const loadOrganization = createOrganizationLoader({ root, rooms });
   const organization = await loadOrganization(organizationId);
   const employee = findEmployee(organization, agent);

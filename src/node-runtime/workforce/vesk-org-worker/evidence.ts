@@ -8,24 +8,17 @@ import {
   type MaterializedRecord,
   type OperationLog,
 } from '../../../public/log/core.js';
+import { TRAINING_KINDS } from '../../../public/workforce/ai-directory/training.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { redactForAIEvidence } from '../ca-compliance.js';
-import type { EvidenceItem } from '../reasoning.js';
+import { type EvidenceItem, LONGEST_SENT_LESSON, TRAINING_SOURCE } from '../reasoning.js';
 
 /** Knowledge with this provenance is every employee's. */
 const BLUEPRINT = 'Wovent organization instructions and owner-approved blueprint';
-const TRAINING_SOURCE = 'organization-reviewed-training';
 const KnowledgeText = is.text({ min: 1, max: 1200 });
 const LessonText = is.text({ min: 12, max: 12_000 });
-const LessonKind = is.oneOf(
-  'lesson',
-  'worked-example',
-  'process',
-  'correction',
-  'document-reference',
-  'evaluation',
-);
+const LessonKind = is.oneOf(...TRAINING_KINDS);
 const STOP_WORDS = new Set(
   'the and with from what about please need this that your company work workplace task'.split(' '),
 );
@@ -82,7 +75,7 @@ export function approvedEvidence({ orgId, ops }: Log, employeeId: string, max = 
       organizationId: orgId,
       id,
       title: `Role teaching: ${cutText(textOf(values.title) || 'Reviewed lesson', 120)}`,
-      content: cutText(content, 1000),
+      content: cutText(content, LONGEST_SENT_LESSON),
       approved: true,
       sourceType: TRAINING_SOURCE,
     });

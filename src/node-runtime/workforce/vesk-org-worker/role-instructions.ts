@@ -12,7 +12,7 @@ import type { LoadedOrganization } from '../../workspace/organization-loader.js'
 import type { GuardedOrganizations } from '../answer-guards.js';
 import { isRevoked } from '../employees.js';
 
-export interface EmployeePlaybook {
+interface EmployeePlaybook {
   readonly project: string;
   readonly mandate: string;
   readonly workflow: string;

@@ -1,7 +1,7 @@
 // A room's envelopes, opened once and added to as the room grows.
 
 import { setImmediate } from 'node:timers/promises';
-import { fieldsOf, listOf } from '../../../public/common/fields.js';
+import { fieldsOf, listOf, textOrEmpty } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
@@ -45,7 +45,7 @@ function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
   const stamp = {
     userId: textOf(verifiedWriterUserId),
     origin: textOf(writerIdentityOrigin),
-    receivedAt: typeof verifiedReceivedAt === 'string' ? verifiedReceivedAt : '',
+    receivedAt: textOrEmpty(verifiedReceivedAt),
   };
   return { stamp: Object.freeze(stamp) };
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import {
   organizationKey,
@@ -11,18 +11,10 @@ import { rotateOfflineOrganizationKey } from '../../../node-runtime/telk-runtime
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { refused, startTestNode } from '../../support/node.js';
 import { sealedTask } from '../../support/relay-node.js';
-import { launchBrowser } from '../support/browser.js';
-import { openWorkspacePage } from '../support/workspace-page.js';
+import { sharedBrowser } from '../support/browser.js';
+import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
-const browser = await launchBrowser();
-after(() => browser.close());
-
-async function addTask(page: Page, title: string): Promise<void> {
-  await page.locator('[data-add="task"]').click();
-  await page.getByRole('dialog').getByLabel('Title').fill(title);
-  await page.getByRole('button', { name: 'Save changes' }).click();
-  await page.getByRole('heading', { name: title }).waitFor();
-}
+const browser = await sharedBrowser();
 
 const openTasks = (page: Page): Promise<void> => page.locator('.tile[data-page="tasks"]').click();
 

@@ -92,6 +92,7 @@ async function openDevice(
   const store = JSON.stringify({ workspaces: [workspace], active: organization.id });
   await page.addInitScript(
     ([session, stored]) => {
+      if (window !== top) return;
       sessionStorage.setItem('wovent-session-v1', String(session));
       localStorage.setItem('wovent-registered-workspaces-v1', String(stored));
     },

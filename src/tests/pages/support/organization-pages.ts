@@ -7,6 +7,7 @@ import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { Browser, Page } from 'playwright-core';
+import type { Environment } from '../../../node-runtime/common/settings.js';
 import {
   type EntityType,
   itemsByType,
@@ -39,9 +40,13 @@ export async function eventually<Value>(
   assert.deepEqual(await read(), expected);
 }
 
-export async function openOrganization(t: TestContext, browser: Browser) {
-  const node = await startTestNode(t);
-  const members = await node.foundOrganization();
+export async function openOrganization(
+  t: TestContext,
+  browser: Browser,
+  { kind, settings }: { readonly kind?: string; readonly settings?: Environment } = {},
+) {
+  const node = await startTestNode(t, settings);
+  const members = await node.foundOrganization(kind);
   const other = await node.call('POST', '/api/orgs', members.owner, { name: 'Choir' });
   const { organizations } = await node.call('GET', '/api/auth/me', members.viewer);
   const [{ secret }] = organizations as [{ readonly secret: string }];

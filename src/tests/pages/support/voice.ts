@@ -2,6 +2,7 @@
 // recognition and a pair of ears.
 
 import type { Page } from 'playwright-core';
+import { joinRecordings } from '../../../node-runtime/voice/wav.js';
 import type {
   RecognizerEvent,
   RecognizerStart,
@@ -15,15 +16,7 @@ export function tone(seconds: number, loudness = 0.5): Buffer {
   const samples = Int16Array.from({ length: seconds * rate }, (_, index) =>
     Math.round(Math.sin(index / 3) * loudness * 32_767),
   );
-  const header = Buffer.alloc(44);
-  header.write('RIFF....WAVEfmt ');
-  [16, 0x0001_0001, rate, rate * 2, 0x0010_0002].forEach((word, index) => {
-    header.writeUInt32LE(word, 16 + 4 * index);
-  });
-  header.write('data', 36);
-  header.writeUInt32LE(36 + samples.byteLength, 4);
-  header.writeUInt32LE(samples.byteLength, 40);
-  return Buffer.concat([header, Buffer.from(samples.buffer)]);
+  return joinRecordings([{ sampleRate: rate, frames: Buffer.from(samples.buffer) }]);
 }
 
 /** A desktop program behind a page. Its fields and `handlers` may be changed at any time. */

@@ -55,6 +55,15 @@ export async function openWorkforcePage(
 export const cardOf = (page: Page, name: string) =>
   page.locator('.employee').filter({ has: page.getByRole('heading', { name, exact: true }) });
 
+/** No button leads to the reports: the assistant opens it, as a button with this mark would. */
+export const openReports = (page: Page) =>
+  page.evaluate(() => {
+    const button = document.body.appendChild(document.createElement('button'));
+    button.dataset.page = 'reporting';
+    button.click();
+    button.remove();
+  });
+
 /** Keeps the node's answers at a path back until `release`; `asked` completes with the first request. */
 export async function holdAnswers(page: Page, path: string) {
   let release = (): void => {};

@@ -40,3 +40,11 @@ export async function openWorkspacePage(
     storedToken: () => page.evaluate(() => sessionStorage.getItem('wovent-session-v1')),
   };
 }
+
+/** Saves a task through the editor, as a member does. */
+export async function addTask(page: Page, title: string): Promise<void> {
+  await page.locator('[data-add="task"]').click();
+  await page.getByRole('dialog').getByLabel('Title').fill(title);
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await page.getByRole('heading', { name: title }).waitFor();
+}

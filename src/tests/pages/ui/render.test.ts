@@ -12,19 +12,28 @@ after(async () => {
   await files.stop();
 });
 
+const WAYS = ['update', 'show', 'pieces'] as const;
+
 /** A page with one element that is brought up to date with whatever markup `draw` is given. */
-async function openHost(): Promise<{ page: Page; draw: (text: string) => Promise<void> }> {
+async function openHost(
+  way: (typeof WAYS)[number] = 'update',
+): Promise<{ page: Page; draw: (text: string) => Promise<void> }> {
   const page = await browser.newPage();
   await openFrame(page, files.address);
   const update = await page.evaluateHandle(
-    async ([renderPath, markupPath]) => {
+    async ([renderPath, markupPath, way]) => {
       const render = (await import(renderPath)) as typeof import('../../../public/ui/render.js');
       const { html } = (await import(markupPath)) as typeof import('../../../public/ui/markup.js');
       const host = document.createElement('div');
       document.body.replaceChildren(host);
-      return (text: string) => render.update(host, html(Object.assign([text], { raw: [text] })));
+      const drawPieces = render.createPieces(host);
+      return (text: string) => {
+        const markup = html(Object.assign([text], { raw: [text] }));
+        if (way === 'pieces') drawPieces([{ key: 'only', markup }]);
+        else render[way](host, markup);
+      };
     },
-    ['/ui/render.js', '/ui/markup.js'] as const,
+    ['/ui/render.js', '/ui/markup.js', way] as const,
   );
   return { page, draw: (text) => update.evaluate((update, text) => update(text), text) };
 }
@@ -105,6 +114,91 @@ test('a field follows its markup until it holds something else, and only for its
   assert.deepEqual(await fields(), ['typed', 'a', 'a']);
   await draw(form('two', 'a'));
   assert.deepEqual(await fields(), ['a', 'a', 'a']);
+});
+
+for (const way of WAYS) {
+  test(`a field that is drawn away reports nothing of what was typed in it (${way})`, async () => {
+    const { page, draw } = await openHost(way);
+    const heard = await page.evaluateHandle(() => {
+      const events: string[] = [];
+      for (const kind of ['input', 'change']) {
+        document.addEventListener(kind, () => events.push(kind), true);
+      }
+      return events;
+    });
+    const heardSince = () => heard.evaluate((events) => events.splice(0));
+    const input = await page.context().newCDPSession(page);
+    await draw(rows([0]));
+    for (const [key, composed] of [
+      [1, ''],
+      [2, 'に'],
+    ] as const) {
+      await page.locator('input').pressSequentially('secret');
+      await input.send('Input.imeSetComposition', {
+        text: composed,
+        selectionStart: 0,
+        selectionEnd: 0,
+      });
+      await heardSince();
+      await draw(rows([key]));
+      assert.deepEqual(await heardSince(), []);
+    }
+    await page.locator('input').press('a');
+    await page.locator('input').blur();
+    assert.deepEqual(await heardSince(), ['input', 'change']);
+  });
+}
+
+test('a video plays on while everything around it changes and it is moved', async () => {
+  const { page, draw } = await openHost();
+  const view = (order: readonly string[]) =>
+    order
+      .map(
+        (key, place) => `<section data-key="${key}" title="${place}">${'<p>News</p>'.repeat(place)}
+          <video muted ${key === 'kept' ? 'data-keep' : `title="${place}"`}></video></section>`,
+      )
+      .join('');
+  await draw(view(['kept', 'plain']));
+  const playing = await page.locator('body').evaluateHandle(async (body) => {
+    const canvas = document.createElement('canvas');
+    const brush = canvas.getContext('2d');
+    setInterval(() => brush?.fillRect(0, 0, 1, 1), 20);
+    const videos = [...body.querySelectorAll('video')];
+    const interruptions: string[] = [];
+    for (const video of videos) {
+      video.srcObject = canvas.captureStream();
+      await video.play();
+      for (const kind of ['pause', 'emptied']) {
+        video.addEventListener(kind, () => interruptions.push(kind));
+      }
+    }
+    return { videos, interruptions };
+  });
+
+  for (const order of [
+    ['plain', 'kept'],
+    ['new', 'kept', 'plain'],
+  ]) {
+    await draw(view(order));
+    const seen = await playing.evaluate(async ({ videos, interruptions }) => {
+      const running = videos.filter(({ isConnected, paused }) => isConnected && !paused);
+      await Promise.all(
+        running.map((video) => new Promise((shown) => video.requestVideoFrameCallback(shown))),
+      );
+      return { running: running.length, interruptions };
+    });
+    assert.deepEqual(seen, { running: 2, interruptions: [] });
+  }
+});
+
+test('a focused button keeps its action when it swaps looks with its neighbour', async () => {
+  const { page, draw } = await openHost();
+  const buttons = (train: string, run: string) =>
+    `<button class="${train}" data-do="train">Train</button><button class="${run}" data-do="run">Run</button>`;
+  await draw(buttons('quiet', 'primary'));
+  await page.getByText('Train').focus();
+  await draw(buttons('primary', 'quiet'));
+  assert.equal(await page.locator(':focus').textContent(), 'Train');
 });
 
 test('rows keep their own text and the focus in whatever order they come', async () => {

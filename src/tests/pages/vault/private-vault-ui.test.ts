@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { after, type TestContext, test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { PASSWORD } from '../../support/accounts.js';
 import { type Person, startTeam } from '../../support/team.js';
-import { launchBrowser } from '../support/browser.js';
+import { sharedBrowser } from '../support/browser.js';
 import { goTo } from '../support/messenger-window.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
-const browser = await launchBrowser();
-after(() => browser.close());
+const browser = await sharedBrowser();
 
 const NONE = 'No protected records are available';
 const VIEW = 'View with authorized access';

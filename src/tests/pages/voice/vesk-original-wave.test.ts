@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, type TestContext, test } from 'node:test';
 import { levelsOf, strength } from '../../../public/voice/vesk-original-wave/levels.js';
+import { HOST_NAME } from '../../../public/voice/vesk-original-wave/protocol.js';
 import type * as Host from '../../../public/voice/vesk-wave-host.js';
 import { launchBrowser } from '../support/browser.js';
 import { eventually } from '../support/organization-pages.js';
@@ -98,4 +99,32 @@ test('a frame sees no view that it may not see, and no levels of a former organi
   };
   await change({ id: 'club' });
   await reads('VESK UNAVAILABLE, microphone off');
+});
+
+test('the preview shows its level without a meter, and asks once to quit', async (t) => {
+  const page = await browser.newPage({
+    serviceWorkers: 'block',
+    viewport: { width: 99, height: 99 },
+  });
+  t.after(() => page.close());
+  await page.route(/wave-bridge\.js$/, (route) =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: `globalThis.${HOST_NAME} = { api: {
+        get_snapshot: async () => ({ state: 'IDLE', microphone_enabled: true }),
+        quit_app: async () => (document.title += ' quit'),
+      } };`,
+    }),
+  );
+  const picture = () =>
+    page.locator('canvas').evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+  await page.goto(`${files.address}/vesk-original-wave.html?qa_level=0.5`);
+  await page.getByText('Microphone audio level unavailable').waitFor();
+
+  await page.goto(`${files.address}/vesk-original-wave.html?qa=1&qa_level=0.5&autoclose=1`);
+  await page.waitForFunction(() => document.title.endsWith('quit'));
+  const before = await picture();
+  await eventually(async () => (await picture()) === before, false);
+  assert.match(await page.title(), /soundwave quit$/);
+  assert.equal(await page.locator('#safe-notice').textContent(), '');
 });

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
-import { launchBrowser } from '../support/browser.js';
+import { test } from 'node:test';
+import { sharedBrowser } from '../support/browser.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 import { cardOf, LESSON, QUESTION } from '../support/workforce-page.js';
 
-const browser = await launchBrowser();
-after(() => browser.close());
+const browser = await sharedBrowser();
 
 test('on a phone, an owner goes from an empty organization to a reviewed answer and a mission', async (t) => {
   const { owner, node, id, records, openWindow } = await openOrganization(t, browser);
@@ -39,7 +38,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await choose('Approve teaching record');
 
   await takeNextStep('Node permissions');
-  await dialog.getByRole('listitem').filter({ hasText: 'Mara' }).getByRole('button').click();
+  await dialog.locator('li:focus', { hasText: 'Mara' }).getByRole('button').click();
   await dialog.getByText('Enrolled for ai.reason until').waitFor();
   await notice('Local software node enrolled for Mara');
   await choose('Close');
@@ -88,7 +87,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await press('Autonomous AI workforce');
   await dialog.getByRole('combobox').selectOption('Mara · Rinsing guide');
   await choose('Authorize autonomous execution');
-  await dialog.getByRole('listitem').getByText('Mara · Rinsing guide').waitFor();
+  await dialog.locator('li:focus').getByText('Mara · Rinsing guide').waitFor();
   await choose('Close');
   await page.getByRole('button', { name: 'Review outcome' }).waitFor({ timeout: 40_000 });
   assert.equal(await page.locator('.receipt').count(), 2);

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { after, type TestContext, test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { FINDINGS, MEETING, SOUND_CELLS } from '../../support/checked-work.js';
 import { startCheckedWork } from '../../support/checked-work-node.js';
-import { launchBrowser } from '../support/browser.js';
+import { sharedBrowser } from '../support/browser.js';
 import { eventually } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
-const browser = await launchBrowser();
-after(() => browser.close());
+const browser = await sharedBrowser();
 
 async function openWindow(t: TestContext, address: string, token: string) {
   const { page, dialog, faults } = await openWorkspacePage(browser, address, { token });

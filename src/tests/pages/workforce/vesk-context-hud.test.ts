@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
 import { startTestNode } from '../../support/node.js';
-import { launchBrowser } from '../support/browser.js';
+import { sharedBrowser } from '../support/browser.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
-const browser = await launchBrowser();
-after(() => browser.close());
+const browser = await sharedBrowser();
 
 async function openNotes(address: string, token: string) {
   const { page, faults } = await openWorkspacePage(browser, address, { token });
@@ -28,7 +27,7 @@ async function openNotes(address: string, token: string) {
 
 test('advice follows the draft, ends with the editor, and comes back once the work is saved', async (t) => {
   const node = await startTestNode(t);
-  const { id, owner } = await node.foundOrganization();
+  const { owner } = await node.foundOrganization();
   const { page, faults, editor, inEditor, onPage, toast, addNote } = await openNotes(
     node.address,
     owner,
@@ -54,17 +53,17 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const answers = [
     { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },
     { status: 202, json: { manager: { organizationId: 'another' } } },
-    { status: 202, json: { manager: { organizationId: id, message: 'Two reviewers are at it' } } },
   ];
   await page.route('**/telk/manager', (route) => {
     requests.push(route.request().postDataJSON());
-    return route.fulfill(answers[requests.length - 1] ?? {});
+    const answer = answers[requests.length - 1];
+    return answer ? route.fulfill(answer) : route.continue();
   });
   const ask = onPage.getByRole('button', { name: 'Request specialist review' });
   for (const outcome of [
     'VESK review not assigned: VESK_MANAGER: Stopped by the owner',
     'VESK review not assigned: Organization context mismatch',
-    'Two reviewers are at it',
+    'VESK organized the work and employee roles. An active authorized execution node or approved source is still needed.',
   ]) {
     await ask.click();
     await toast.getByText(outcome, { exact: true }).waitFor();

@@ -174,15 +174,18 @@ test('nothing that an editor writes amounts to the owner’s approval', async (t
   await m.writeAs(editor.userId, 'ai-employee', { name: 'VESK' }, m.managerId);
   assert.deepEqual([await m.isMonitored(), (await m.monitor()).changed], [true, false]);
 
-  // The owner switches off while a decoy stands in front of the approved record.
-  const decoy = { managementRole: 'universal-ai-manager' };
-  await m.writeAs(editor.userId, 'ai-employee', decoy);
+  // The owner switches off while a decoy stands in for the approved record.
+  const role = { managementRole: 'universal-ai-manager' };
+  await m.writeAs(editor.userId, 'ai-employee', role);
+  await m.writeAs(editor.userId, 'ai-employee', { managementRole: '' }, m.managerId);
   await m.monitor(false);
-  await m.writeAs(editor.userId, 'ai-employee', { name: 'VESK' }, m.managerId);
+  await m.writeAs(editor.userId, 'ai-employee', role, m.managerId);
   await assertOff();
 
-  await m.monitor();
-  await m.write('ai-employee', null, m.managerId);
-  await m.writeAs(editor.userId, 'ai-employee', { name: 'VESK' }, m.managerId);
-  await assertOff();
+  for (const ending of [null, { executionState: 'revoked' }]) {
+    await m.monitor();
+    await m.write('ai-employee', ending, m.managerId);
+    await m.writeAs(editor.userId, 'ai-employee', { executionState: 'active' }, m.managerId);
+    await assertOff();
+  }
 });

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
+import { confirmVerifiedCalendarDraft } from '../../../node-runtime/telk-runtime/effects/verified-calendar-confirmation.js';
 import type { DispatchOutcome } from '../../../node-runtime/telk-runtime/missions/graph-runner.js';
 import { openMissions, stepFor } from '../../support/missions.js';
+import { until } from '../../support/until.js';
 
 const SOURCE =
   'Every boat is rinsed with fresh water after an outing, and the steward signs for it.';
@@ -14,7 +16,8 @@ async function openMonitored(t: TestContext) {
   m.model.answer = () => Promise.reject(new Error('There is no model'));
   await m.monitor();
   // Only what arrives after the switch is observed, and both times count in milliseconds.
-  await setTimeout(2);
+  const switchedAt = Date.now();
+  await until(() => Date.now() > switchedAt);
   return {
     ...m,
     async review(): Promise<DispatchOutcome[]> {
@@ -69,7 +72,7 @@ test('a changed record or monitoring switched off ends the work before it begins
   ]);
 
   await m.write('task', { title: 'Paint the boathouse' });
-  await m.writeAs(crypto.randomUUID(), 'task', { title: 'Left by a former member' });
+  await m.writeAs(randomUUID(), 'task', { title: 'Left by a former member' });
   await m.manager.tick();
   await m.monitor(false);
   const revoked =
@@ -118,7 +121,7 @@ test('a sheet is audited only under its own grant, and a second analyst checks t
 test('a sound event gets one tentative draft, and any other a checklist', async (t) => {
   const m = await openMonitored(t);
   for (const templateId of ['project-manager', 'executive-assistant']) {
-    await m.employ({ templateId }, ['ai.reason', 'calendar.draft']);
+    await m.employ({ templateId }, ['ai.reason', 'calendar.draft', 'calendar.confirm']);
   }
   await m.write('event', { title: 'Spring regatta' });
   assert.deepEqual((await m.review()).map(kindOf), [CHECKLIST, CHECKLIST]);
@@ -131,6 +134,27 @@ test('a sound event gets one tentative draft, and any other a checklist', async 
     [draft?.id, draft?.values.status, outcomes[0]?.ownerApprovalRequired],
     [outcomes[0]?.verifiedCalendarDraftId, 'draft-human-review', true],
   );
+
+  await confirmVerifiedCalendarDraft({
+    ...m,
+    graphTaskId: String(draft?.id),
+    expectedDraftSha256: draft?.values.veskDraftPayloadSha256,
+    approvalId: randomUUID(),
+  });
+  assert.deepEqual((await m.manager.tick()).actions, [], 'the confirmed meeting is no new work');
+});
+
+test('a second manager, hired meanwhile, ends neither monitoring nor the work under way', async (t) => {
+  const m = await openMonitored(t);
+  await m.employ({ templateId: 'data-analyst' }, ['ai.reason', 'sheet.audit']);
+  await m.addSheet();
+  await m.manager.tick();
+  await m.hire({ name: 'VESK', managementRole: 'universal-ai-manager' });
+  const audited = ['verifiedSheetAuditWritten', CHECKLIST];
+  assert.deepEqual((await m.runAll()).map(kindOf), audited);
+  await m.addSheet();
+  assert.deepEqual((await m.review()).map(kindOf), audited);
+  assert.equal((await m.manager.status(m.asker)).monitoringEnabled, true);
 });
 
 test('an approved source becomes a verified controlled draft while it and the grants hold', async (t) => {

@@ -1,11 +1,11 @@
 // What a lesson may say, and how well it fits a question.
 
 import { is } from '../../../../public/common/shapes.js';
+import { CONTROL_CHARACTER } from '../../../../public/common/text.js';
 import { EMAIL_ADDRESS } from '../../manager/organization-work-context.js';
 
 const REFUSED_WORD =
   /\b(?:password|api key|access token|secret|credit card|social insurance|SIN number|patient|medical record|diagnosis|payroll|private salary|bank account|passport|child.s private|youth personal|confidential|classified)\b/i;
-const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
 const STOP_WORDS = new Set('this that with from have into need work employee'.split(' '));
 
 const isHarmless = (value: unknown, max: number): value is string =>

@@ -3,11 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { Fields } from '../../../../public/common/fields.js';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { publishFile, readTextFile, replaceFile } from '../../../common/files.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { openFile, sealedPath, sealFile, type Wording } from './sealed-file.js';
-import type { Fields, Ledger, TaskFiles } from './sealed-stores.js';
+import type { Ledger, TaskFiles } from './sealed-stores.js';
 
 type Keyed = Pick<LoadedOrganization, 'orgId' | 'key'>;
 

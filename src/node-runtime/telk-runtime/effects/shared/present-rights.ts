@@ -9,6 +9,7 @@ import { activeEmployee, assignmentOf } from '../../../workforce/employees.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import {
   pinnedContextOf,
+  type SourceType,
   type VerifiedWorkContext,
   type WorkSource,
   workContextOf,
@@ -33,6 +34,11 @@ export const hasRole = (employee: MaterializedRecord | null, roles: readonly str
 export interface PinnedOrder extends SkillOrder {
   readonly sourceContext: VerifiedWorkContext;
 }
+
+export const mayOrderPinned = (order: PinnedOrder, sourceType: SourceType): boolean =>
+  mayOrder(order) &&
+  [order.employeeId, order.assignmentId].every(isTypedUuid) &&
+  order.sourceContext.sourceType === sourceType;
 
 /** Refuses unless the employee, the owner's standing approval, the pin and the source all hold. */
 export function requirePinnedWork(

@@ -2,6 +2,7 @@
 // never the one who requested that work, and a review counts only for as long as its evidence holds.
 // A profile says what the evidence of its roles is; nothing here certifies anybody.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { isSha256Hex, isTypedUuid } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
@@ -20,7 +21,7 @@ import {
 } from '../../../workspace/organization-loader.js';
 import { openLedger } from './evidence-files.js';
 import type { Wording } from './sealed-file.js';
-import type { Fields, Ledger } from './sealed-stores.js';
+import type { Ledger } from './sealed-stores.js';
 import type { TaskRequest } from './skill.js';
 
 export const SCENARIO_COUNT = 3;
@@ -61,7 +62,7 @@ export interface Assessment {
   readonly criterionDecisions: readonly { readonly criterion: string; readonly decision: string }[];
 }
 
-export interface Tally {
+interface Tally {
   readonly organizationId: string;
   readonly employeeId: string;
   readonly roleId: string;

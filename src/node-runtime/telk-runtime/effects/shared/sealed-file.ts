@@ -1,12 +1,13 @@
 // Seals and opens the files of the sealed stores, and says where they lie.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { isSha256Hex } from '../../../../public/common/identifiers.js';
 import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { seal, unseal } from '../../../common/envelopes.js';
 import { OWNER_FOLDER } from '../../../common/files.js';
-import { type Fields, isLedger, type SealedStore } from './sealed-stores.js';
+import { isLedger, type SealedStore } from './sealed-stores.js';
 
 export const SEALED_ENDING = '.enc.json';
 

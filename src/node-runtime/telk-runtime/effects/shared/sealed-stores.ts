@@ -1,11 +1,10 @@
 // What the node keeps of AI work and its reviews, sealed under the organization's key. The services
 // and the key rotation both go by this table, so a store that is listed here outlives a key change.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { isIvText } from '../../../../public/common/identifiers.js';
 import { SHEET_MATH_SCHEMA } from '../../sheets/verified-sheet-math.js';
-
-export type Fields = Readonly<Record<string, unknown>>;
 
 interface Store {
   /** Below the owner's folder. */

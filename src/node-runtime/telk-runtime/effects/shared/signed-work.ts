@@ -1,6 +1,7 @@
 // Proof that work was signed. Any editor can write a worklog, so one only says where to look: who
 // asked, who worked and what came of it is taken from the verified receipt alone.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import {
@@ -9,7 +10,6 @@ import {
   verifyJobReceipt,
 } from '../../../workforce/node-authority.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
-import type { Fields } from './sealed-stores.js';
 import type { TaskRequest } from './skill.js';
 
 const listed = new WeakMap<LoadedOrganization, readonly Fields[]>();

@@ -1,6 +1,5 @@
 // What the four skills of a mission step have in common: who orders them, their job and their result.
 
-import type { ManagerPrincipal } from '../../../accounts/auth-service/principals.js';
 import {
   type JobMode,
   type NodeAuthority,
@@ -11,13 +10,12 @@ import {
   withSignedJob,
 } from '../../../workforce/node-authority.js';
 import { type PortableTask, portableSha256 } from '../../../workforce/telk-portable-contract.js';
+import type { Asker } from '../../../workforce/unattended-work.js';
 import type { SkillResult } from '../../missions/skill-result.js';
 
 /** Somebody who asks about the work of one mission step, as the accounts have them now. */
-export interface TaskRequest {
-  readonly organizationId: string;
+export interface TaskRequest extends Asker {
   readonly graphTaskId: string;
-  readonly requester: ManagerPrincipal;
   readonly authority: NodeAuthority;
 }
 

@@ -1,9 +1,9 @@
+import type { Fields } from '../../../../public/common/fields.js';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';
 import type { VerifiedWorkContext } from '../../manager/organization-work-context.js';
-import type { Fields } from './sealed-stores.js';
 
 const IDENTITY = ['schema', 'organizationId', 'sourceType', 'sourceId', 'writerUserId'] as const;
 

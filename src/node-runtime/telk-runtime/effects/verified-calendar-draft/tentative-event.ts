@@ -1,13 +1,13 @@
 // What the draft and its confirmation both know of a tentative event. Its id is that of the mission
 // step which made it.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { refusalsOf } from '../../../common/refusal.js';
 import { resultDigest } from '../../../workforce/node-authority.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { currentSource } from '../shared/present-rights.js';
-import type { Fields } from '../shared/sealed-stores.js';
 import { worklogsOfStep } from '../shared/signed-work.js';
 import type { TaskRequest } from '../shared/skill.js';
 

@@ -1,5 +1,6 @@
 // The employee records that the manager writes. None of them grants anything on the node.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import {
   createRoleCurriculum,
   DIRECTORY_VERSION,
@@ -13,8 +14,6 @@ import { type ManagerServices, timestamp } from './services.js';
 export const MOST_EMPLOYEES = 550;
 export const AWAITING_ENROLLMENT = 'awaiting-owner-enrollment';
 export const CUSTOM_TEMPLATE = 'custom';
-
-type Fields = Readonly<Record<string, unknown>>;
 
 /** A directory profile other than the manager's own. */
 export const specialistProfile = (templateId: unknown): DirectoryProfile | undefined =>

@@ -1,14 +1,13 @@
 // The owner's switch, and the tick that puts open records up for review while it is on.
 
 import { is } from '../../../../public/common/shapes.js';
-import { itemsByType } from '../../../../public/log/core.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
 import { classifyVESKInternalWork } from '../internal-work-policy.js';
 import type { SourceType } from '../organization-work-context.js';
 import { collectVESKObservedWork, type ObservedWork } from '../organization-work-observer.js';
-import { standingApproval } from '../standing-approval.js';
+import { approvedRecords, standingApproval } from '../standing-approval.js';
 import { employeeChange } from './employee-records.js';
 import {
   type ManagerServices,
@@ -21,7 +20,7 @@ import {
 } from './services.js';
 import type { ExecutionStatus, WorkHandler } from './work.js';
 
-export interface TickAction {
+interface TickAction {
   readonly organizationId: string;
   readonly sourceId: string;
   readonly sourceType?: SourceType;
@@ -45,11 +44,9 @@ export async function setMonitoring(
   };
   const changed = await mutate(services, organizationId, (organization) => {
     const manager = requireManager(organization);
-    const isApproved = (record: typeof manager) => standingApproval(organization, record) !== null;
-    // Off means off for every manager record, also one that an editor has pushed into the background.
-    const targets = enabled
-      ? [manager].filter((record) => !isApproved(record))
-      : itemsByType(organization.ops, 'ai-employee').filter(isApproved);
+    if (enabled && standingApproval(organization)) return { changes: [], answer: false };
+    // Off means off also for a record that an editor has made look like no manager for the moment.
+    const targets = enabled ? [manager] : approvedRecords(organization);
     const changes = targets.map(({ id }) => employeeChange(id, patch));
     return { changes, answer: changes.length > 0 };
   });

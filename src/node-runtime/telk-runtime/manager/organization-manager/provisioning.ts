@@ -1,6 +1,7 @@
 // How an owner gets a manager, a roster and handed-over roles. Each call can be repeated at will.
 
 import { randomUUID } from 'node:crypto';
+import type { Fields } from '../../../../public/common/fields.js';
 import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../../public/common/shapes.js';
 import { cutText } from '../../../../public/common/text.js';
@@ -10,6 +11,7 @@ import {
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
+import { MANAGER_ROLE } from '../../../../public/workforce/named-employees.js';
 import {
   memberByUserId,
   organizationById,
@@ -17,12 +19,7 @@ import {
 } from '../../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { organizationKey, roomProof } from '../../../common/envelopes.js';
-import {
-  activeEmployee,
-  findManager,
-  isRevoked,
-  MANAGER_ROLE,
-} from '../../../workforce/employees.js';
+import { activeEmployee, findManager, isRevoked } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import { MANAGER_TEMPLATE } from '../directory-staffing.js';
@@ -53,7 +50,7 @@ const provisioned = (
   services: ManagerServices,
   organizationId: string,
   employeeId: string,
-  fields: Readonly<Record<string, unknown>>,
+  fields: Fields,
 ): RoomChange =>
   newEmployee(services, organizationId, employeeId, {
     ...fields,

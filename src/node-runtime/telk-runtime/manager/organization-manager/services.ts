@@ -4,7 +4,8 @@ import type { FeatureOrganization } from '../../../../public/common/feature-orga
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import type { AuthService } from '../../../accounts/auth-service.js';
 import type { WithLock } from '../../../common/queue-lock.js';
-import { refusal } from '../../../common/refusal.js';
+import { refusalsOf } from '../../../common/refusal.js';
+import { isoTime } from '../../../common/time.js';
 import { isAdministrator } from '../../../workforce/administrator.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { NodeAuthority } from '../../../workforce/node-authority.js';
@@ -36,10 +37,9 @@ export interface ManagerServices {
   readonly now: () => number;
 }
 
-export const managerRefusal = (status: number, text: string) =>
-  refusal(status, `VESK_MANAGER: ${text}`);
+export const managerRefusal = refusalsOf('VESK_MANAGER');
 
-export const timestamp = ({ now }: ManagerServices): string => new Date(now()).toISOString();
+export const timestamp = ({ now }: ManagerServices): string => isoTime(now());
 
 export function requireAuthority(
   { organizationId, requester }: Asker,

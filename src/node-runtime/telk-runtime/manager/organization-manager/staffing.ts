@@ -1,7 +1,7 @@
 // The team for an objective: for each role, an employee that the organization has or one that it needs.
 
 import { is } from '../../../../public/common/shapes.js';
-import { textOf } from '../../../../public/common/text.js';
+import { CONTROL_CHARACTER, textOf } from '../../../../public/common/text.js';
 import {
   itemsByType,
   type MaterializedRecord,
@@ -17,8 +17,6 @@ import { classifyVESKInternalWork, type InternalWorkVerdict } from '../internal-
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
 import { chooseRoles, customRoleOf } from './role-choice.js';
 import { managerRefusal } from './services.js';
-
-const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
 
 /** Engineers whom an objective can ask for by name; of both, the first. */
 const NAMED_ENGINEERS = [

@@ -35,7 +35,7 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
     schema: VESK_ORG_MANAGER_SCHEMA,
     organizationId,
     managedBy: 'VESK',
-    monitoringEnabled: standingApproval(organization, manager) !== null,
+    monitoringEnabled: standingApproval(organization) !== null,
     activeMissions: active,
     completedMissions: completed,
     blockedMissions: blocked,

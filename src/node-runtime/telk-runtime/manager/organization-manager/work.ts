@@ -25,7 +25,7 @@ import {
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
 
-export interface WorkOrder extends Asker, Partial<Omit<Work, keyof Asker | 'objective'>> {
+interface WorkOrder extends Asker, Partial<Omit<Work, keyof Asker | 'objective'>> {
   readonly objective: unknown;
 }
 

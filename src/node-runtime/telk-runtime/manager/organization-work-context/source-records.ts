@@ -1,7 +1,7 @@
 // The ordinary workspace records that AI work may be about.
 
 import { is } from '../../../../public/common/shapes.js';
-import { textOf } from '../../../../public/common/text.js';
+import { oneLine, textOf } from '../../../../public/common/text.js';
 
 export const SOURCE_TYPES = [
   'task',
@@ -30,4 +30,4 @@ export const isInScope = (scope: unknown, organizationId: string): boolean =>
   !scope || scope === organizationId;
 
 /** A value as one line of text with single blanks. */
-export const cleanText = (value: unknown): string => textOf(value).replace(/\s+/g, ' ').trim();
+export const cleanText = (value: unknown): string => oneLine(textOf(value));

@@ -1,5 +1,6 @@
 // What the graph tells about one organization's missions.
 
+import { isoTime } from '../../../common/time.js';
 import type { Database } from './sqlite.js';
 import type { MissionStep } from './submission.js';
 import { type MissionState, readDependencies, type StepState } from './tables.js';
@@ -12,7 +13,7 @@ export interface MissionHeading {
   readonly state: MissionState;
 }
 
-export interface ListedStep extends MissionStep {
+interface ListedStep extends MissionStep {
   readonly state: StepState;
   readonly attempt: number;
   readonly evidenceSha256: string | null;
@@ -26,7 +27,7 @@ export interface ListedMission extends MissionHeading {
   readonly steps: readonly ListedStep[];
 }
 
-export interface MissionSummary {
+interface MissionSummary {
   /** How many missions are in each state that occurs. */
   readonly counts: readonly { readonly state: MissionState; readonly missions: number }[];
   readonly recent: readonly (MissionHeading & {
@@ -56,7 +57,7 @@ export const listMissions = (database: Database, organizationId: string): Listed
       missionId,
       organizationId,
       state,
-      createdAt: new Date(createdAt).toISOString(),
+      createdAt: isoTime(createdAt),
       steps: stepsOf(database, missionId),
     }));
 

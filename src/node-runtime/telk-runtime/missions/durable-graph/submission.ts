@@ -2,7 +2,7 @@
 
 import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
-import { refusal } from '../../../common/refusal.js';
+import { refusalsOf } from '../../../common/refusal.js';
 import { findDependencyFault } from '../dependency-walk.js';
 
 export interface MissionStep {
@@ -12,8 +12,7 @@ export interface MissionStep {
   readonly dependsOn: readonly string[];
 }
 
-export const graphRefusal = (status: number, text: string) =>
-  refusal(status, `TELK_GRAPH: ${text}`);
+export const graphRefusal = refusalsOf('TELK_GRAPH');
 
 export const isStepList = is.list(is.anything, { min: 1, max: 256 });
 

@@ -42,7 +42,6 @@ interface CheckedStep {
   /** Whoever submitted the mission. Every grant, job and receipt of the step is in their name. */
   readonly requester: ManagerPrincipal;
   readonly organization: LoadedOrganization;
-  readonly manager: MaterializedRecord;
   readonly employee: MaterializedRecord;
   readonly assignment: MaterializedRecord;
   readonly description: string;
@@ -74,12 +73,12 @@ export const portableTaskFor = ({ claim, requester }: CheckedStep, payload: unkn
 
 /** Work that monitoring found runs only while monitoring is on and its record is as it was then. */
 function proactiveContext(step: CheckedStep): VerifiedWorkContext | null {
-  const { organization, manager, assignment, requester } = step;
+  const { organization, assignment, requester } = step;
   const { values } = assignment;
   const isPinned = Boolean(values.veskPinnedWorkContextSha256);
   // A task without an authenticated writer is observed too, and has no pin.
   if (!isPinned && !isSourceType(values.managerSourceType)) return null;
-  if (standingApproval(organization, manager)?.ownerId !== requester.userId) {
+  if (standingApproval(organization)?.ownerId !== requester.userId) {
     throw runnerRefusal(
       409,
       'VESK proactive monitoring authorization revoked before work dispatch',
@@ -144,7 +143,7 @@ export async function authorizeClaim(
     throw runnerRefusal(403, 'organization VESK manager not enrolled');
   }
   const work = assignedWork(organization, claim);
-  const step = { services, claim, requester, organization, manager, ...work };
+  const step = { services, claim, requester, organization, ...work };
   await requireStepGrant(step, 'ai.reason');
   const context = proactiveContext(step);
   const draft = await draftOrder(step);

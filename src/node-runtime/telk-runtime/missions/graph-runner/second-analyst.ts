@@ -5,7 +5,7 @@ import { compareTexts } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { isAnalyst } from '../../../../public/workforce/named-employees.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
-import { activeEmployee, isRevoked } from '../../../workforce/employees.js';
+import { isRevoked } from '../../../workforce/employees.js';
 import { failureText } from '../../../workforce/unattended-work.js';
 import { requireGrants } from '../../effects/shared/skill.js';
 import { executeVerifiedSheetPeerReview } from '../../effects/sheet-peer-verification.js';
@@ -31,8 +31,7 @@ async function reviewBy(dispatch: Dispatch, reviewerEmployeeId: string) {
 export async function askSecondAnalyst(dispatch: Dispatch): Promise<FollowUp> {
   const { services, claim, requester } = dispatch;
   const organization = await services.loadOrganization(claim.organizationId);
-  const manager = activeEmployee(organization, claim.managerId);
-  if (standingApproval(organization, manager)?.ownerId !== requester.userId) {
+  if (standingApproval(organization)?.ownerId !== requester.userId) {
     return { report: { autonomousPeerReviewState: 'owner-monitoring-disabled' } };
   }
   const candidateIds = itemsByType(organization.ops, 'ai-employee')

@@ -1,6 +1,6 @@
 import type { FeatureOrganization } from '../../../../public/common/feature-organizations.js';
 import type { WithLock } from '../../../common/queue-lock.js';
-import { refusal } from '../../../common/refusal.js';
+import { refusalsOf } from '../../../common/refusal.js';
 import type { AgentExecutor } from '../../../workforce/agent-executor.js';
 import type { NodeAuthority } from '../../../workforce/node-authority.js';
 import type { UnattendedServices } from '../../../workforce/unattended-work.js';
@@ -26,5 +26,4 @@ export interface RunnerServices extends UnattendedServices {
   readonly log?: (line: string) => void;
 }
 
-export const runnerRefusal = (status: number, text: string) =>
-  refusal(status, `TELK_GRAPH_RUNNER: ${text}`);
+export const runnerRefusal = refusalsOf('TELK_GRAPH_RUNNER');

@@ -1,6 +1,6 @@
 // What a finished step tells about itself, beyond its ids.
 
-export type PeerReviewState =
+type PeerReviewState =
   | 'not-applicable'
   | 'awaiting-authorized-second-specialist'
   | 'owner-monitoring-disabled'

@@ -27,7 +27,7 @@ import { SYSTEM_MESSAGE, userMessage } from './messages.js';
 const MOST_ANSWER_BYTES = 300_000;
 const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
-export interface ModelService {
+interface ModelService {
   readonly id?: string;
   readonly endpoint: string;
   readonly model: string;

@@ -1,7 +1,7 @@
 // What the router and its providers share.
 
 import { is } from '../../../../public/common/shapes.js';
-import { type Refusal, refusal } from '../../../common/refusal.js';
+import { refusalsOf } from '../../../common/refusal.js';
 import {
   LONGEST_QUESTION,
   type ReasoningModel,
@@ -25,8 +25,7 @@ export interface ReasoningProvider {
   readonly infer: ReasoningModel;
 }
 
-export const routerRefusal = (status: number, message: string): Refusal =>
-  refusal(status, `TELK_MODEL_ROUTER: ${message}`);
+export const routerRefusal = refusalsOf('TELK_MODEL_ROUTER');
 
 const isScopedTask = is.object({
   organizationId: is.text(),

@@ -3,8 +3,8 @@
 
 import { failure } from './failure.js';
 
-export type FunctionName = 'SUM' | 'AVERAGE' | 'MIN' | 'MAX';
-export type BinaryOperator = ':' | '*' | '/' | '+' | '-';
+type FunctionName = 'SUM' | 'AVERAGE' | 'MIN' | 'MAX';
+type BinaryOperator = ':' | '*' | '/' | '+' | '-';
 
 interface NumberNode {
   readonly kind: 'number';

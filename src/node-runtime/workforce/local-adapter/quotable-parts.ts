@@ -1,0 +1,37 @@
+// Cuts a source into parts that still mean the same when they are quoted alone. An item without the
+// "Never:" above it, or a wrapped line without the "not" before it, says the opposite of its lesson.
+
+import { oneLine } from '../../../public/common/text.js';
+
+/** Not behind a title, an initial or a step's number. Duties of an occupation are "1) …; 2) …". */
+const SENTENCE_BREAK =
+  /(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.|(?:^|[.!?:] )\d\d?\.) (?=[\p{Lu}\p{N}"“])|; (?=\d\))/u;
+const SENTENCE_END = /[.!?]["”')]?$/;
+const LIST_ITEM = /^(?:[-–*•]|\d\d?[.)]|[a-z]\)) /;
+/** A sentence that refers back, makes an exception or is the next step. */
+const CONTINUATION =
+  /^(?:(?:Its?|They|Their|This|That|These|Those|He|She|Then|Otherwise|Instead|However|But|Except|Unless)\b|\d\d?\. )/;
+
+/** Sentences, and lists with what leads into them. A part keeps its line breaks. */
+export function quotableParts(content: string): string[] {
+  const parts: string[] = [];
+  const add = (text: string, joint: string | null): void => {
+    parts.push(joint && parts.length > 0 ? `${parts.pop()}${joint}${text}` : text);
+  };
+  let isInSentence = false;
+  let isAnnounced = false;
+  for (const line of content.split('\n').map(oneLine)) {
+    if (line === '') {
+      isInSentence = false;
+      isAnnounced = parts.at(-1)?.endsWith(':') ?? false;
+      continue;
+    }
+    const isListed = isAnnounced || LIST_ITEM.test(line);
+    const [first = '', ...others] = isListed ? [line] : line.split(SENTENCE_BREAK);
+    add(first, isListed || isInSentence || CONTINUATION.test(first) ? '\n' : null);
+    for (const sentence of others) add(sentence, CONTINUATION.test(sentence) ? ' ' : null);
+    isInSentence = !SENTENCE_END.test(line);
+    isAnnounced ||= line.endsWith(':');
+  }
+  return parts;
+}
