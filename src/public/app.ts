@@ -1,6 +1,6 @@
-// The page starts in three steps, so that it starts as fast however much it can do: the sign-in
-// first, the workspace while the member signs in, and each of `modules` when it is first needed.
-// A further module is one line among them.
+// The workspace page's composition root. The page starts in three steps, so that it starts as fast
+// however much it can do: the sign-in first, the workspace (`app/workspace-page.ts`) while the member
+// signs in, and each of `modules` when it is first needed. `app/callbacks.ts` has what they are given.
 
 import { setupAccounts } from './accounts/account-ui.js';
 import { createModules, type PageModules } from './app/modules.js';
@@ -12,29 +12,73 @@ import { byId } from './ui/elements.js';
 const handOut = async () => (await openWorkspace()).handOut();
 
 const modules: PageModules = createModules(handOut, {
-  messenger: async (given) =>
-    (await import('./messenger/wovent-messenger.js')).createWoventMessenger(given),
-  vault: async (given) => (await import('./vault/private-vault-ui.js')).makePrivateVaultUI(given),
-  documentControl: async (given) =>
-    (await import('./documents/document-control.js')).makeDocumentControl(given),
-  templateLibrary: async (given) =>
-    (await import('./documents/template-library.js')).makeTemplateLibrary({
+  async messenger(given) {
+    const { createWoventMessenger } = await import('./messenger/wovent-messenger.js');
+    return createWoventMessenger(given);
+  },
+  async documentControl(given) {
+    const { makeDocumentControl } = await import('./documents/document-control.js');
+    return makeDocumentControl(given);
+  },
+  async templateLibrary(given) {
+    const [{ makeTemplateLibrary }, documentControl] = await Promise.all([
+      import('./documents/template-library.js'),
+      modules.load('documentControl'),
+    ]);
+    return makeTemplateLibrary({ ...given, documentControl });
+  },
+  async workTools(given) {
+    const { makeWorkspaceTools } = await import('./documents/workspace-tools.js');
+    return makeWorkspaceTools(given);
+  },
+  async aiBridge(given) {
+    const [{ makeUniversalAIWorktools }, documentControl] = await Promise.all([
+      import('./ai-bridge/universal-ai-bridge-ui.js'),
+      modules.load('documentControl'),
+    ]);
+    return makeUniversalAIWorktools({ ...given, documentControl });
+  },
+  async vault(given) {
+    const { makePrivateVaultUI } = await import('./vault/private-vault-ui.js');
+    return makePrivateVaultUI(given);
+  },
+  async workforce(given) {
+    const [{ makeAIWorkforce }, { WORKFORCE_PACKS }] = await Promise.all([
+      import('./workforce/ai-workforce.js'),
+      import('./packs/workforce-packs.js'),
+    ]);
+    return makeAIWorkforce({ ...given, packs: WORKFORCE_PACKS });
+  },
+  async livePanel(given) {
+    const { makeAILivePanel } = await import('./workforce/ai-live-panel.js');
+    return makeAILivePanel({
       ...given,
-      documentControl: await modules.load('documentControl'),
-    }),
-  workTools: async (given) =>
-    (await import('./documents/workspace-tools.js')).makeWorkspaceTools(given),
-  templateActions: async (given) =>
-    (await import('./app/template-actions.js')).createTemplateActions(
-      given.page,
-      modules,
-      given.editor,
-    ),
+      makeMeshUI: async (callbacks) => (await import('./mesh/mesh-ui.js')).makeMeshUI(callbacks),
+    });
+  },
+  async reports(given) {
+    const { makeAIReporting } = await import('./reports/ai-reporting.js');
+    return makeAIReporting(given);
+  },
+  async coach(given) {
+    const { mountVESKContextHUD } = await import('./workforce/vesk-context-hud.js');
+    return mountVESKContextHUD(given);
+  },
+  async assistant(given) {
+    const { setupVESKVoiceHUD } = await import('./voice/vesk-voice-hud.js');
+    return setupVESKVoiceHUD(given) ?? {};
+  },
+
+  // The page's own parts that most visits never need.
+  async templateActions({ page, editor }) {
+    const { createTemplateActions } = await import('./app/template-actions.js');
+    return createTemplateActions(page, modules, editor);
+  },
+  async reviewHeldEdits({ page, store }) {
+    const { createHeldEdits } = await import('./app/held-edits.js');
+    return createHeldEdits(page, store);
+  },
   printing: () => import('./app/editor/printing.js'),
-  reviewHeldEdits: async ({ page, store }) =>
-    (await import('./app/held-edits.js')).createHeldEdits(page, store),
-  coach: async (given) =>
-    (await import('./workforce/vesk-context-hud.js')).mountVESKContextHUD(given),
 });
 
 const toast = createStatusLine();

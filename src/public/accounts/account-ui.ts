@@ -1,6 +1,7 @@
 // The account side of the workspace page: who is signed in, to which organizations they belong, and
 // the dialogs for both. Every other part of the page reaches the node through the `AccountApi`.
 
+import { findDesktopLogin } from '../common/desktop-bridge.js';
 import { fieldsOf } from '../common/fields.js';
 import { isKeyText } from '../common/identifiers.js';
 import { messageOf } from '../common/text.js';
@@ -11,11 +12,11 @@ import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
 import { createBranding } from './account-ui/branding.js';
-import { announceSignOut, findDesktopLogin } from './account-ui/desktop-login.js';
 import { createLogoDialog } from './account-ui/logo-dialog.js';
 import { createLogos } from './account-ui/logos.js';
 import { createLostMembership } from './account-ui/lost-membership.js';
 import { createMembers } from './account-ui/members.js';
+import { announceSignOut } from './account-ui/mobile-app.js';
 import { createOrganizationDialog } from './account-ui/organization-dialog.js';
 import { createPasswordChange } from './account-ui/password-change.js';
 import { createProfile } from './account-ui/profile.js';
@@ -27,7 +28,7 @@ import { createSwitcher } from './account-ui/switcher.js';
 import type { OrganizationHierarchyUI } from './organization-hierarchy-ui.js';
 import { parseWoventInvitation } from './wovent-invitation.js';
 
-export interface AccountOptions {
+interface AccountOptions {
   /** Completes when the page can take memberships; no account is shown before. */
   readonly ready: () => Promise<unknown>;
   /** Takes every new list of memberships; an empty one at sign-out. */
@@ -131,9 +132,19 @@ export function setupAccounts({
     return null;
   }
 
+  /** Nobody waits for this, and the next sign-in tries again. */
+  function ensureOwnedManagers(): void {
+    for (const { id } of session.organizations.filter(({ role }) => role === 'owner')) {
+      session.ensureManager(id).catch((error: unknown) => {
+        console.warn('VESK manager provisioning unavailable', id, messageOf(error));
+      });
+    }
+  }
+
   /** Shows an account that has just been read, and what its member has to do first. */
   function enter(account: Account): void {
     session.adopt(account);
+    ensureOwnedManagers();
     if (account.user.mustChangePassword) requirePasswordChange();
     else if (!offerInvitation() && account.organizations.length === 0) {
       organizationDialog.open('join');
@@ -243,8 +254,9 @@ export function setupAccounts({
 
   let lastCheck = Number.NEGATIVE_INFINITY;
 
-  async function checkMemberships(): Promise<void> {
-    if (!session.user || performance.now() < lastCheck + MEMBERSHIP_CHECK_INTERVAL) return;
+  async function checkMemberships({ atOnce = false } = {}): Promise<void> {
+    const isDue = atOnce || performance.now() >= lastCheck + MEMBERSHIP_CHECK_INTERVAL;
+    if (!session.user || !isDue) return;
     lastCheck = performance.now();
     try {
       const account = await session.read();

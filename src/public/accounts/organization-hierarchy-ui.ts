@@ -4,7 +4,7 @@
 import { fieldsOf } from '../common/fields.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
-import { createDialog } from '../ui/dialogs.js';
+import { createDialog, lineWriter } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
 import { useStyles } from '../ui/styles.js';
@@ -69,9 +69,7 @@ export function makeOrganizationHierarchyUI({
   /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
   function say(id: string, message: string, isError = false): void {
     const line = dialog.element.querySelector('[role="status"]');
-    if (!line || openId !== id) return;
-    line.classList.toggle('error', isError);
-    line.textContent = message;
+    if (line && openId === id) lineWriter(line)(message, isError);
   }
 
   function fill(content: Markup): void {

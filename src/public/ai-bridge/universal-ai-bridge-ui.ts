@@ -20,7 +20,7 @@ import {
   routeOf,
 } from './universal-ai-bridge-ui/state.js';
 
-useStyles('./universal-ai-bridge-ui.css', import.meta.url);
+useStyles('./universal-ai-bridge.css', import.meta.url);
 
 export type UniversalAIWorktools = ReturnType<typeof makeUniversalAIWorktools>;
 
@@ -96,9 +96,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
   });
 
   function rememberInput({ target }: Event): void {
-    // A focused field reports a change while it is being removed. On a switch of organization that
-    // would put the credential typed for the old one into the new one's draft.
-    if (!isField(target) || !target.closest(`[data-key="${state.key}"]`)) return;
+    if (!isField(target) || !target.closest('.bridge')) return;
     remember(state.draft, target);
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {

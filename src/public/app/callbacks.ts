@@ -9,7 +9,7 @@ import { createVoiceCallbacks } from './callbacks/voice.js';
 import type { PageModules } from './modules.js';
 
 export function createCallbacks(page: Page, modules: PageModules, currentPage: () => string) {
-  const { workspace, account, role: getRole, toast: notify, setPage } = page;
+  const { workspace, account, role: getRole, toast: notify, setPage, catchUp } = page;
   const commits = createCommits(page);
   const observed = createObservedWrites(page, modules);
   const getUser = () => account()?.user ?? null;
@@ -87,19 +87,23 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       workspace,
       commit: commits.quiet,
       commitBatch: commits.companyBatch,
+      refreshRole: async () => account()?.checkMemberships({ atOnce: true }),
       getRole,
       notify,
       setPage,
       request,
+      catchUp,
       onUpdated: renderOn('workforce'),
     },
     livePanel: {
       workspace,
       request: signedInRequest('Corporate account sign-in required'),
       commit: commits.strict('Organization required'),
+      catchUp,
       getRole,
       notify,
       setPage,
+      onGrantsChanged: () => modules.workforce?.onGrantsChanged(),
     },
     reports: {
       workspace,
@@ -108,6 +112,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       token: getToken,
       request,
       commit: commits.strict('Organization required for a VESK report'),
+      catchUp,
       notify,
       setPage,
     },

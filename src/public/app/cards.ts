@@ -65,10 +65,10 @@ export function renderCard(record: MaterializedRecord, changes: number): Markup 
     <footer>
       <span class="muted number truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
       <button type="button" data-edit="${type}" data-id="${id}">Open</button>
-      <button type="button" class="quiet" data-print="${type}" data-id="${id}">Print</button>
+      <button type="button" class="quiet" data-print-record="${type}" data-id="${id}">Print</button>
       ${
         CONTROLLED_TYPES.has(type) &&
-        html`<button type="button" class="quiet" data-save="${type}" data-id="${id}">
+        html`<button type="button" class="quiet" data-save-work="${type}" data-id="${id}">
           Save to Document Control
         </button>`
       }

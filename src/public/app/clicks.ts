@@ -6,10 +6,10 @@ import { type EntityType, getRecord } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
+import { isManager } from '../ui/roles.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import type { Editor } from './editor.js';
-import { notInThisVersion, type PageModules } from './modules.js';
-import { PAGES } from './pages.js';
+import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
 
 export interface ClickHandlers {
@@ -33,10 +33,6 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
       page.toast('Save failed: work item no longer exists');
       return;
     }
-    if (!modules.has('documentControl')) {
-      page.toast(notInThisVersion(PAGES.get('documents')?.title ?? ''));
-      return;
-    }
     const documentControl = await modules.load('documentControl');
     // The record would be stored among the documents of whichever organization is active now.
     if (page.workspace() !== workspace) throw new Error('Active organization has changed');
@@ -46,8 +42,7 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
   }
 
   function uploadLogo(): void {
-    if (page.role() === 'owner' || page.role() === 'admin')
-      page.account()?.uploadOrganizationLogo();
+    if (isManager(page.role())) page.account()?.uploadOrganizationLogo();
     else page.toast('An organization owner or administrator must upload its logo');
   }
 
@@ -82,14 +77,17 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
     }
   };
 
-  /** The markers in the order in which they count, and what a click on each does. */
+  /**
+   * The markers in the order in which they count, and what a click on each does. They count in the
+   * whole document, also in dialogs, so no module may use one of these names for its own controls.
+   */
   const routes: readonly (readonly [
     marker: string,
     handle: (value: string, id: string, control: HTMLElement) => unknown,
   ])[] = [
-    ['data-print', (type, id) => print(type as EntityType, id)],
+    ['data-print-record', (type, id) => print(type as EntityType, id)],
     ['data-print-template', (id) => modules.templateActions?.printTemplate(id)],
-    ['data-save', save],
+    ['data-save-work', save],
     ['data-home', (action) => homeActions.get(action)?.()],
     ['data-template', (id) => modules.templateActions?.openTemplate(id)],
     ['data-export', (id) => modules.templateActions?.exportTemplate(id)],

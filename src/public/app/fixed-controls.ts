@@ -1,9 +1,11 @@
 // The controls that stand in the page's frame at all times.
 
 import { setupWhatsAppComposer } from '../accounts/whatsapp-compose.js';
+import { messageOf } from '../common/text.js';
+import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
-import { notInThisVersion, type PageModules } from './modules.js';
+import type { PageModules } from './modules.js';
 
 function composeEmail(page: Page): void {
   const subject = `${page.workspace()?.name ?? 'Wovent'} — collaboration`;
@@ -20,8 +22,14 @@ export function wireFixedControls(page: Page, modules: PageModules): void {
   onClick('createWorkspace', () => page.account()?.openOrg('create'));
   onClick('checkSync', () => page.syncNow());
   onClick('emailButton', () => composeEmail(page));
-  if (!modules.has('assistant')) {
-    onClick('assistantButton', () => page.toast(notInThisVersion('VESK assistant')));
-  }
+  // The assistant serves its button itself; a press that comes before it has loaded is repeated.
+  const assistantButton = byId('veskAssistantToggle', HTMLButtonElement);
+  assistantButton.addEventListener('click', () => {
+    if (modules.assistant) return;
+    whileDisabled(assistantButton, () => modules.load('assistant')).then(
+      () => assistantButton.click(),
+      (error: unknown) => page.toast(messageOf(error)),
+    );
+  });
   setupWhatsAppComposer({ workspace: page.workspace, notify: page.toast });
 }

@@ -28,7 +28,7 @@ function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation):
 }
 
 const content = (edits: readonly WorkspaceOperation[]): Markup => html`
-  <p>
+  <p class="muted">
     Your old unsent changes are preserved ONLY on this device. They have not been uploaded under the new organization encryption key. Review their contents and choose whether to reapply them against the newly synchronized workspace or discard them. Reapplication will create new auditable operations attributed to this currently signed-in device.
   </p>
   <ul class="rows held-edits" tabindex="0" aria-label="Held offline changes">

@@ -10,12 +10,12 @@ import { fieldsOf } from '../common/fields.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
+import { lineWriter } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
-import type { Page, Role } from '../ui/page.js';
+import type { Page } from '../ui/page.js';
+import { isManager } from '../ui/roles.js';
 
 const QR_MODULE_PIXELS = 5;
-
-const mayInvite = (role: Role | ''): boolean => role === 'owner' || role === 'admin';
 
 /** Draws an invitation link as an image address. */
 async function drawQR(link: string): Promise<string> {
@@ -67,7 +67,7 @@ export function createInvitations(page: Page): void {
   const emailAddress = byId('emailInvitationAddress', HTMLInputElement);
   const emailRole = byId('emailInvitationRole', HTMLSelectElement);
   const emailSubmit = byId('emailInvitationSubmit', HTMLButtonElement);
-  const emailStatus = byId('emailInvitationStatus', HTMLElement);
+  const sayOfEmail = lineWriter(byId('emailInvitationStatus', HTMLElement));
   const emailCodeBox = byId('emailInvitationCodeBox', HTMLTextAreaElement);
   const emailCopy = byId('emailInvitationCopy', HTMLButtonElement);
 
@@ -99,7 +99,7 @@ export function createInvitations(page: Page): void {
       page.toast('Sign in before inviting another person');
       return false;
     }
-    if (!mayInvite(page.role())) {
+    if (!isManager(page.role())) {
       page.toast('Only organization administrators can invite members');
       return false;
     }
@@ -110,7 +110,7 @@ export function createInvitations(page: Page): void {
       if (page.workspace()?.id !== workspace.id) return false;
       codeBox.value = code;
       emailForm.reset();
-      emailStatus.textContent = '';
+      sayOfEmail('');
       showEmailCode('');
       await showQR(code);
       return true;
@@ -130,14 +130,14 @@ export function createInvitations(page: Page): void {
     const account = page.account();
     const workspace = page.workspace();
     if (!workspace || !account?.user) {
-      emailStatus.textContent = 'Sign in to the organization before inviting a member';
+      sayOfEmail('Sign in to the organization before inviting a member', true);
       return;
     }
-    if (!mayInvite(page.role())) {
-      emailStatus.textContent = 'Owner/admin authorization required';
+    if (!isManager(page.role())) {
+      sayOfEmail('Owner/admin authorization required', true);
       return;
     }
-    emailStatus.textContent = 'Creating recipient-bound invitation...';
+    sayOfEmail('Creating recipient-bound invitation...');
     const email = emailAddress.value.trim();
     try {
       const answer = await account.request(`/api/orgs/${workspace.id}/invitations/email`, 'POST', {
@@ -146,11 +146,12 @@ export function createInvitations(page: Page): void {
       });
       const invitation = readEmailInvitation(answer, email.toLowerCase());
       showEmailCode(invitation.code);
-      emailStatus.textContent =
-        'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.';
+      sayOfEmail(
+        'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.',
+      );
       location.assign(mailDraft(invitation));
     } catch (error) {
-      emailStatus.textContent = messageOf(error);
+      sayOfEmail(messageOf(error), true);
     }
   }
 

@@ -1,16 +1,19 @@
 // What the page asks of the modules that draw some of its pages and help on others, and how they
-// come: each is loaded and made once, when it is first needed. One that this version doesn't have is
-// simply absent: its page and its buttons then say so.
+// come: each is loaded and made once, when it is first needed.
 
+import type { UniversalAIWorktools } from '../ai-bridge/universal-ai-bridge-ui.js';
 import type { DocumentControl } from '../documents/document-control.js';
 import type { TemplateLibrary } from '../documents/template-library.js';
 import type { WorkTools } from '../documents/workspace-tools.js';
 import type { WoventMessenger } from '../messenger/wovent-messenger.js';
+import type { AIReporting } from '../reports/ai-reporting.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import type { Drawing } from '../ui/render.js';
 import { stylesLoaded } from '../ui/styles.js';
 import type { PrivateVaultUI } from '../vault/private-vault-ui.js';
-import type { CoachObservation } from '../workforce/vesk-context-coach.js';
+import type { AILivePanel } from '../workforce/ai-live-panel.js';
+import type { AIWorkforce } from '../workforce/ai-workforce.js';
+import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type * as Printing from './editor/printing.js';
 
 /** What any module may offer besides its own operations. */
@@ -33,30 +36,14 @@ export interface ModuleTypes {
     printTemplate(id: string): void;
   };
   readonly workTools: WorkTools;
-  readonly aiBridge: {
-    render(workspace: LocalWorkspace): Drawing;
-    refresh(): Promise<void>;
-    clear(): void;
-  };
+  readonly aiBridge: UniversalAIWorktools;
   readonly vault: PrivateVaultUI;
-  readonly workforce: {
-    render(workspace: LocalWorkspace): Drawing;
-    refreshRuntime(): Promise<void>;
-  };
-  readonly livePanel: {
-    render(workspace: LocalWorkspace): Drawing;
-  };
-  readonly reports: {
-    render(workspace: LocalWorkspace): Drawing;
-    tick(): Promise<void>;
-    generate(mode: 'on-demand'): Promise<void>;
-  };
-  readonly coach: {
-    observe(observation: CoachObservation): void;
-    render(): void;
-    clear(): void;
-  };
-  readonly assistant: object;
+  readonly workforce: AIWorkforce;
+  readonly livePanel: AILivePanel;
+  readonly reports: AIReporting;
+  readonly coach: ContextHUD;
+  /** It serves its own button; the page calls nothing of it. */
+  readonly assistant: ModuleHooks;
   readonly printing: Pick<typeof Printing, 'printItemRecord' | 'printDraft'>;
   /** Opens the review of edits that were held back after a key change. */
   readonly reviewHeldEdits: () => void;
@@ -66,17 +53,20 @@ export type ModuleName = keyof ModuleTypes;
 
 type Module<Name extends ModuleName> = ModuleTypes[Name] & ModuleHooks;
 
+export type Loaded<Names extends ModuleName = ModuleName> = {
+  readonly [Name in Names]: Module<Name>;
+};
+
 /** The modules that have been loaded so far, each under its name, and the way to the others. */
-export type PageModules = { readonly [Name in ModuleName]?: Module<Name> } & {
-  /** Whether this version has a module at all. */
-  has(name: ModuleName): boolean;
+export type PageModules = Partial<Loaded> & {
   load<Name extends ModuleName>(name: Name): Promise<Module<Name>>;
   loaded(): readonly ModuleHooks[];
 };
 
-/** What a page says, and a button, when the module that it needs is absent. */
-export const notInThisVersion = (name: string): string =>
-  `“${name}” isn’t part of this version of Wovent.`;
+export const hasLoaded = <Name extends ModuleName>(
+  modules: PageModules,
+  names: readonly Name[],
+): modules is PageModules & Loaded<Name> => names.every((name) => name in modules);
 
 /** A browser may remember that a file failed to load until the page is loaded again. */
 export const NOT_LOADED =
@@ -88,14 +78,13 @@ export const NOT_LOADED =
  */
 export function createModules<Given extends Readonly<Record<string, unknown>>>(
   handOut: () => Promise<Given>,
-  loaders: { readonly [Name in ModuleName]?: (given: Given[Name]) => Promise<Module<Name>> },
+  loaders: { readonly [Name in ModuleName]: (given: Given[Name]) => Promise<Module<Name>> },
 ): PageModules {
   const loading = new Map<ModuleName, Promise<ModuleHooks>>();
   const loaded: ModuleHooks[] = [];
 
   async function make(name: ModuleName): Promise<ModuleHooks> {
-    const loader = loaders[name] as ((given: unknown) => Promise<ModuleHooks>) | undefined;
-    if (!loader) throw new Error(notInThisVersion(name));
+    const loader = loaders[name] as (given: unknown) => Promise<ModuleHooks>;
     try {
       const module = await loader((await handOut())[name]);
       await stylesLoaded();
@@ -110,7 +99,6 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
   }
 
   const modules: PageModules = {
-    has: (name) => name in loaders,
     load<Name extends ModuleName>(name: Name) {
       if (!loading.has(name)) loading.set(name, make(name));
       return loading.get(name) as Promise<Module<Name>>;

@@ -4,6 +4,7 @@ import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
 import { update } from '../ui/render.js';
+import { isManager } from '../ui/roles.js';
 import { closeRealtime } from '../workspace/realtime-client.js';
 import type { PageStore } from '../workspace/store.js';
 import type { PageModules } from './modules.js';
@@ -34,20 +35,22 @@ export function createOrganizations(
   const selector = byId('workspaceSelect', HTMLSelectElement);
 
   const renderInviteButton = (): void => {
-    byId('inviteButton', HTMLButtonElement).hidden = !['owner', 'admin'].includes(page.role());
+    byId('inviteButton', HTMLButtonElement).hidden = !isManager(page.role());
   };
 
   selector.addEventListener('change', () => {
+    // Read first: closing the messenger draws the page, which sets the selector back.
+    const chosen = selector.value;
     modules.messenger?.close();
     closePrintPreview();
     closeRealtime();
-    store.select(selector.value);
+    store.select(chosen);
     renderInviteButton();
     page.render();
     void page.syncNow();
     if (sections().current() === 'messenger') modules.messenger?.onShow();
     if (sections().current() === 'protected') void modules.vault?.refresh();
-    if (sections().current() === 'templates') void modules.templateLibrary?.refresh?.();
+    if (sections().current() === 'templates') void modules.templateLibrary?.refresh();
   });
 
   return {
@@ -62,7 +65,7 @@ export function createOrganizations(
       void page.syncNow();
       if (!page.account()?.user) return;
       // One that fails to load says so when its page is opened.
-      void Promise.allSettled(IN_BACKGROUND.filter(modules.has).map(modules.load));
+      void Promise.allSettled(IN_BACKGROUND.map(modules.load));
     },
 
     renderSelector() {

@@ -50,7 +50,7 @@ export function renderSection(workspace: LocalWorkspace, page: string, limit: nu
 
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
-    <p class="muted">${records.length} shared ${type} item(s)</p>
+    <p class="lead">${records.length} shared ${type} item(s)</p>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>
   </header>`;
 

@@ -8,7 +8,8 @@ import { append, type Drawing, type Piece } from '../ui/render.js';
 import { showWaiting } from '../ui/waiting.js';
 import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
-import { type ModuleName, NOT_LOADED, notInThisVersion, type PageModules } from './modules.js';
+import { MODULE_PAGES, type ModulePage } from './module-pages.js';
+import { hasLoaded, NOT_LOADED, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
@@ -27,70 +28,12 @@ const SETUP: readonly Piece[] = [
   },
 ];
 
-/** A page that modules draw. */
-interface ModulePage {
-  /** What is loaded before it is drawn. Without the first, this version has no such page. */
-  readonly needs: readonly [ModuleName, ...ModuleName[]];
-  readonly draw: (workspace: LocalWorkspace) => readonly (Drawing | undefined)[];
-  /** What the modules do when it opens. Their failures are theirs to report. */
-  readonly opened?: () => unknown;
-}
-
-const modulePages = (
-  modules: PageModules,
-  render: () => void,
-): Readonly<Record<string, ModulePage>> => ({
-  documents: {
-    needs: ['documentControl'],
-    draw: () => [modules.documentControl?.summary()],
-    opened: () => modules.documentControl?.refresh().then(render),
-  },
-  templates: {
-    needs: ['templateActions', 'templateLibrary'],
-    draw: (workspace) => [
-      modules.templateActions?.render(workspace),
-      modules.templateLibrary?.render(),
-    ],
-    opened: () => modules.templateLibrary?.refresh?.(),
-  },
-  forms: { needs: ['workTools'], draw: (workspace) => [modules.workTools?.forms(workspace)] },
-  spreadsheets: {
-    needs: ['workTools'],
-    draw: (workspace) => [modules.workTools?.spreadsheet(workspace)],
-  },
-  messenger: {
-    needs: ['messenger'],
-    draw: () => [modules.messenger?.render()],
-    opened: () => modules.messenger?.onShow(),
-  },
-  protected: {
-    needs: ['vault'],
-    draw: () => [modules.vault?.render()],
-    opened: () => modules.vault?.refresh(),
-  },
-  workforce: {
-    needs: ['workforce', 'livePanel'],
-    draw: (workspace) => [
-      modules.workforce?.render(workspace),
-      modules.livePanel?.render(workspace),
-    ],
-    opened: () => modules.workforce?.refreshRuntime(),
-  },
-  aibridge: {
-    needs: ['aiBridge'],
-    draw: (workspace) => [modules.aiBridge?.render(workspace)],
-    opened: () => modules.aiBridge?.refresh(),
-  },
-  reporting: { needs: ['reports'], draw: (workspace) => [modules.reports?.render(workspace)] },
-});
-
-const notice = (text: string): readonly Piece[] => [
-  { key: 'notice', markup: html`<p class="empty">${text}</p>` },
+const FAILED: readonly Piece[] = [
+  { key: 'notice', markup: html`<p class="empty">${NOT_LOADED}</p>` },
 ];
 
 /** The pieces of one module, under keys that no other module's can have. */
-function piecesOf(drawing: Drawing | undefined, place: number): readonly Piece[] {
-  if (!drawing) return [];
+function piecesOf(drawing: Drawing, place: number): readonly Piece[] {
   if ('length' in drawing)
     return drawing.map(({ key, markup }) => ({ key: `${place}/${key}`, markup }));
   return [{ key: `${place}`, markup: html`<div class="stack">${drawing}</div>` }];
@@ -114,27 +57,21 @@ export function createSections(
   const { modules, renderSelector } = options;
   const element = byId('view', HTMLElement);
   const draw = createView(element);
-  const pages = modulePages(modules, render);
   const failed = new Set<string>();
   let current = 'overview';
   let limit = CARDS;
   /** The account and the organization that were drawn last. */
   let owner = '';
 
-  const missingFor = ({ needs }: ModulePage): ModuleName[] =>
-    needs.filter((name) => modules.has(name) && !modules[name]);
-
   function pieces(workspace: LocalWorkspace): readonly Piece[] {
     if (current === 'overview') return renderOverview(workspace, page.account());
     if (current === 'schedule') {
       return [{ key: current, markup: calendarView(itemsByType(workspace.ops, 'event')) }];
     }
-    const drawn = pages[current];
+    const drawn = MODULE_PAGES[current];
     if (!drawn) return renderSection(workspace, current, limit);
-    if (!modules.has(drawn.needs[0]))
-      return notice(notInThisVersion(PAGES.get(current)?.title ?? ''));
-    if (missingFor(drawn).length === 0) return drawn.draw(workspace).flatMap(piecesOf);
-    return failed.has(current) ? notice(NOT_LOADED) : [];
+    if (hasLoaded(modules, drawn.needs)) return drawn.draw(modules, workspace).flatMap(piecesOf);
+    return failed.has(current) ? FAILED : [];
   }
 
   function render(): void {
@@ -148,20 +85,19 @@ export function createSections(
     const more = element.querySelector('[data-more]');
     if (more) nearEnd.observe(more);
     element.querySelectorAll('[data-history][open]').forEach(drawHistory);
-    for (const name of pages[current]?.needs ?? []) modules[name]?.afterDraw?.();
+    for (const name of MODULE_PAGES[current]?.needs ?? []) modules[name]?.afterDraw?.();
     // On every page: a meeting goes on while another one is shown.
     modules.messenger?.attachMedia();
     modules.coach?.render();
   }
 
-  async function open(key: string, drawn: ModulePage): Promise<void> {
-    const missing = missingFor(drawn);
-    if (missing.length > 0) {
-      await showWaiting(Promise.all(missing.map(modules.load))).catch(() => failed.add(key));
+  async function open(key: string, { needs, opened }: ModulePage): Promise<void> {
+    if (!hasLoaded(modules, needs)) {
+      await showWaiting(Promise.all(needs.map(modules.load))).catch(() => failed.add(key));
       if (current !== key) return;
       render();
     }
-    await drawn.opened?.();
+    if (hasLoaded(modules, needs)) await opened?.(modules);
   }
 
   function setPage(key: string): void {
@@ -183,7 +119,7 @@ export function createSections(
     byId('pageSubtitle', HTMLElement).textContent = subtitle;
     failed.delete(next);
     render();
-    const drawn = pages[next];
+    const drawn = MODULE_PAGES[next];
     if (drawn) void open(next, drawn);
   }
 

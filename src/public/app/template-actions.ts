@@ -17,9 +17,10 @@ import {
 import { filterScoutsCards, renderScoutsTemplates } from '../packs/scouts/scouts-templates-ui.js';
 import { offerDownload } from '../ui/downloads.js';
 import type { Page } from '../ui/page.js';
+import { isWriter } from '../ui/roles.js';
 import { previewText } from './editor/printing.js';
 import type { Editor } from './editor.js';
-import { type ModuleTypes, notInThisVersion, type PageModules } from './modules.js';
+import type { ModuleTypes, PageModules } from './modules.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
 
@@ -51,7 +52,7 @@ export function createTemplateActions(
   }
 
   function openScoutsDraft(resource: ScoutsResource): void {
-    if (!['owner', 'admin', 'editor'].includes(page.role())) {
+    if (!isWriter(page.role())) {
       page.toast('A registered Scouts editor is required to create drafts');
       return;
     }
@@ -73,7 +74,6 @@ export function createTemplateActions(
     });
     editor.openItem('note', id);
     page.toast('Scouts preparation draft created — complete and save for adult review');
-    void page.syncNow();
   }
 
   async function openTemplate(id: string): Promise<void> {
@@ -84,12 +84,11 @@ export function createTemplateActions(
       const { type, label, body } = template;
       addRecord(type, { title: label, body, owner: '', status: 'open' });
       page.toast('Template created locally and queued for synchronization');
-      void page.syncNow();
-    } else if (modules.has('workTools')) {
+    } else {
       const workspace = page.workspace();
       const workTools = await modules.load('workTools');
       if (page.workspace() === workspace) workTools.createTemplateSheet(template);
-    } else page.toast(notInThisVersion('Spreadsheets'));
+    }
   }
 
   async function copy(text: string): Promise<void> {

@@ -2,9 +2,11 @@
 // every organization has. Each part is made once, with what it needs of the others.
 
 import type { AccountApi, Page } from '../ui/page.js';
+import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
 import { ensureRealtime } from '../workspace/realtime-client.js';
 import { openDeviceDatabase } from '../workspace/store/database.js';
+import { withFormerEdits } from '../workspace/store/former-edits.js';
 import { createQuietMoments } from '../workspace/store/quiet-moments.js';
 import { createPageStore, STORE_KEY } from '../workspace/store.js';
 import { isTooLongToShare } from '../workspace/sync/relay-client.js';
@@ -27,12 +29,10 @@ export function createWorkspacePage(
   modules: PageModules,
   toast: Page['toast'],
 ) {
-  installProfiles();
-
   const { saveLater } = createQuietMoments();
   const store = createPageStore({
     storage: localStorage,
-    database: openDeviceDatabase(),
+    database: withFormerEdits(openDeviceDatabase(), localStorage),
     notify: toast,
     saveLater,
   });
@@ -40,7 +40,7 @@ export function createWorkspacePage(
   const page: Page = {
     account: () => account,
     workspace: store.workspace,
-    role: () => account.organizations.find(({ id }) => id === store.workspace()?.id)?.role ?? '',
+    role: () => roleIn(account, store.workspace()),
     append(workspace, changes) {
       const saved = store.append(workspace, [changes].flat());
       void sync.syncNow();
@@ -63,27 +63,24 @@ export function createWorkspacePage(
     channels: { ensureRealtime, ...deviceChannel },
   });
 
-  const editor = createEditor(page, modules);
+  installProfiles();
   const organizations = createOrganizations(page, { store, modules, sections: () => sections });
-  const sections = createSections(page, { ...organizations, modules });
+  const sections = createSections(page, { modules, renderSelector: organizations.renderSelector });
 
-  wireFixedControls(page, modules);
+  const editor = createEditor(page, modules);
+  routeClicks(page, { modules, sections, editor });
   createInvitations(page);
-  routeClicks(page, {
-    modules,
-    sections,
-    editor,
-  });
-  attachCalendar({ setPage: page.setPage, openItem: editor.openItem });
+  wireFixedControls(page, modules);
   addEventListener('storage', ({ key, newValue }) => {
     if (key !== STORE_KEY) return;
     store.joinOtherWindow(newValue);
     page.render();
   });
-  void store.ready.then(() => page.render());
   installHooks(page);
+  attachCalendar({ setPage: page.setPage, openItem: editor.openItem });
 
   page.render();
+  void store.ready.then(() => page.render());
   keepInStep(page, modules, sections);
 
   return {

@@ -50,7 +50,7 @@ const QUICK_PAGES = [
   { page: 'spreadsheets', icon: 'sheet', label: 'Sheets' },
 ] as const;
 
-const DOCK = html`<div class="hud-dock" id="hudDock" role="group" aria-label="Wovent collaboration HUD">
+const DOCK = html`<nav class="hud-dock" id="hudDock" aria-label="Wovent collaboration HUD">
   <div class="hud-quick">
     ${QUICK_PAGES.map(
       ({ page, icon, label }) =>
@@ -68,7 +68,7 @@ const DOCK = html`<div class="hud-dock" id="hudDock" role="group" aria-label="Wo
     </button>
   </div>
   <div class="hud-drawer" id="hudDrawer" hidden></div>
-</div>`;
+</nav>`;
 
 const RESTORE = html`<button type="button" class="hud-restore" id="hudRestore" data-hud="restore" hidden>
   Show Wovent HUD

@@ -46,7 +46,7 @@ export type RecognizerStart =
   | { readonly started: true; readonly backend: string }
   | { readonly started: false; readonly reason: string };
 
-export interface HudRequest {
+interface HudRequest {
   readonly token: string;
   readonly organizationId: string;
 }
@@ -63,7 +63,7 @@ export interface HudClosed {
   readonly organizationId: string;
 }
 
-export type Unsubscribe = () => void;
+type Unsubscribe = () => void;
 
 export interface VeskDesktop {
   openHud(request: HudRequest): Promise<HudOpened>;
@@ -82,7 +82,7 @@ export interface VeskDesktop {
   onASREvent(listener: (event: RecognizerEvent) => void): Unsubscribe;
 }
 
-export interface DesktopEdit {
+interface DesktopEdit {
   /** Pastes into the focused field. */
   paste(): Promise<true>;
 }
@@ -103,7 +103,7 @@ export type RememberedLogin =
     };
 
 /** The program's protected store for a sign-in that outlives the window. */
-export interface DesktopLogin {
+interface DesktopLogin {
   load(): Promise<RememberedLogin>;
   save(login: { readonly email: string; readonly token: string }): Promise<SavedLogin>;
   clear(): Promise<{ readonly remembered: false }>;

@@ -1,11 +1,17 @@
+/** Named values that nothing has checked yet. */
+export type Fields = Readonly<Record<string, unknown>>;
+
 /** The fields of a value from outside; one that is no object has none. */
-export const fieldsOf = (value: unknown): Readonly<Record<string, unknown>> =>
+export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
     ? (value as Record<string, unknown>)
     : {};
 
 /** The entries of a value from outside; one that is no list has none. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
+/** A value from outside where a text is expected; anything else counts as absent. */
+export const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Whether an object from outside has no other fields than these. */
 export const hasOnlyFields = (

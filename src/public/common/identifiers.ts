@@ -24,3 +24,6 @@ export const isIvText = (value: unknown): value is string =>
 /** A SHA-256 digest as files and receipts name it. */
 export const isSha256Hex = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value);
+
+/** The rough form of an e-mail address. Only a delivery shows whether it is one. */
+export const EMAIL_FORM = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;

@@ -45,3 +45,9 @@ export function cutText(text: string, length: number): string {
 
 /** One collation everywhere: by their own, devices would order lists and settle ties differently. */
 export const { compare: compareTexts } = new Intl.Collator('en');
+
+/** Any but tab and the line breaks. */
+export const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
+
+/** Any run of white space becomes one blank, and none is left at the ends. */
+export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();

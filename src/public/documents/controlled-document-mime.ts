@@ -1,6 +1,6 @@
 // Which files the document store takes, and under which media type.
 
-import { textOf } from '../common/text.js';
+import { parseJson, textOf } from '../common/text.js';
 import { DOCX_TYPE, XLSX_TYPE } from './document-entry.js';
 
 const JSON_BYTES = 12 * 1024 * 1024;
@@ -73,9 +73,5 @@ export function validateJSONDocument(
   if (type !== 'application/json') return;
   if (bytes.byteLength > JSON_BYTES) throw new Error('JSON document exceeds 12 MB');
   const text = textOfFile(bytes);
-  try {
-    JSON.parse(text);
-  } catch {
-    throw new Error('Selected .json file is not valid JSON');
-  }
+  if (parseJson(text) === undefined) throw new Error('Selected .json file is not valid JSON');
 }

@@ -18,6 +18,7 @@ import { createTransfers, LARGEST_DOCUMENT } from './document-control/transfers.
 useStyles('./document-control.css', import.meta.url);
 
 const EXTENSIONS = '.pdf,.docx,.xlsx,.json,.png,.jpg,.jpeg';
+const NO_STATUS = { text: '', isFailure: false };
 
 export type DocumentControl = ReturnType<typeof makeDocumentControl>;
 
@@ -29,15 +30,15 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     activity: '',
     classification: 'general',
   };
-  let status = '';
+  let status = NO_STATUS;
   const register = createRegister(options);
   const transfers = createTransfers(options, register, () => choices.activity);
   const entries = createEntryActions(options, register, transfers);
 
   const isProtected = (): boolean => choices.classification === 'protected';
 
-  function showStatus(text: string): void {
-    status = text;
+  function showStatus(text: string, isFailure = false): void {
+    status = { text, isFailure };
     onUpdated();
   }
 
@@ -71,7 +72,7 @@ export function makeDocumentControl(options: DocumentControlOptions) {
       showStatus('');
       notify(`${name} saved as revision ${version}`);
     } catch (error) {
-      showStatus(messageOf(error));
+      showStatus(messageOf(error), true);
       throw error;
     }
   }
@@ -106,12 +107,10 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     summary(): Markup {
       const active = workspace();
       if (!active) return html``;
-      const { documents, isLoading } = register.state();
       const isReviewer = entries.isReviewer();
       return documentsMarkup({
         workspace: active,
-        documents,
-        isLoading,
+        ...register.state(),
         isReviewer,
         status,
         ...choices,
@@ -119,7 +118,7 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     },
     reset(): void {
       choices.activity = '';
-      status = '';
+      status = NO_STATUS;
       register.reset();
     },
   };

@@ -1,10 +1,11 @@
 // The forms that members fill in: the templates, and the check of what was filled in.
 
 import { deepFreeze } from '../common/frozen.js';
+import { EMAIL_FORM } from '../common/identifiers.js';
 import { FIELDS, type FormField } from './form-catalog/fields.js';
 import { FORM_CATEGORIES } from './form-catalog/templates.js';
 
-export type { FieldType, FormField } from './form-catalog/fields.js';
+export type { FormField } from './form-catalog/fields.js';
 
 export interface FormTemplate {
   readonly id: string;
@@ -15,9 +16,7 @@ export interface FormTemplate {
 }
 
 /** Filled values by field id. A checkbox holds "true" or "false". */
-export type FormValues = Readonly<Record<string, string | undefined>>;
-
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+type FormValues = Readonly<Record<string, string | undefined>>;
 
 export const FORM_TEMPLATES: readonly FormTemplate[] = deepFreeze(
   FORM_CATEGORIES.flatMap(({ category, kind, templates }) =>
@@ -41,7 +40,7 @@ export function validateForm(template: FormTemplate, values: FormValues): string
     const faults = [
       required && value.trim() === '' && 'is required',
       type === 'number' && !Number.isFinite(Number(value)) && 'must be numeric',
-      type === 'email' && value !== '' && !EMAIL.test(value) && 'must be a valid email',
+      type === 'email' && value !== '' && !EMAIL_FORM.test(value) && 'must be a valid email',
     ];
     return faults.filter((fault) => fault !== false).map((fault) => `${label} ${fault}`);
   });

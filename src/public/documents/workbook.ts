@@ -3,4 +3,4 @@
 // nothing in it is believed about its own size.
 
 export { readWorkbook } from './workbook/read.js';
-export { type WorkbookCell, writeWorkbook } from './workbook/write.js';
+export { writeWorkbook } from './workbook/write.js';

@@ -6,11 +6,7 @@ import { toCsv } from './spreadsheet-engine/csv.js';
 import { CELLS, type RowRecord } from './wovent-templates/cells.js';
 import { type StarterTemplate, TEMPLATES } from './wovent-templates/templates.js';
 
-export type {
-  DocumentTemplate,
-  SheetTemplate,
-  StarterTemplate,
-} from './wovent-templates/templates.js';
+export type { SheetTemplate, StarterTemplate } from './wovent-templates/templates.js';
 
 export const DOCUMENT_TEMPLATES: readonly StarterTemplate[] = deepFreeze(TEMPLATES);
 

@@ -13,7 +13,7 @@ const OPERATION_FIELDS = ['opId', 'actor', 'clock', 'entityType', 'entityId', 'p
  * all later edits would share that clock and lose to older ones at random. A fixed cap would do the
  * same at the cap; this one rises with every envelope, so there is always room above.
  */
-export const highestClockAt = (place: number): number => place * 2 ** 32;
+const highestClockAt = (place: number): number => place * 2 ** 32;
 
 /** Whether a value is an operation that may stand at this place in the room. */
 export const isAdmissibleOperation = (value: unknown, place: number): value is WorkspaceOperation =>

@@ -2,6 +2,7 @@
 // reach records of the type `external` and nothing else.
 
 import { canBeWritten } from '../common/fields.js';
+import { is } from '../common/shapes.js';
 import { itemsByType, newOperation, type OperationLog, type WorkspaceOperation } from './core.js';
 
 const NAME = /^[a-z][a-z0-9_.-]{1,60}$/;
@@ -11,7 +12,7 @@ const LONGEST_DATA = 18_000;
 
 type AppData = Readonly<Record<string, unknown>>;
 
-export interface AppRecord {
+interface AppRecord {
   /** The record's own id within its application. */
   readonly id: string;
   readonly data: AppData;
@@ -19,9 +20,6 @@ export interface AppRecord {
 }
 
 const isName = (value: unknown): boolean => typeof value === 'string' && NAME.test(value);
-
-const isData = (value: unknown): value is AppData =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Builds a change of an application's record; the caller merges it into the log like any other. */
 export function makeAppChange(options: {
@@ -41,7 +39,7 @@ export function makeAppChange(options: {
     recordId.length > 0 &&
     recordId.length <= LONGEST_RECORD_ID;
   if (!identified) throw new Error('Invalid app record identifiers');
-  if (!isData(data)) throw new Error('Data must be an object');
+  if (!is.fields(data)) throw new Error('Data must be an object');
   const entityId = `${appId}/${recordType}/${recordId}`;
   if (entityId.length > LONGEST_ENTITY_ID) {
     throw new Error('Combined record identifier is too long');
@@ -63,6 +61,6 @@ export function readAppRecords(
   return itemsByType(log, 'external').flatMap(({ values, updatedClock }) => {
     const { recordId: id, data } = values;
     const own = values.appId === appId && values.recordType === recordType;
-    return own && typeof id === 'string' && isData(data) ? [{ id, data, updatedClock }] : [];
+    return own && typeof id === 'string' && is.fields(data) ? [{ id, data, updatedClock }] : [];
   });
 }

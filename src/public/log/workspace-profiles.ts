@@ -10,7 +10,7 @@ export interface Profile {
   readonly label: string;
 }
 
-export interface AdditionalSection {
+interface AdditionalSection {
   readonly page: string;
   readonly type: EntityType;
   readonly title: string;
@@ -20,7 +20,7 @@ export interface AdditionalSection {
 }
 
 /** A sample of a record: its type, and the fields it would have. */
-export interface SampleRecord {
+interface SampleRecord {
   readonly type: EntityType;
   readonly values: Readonly<Record<string, string>>;
 }
@@ -146,7 +146,7 @@ export const categoryFor = (kind?: unknown): Profile =>
 export const presetFor = (kind?: unknown): readonly SampleRecord[] => SAMPLES.get(kind) ?? [];
 
 /** As much of a purchase record as its cost needs. */
-export interface PurchaseRecord {
+interface PurchaseRecord {
   readonly values: Readonly<Record<string, unknown>>;
 }
 

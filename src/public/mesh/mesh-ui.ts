@@ -14,7 +14,7 @@ import { activationBox, listingContent } from './mesh-ui/content.js';
 
 const TITLE = 'Private AI worker nodes';
 
-export interface MeshUIOptions {
+interface MeshUIOptions {
   readonly workspace: () => LocalWorkspace | null;
   readonly request: AccountApi['request'];
   readonly getRole: () => Role | '';
@@ -63,14 +63,6 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     );
   }
 
-  /** A notice is gone after a moment, so a refusal also stays in the dialog. */
-  function fail(visit: Visit, message: string): void {
-    notify(message);
-    visit.failure = message;
-    draw(visit);
-    dialog?.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' });
-  }
-
   async function readListing(visit: Visit): Promise<void> {
     try {
       visit.listing = answerOf(isListing, await call(visit, 'nodes'));
@@ -81,19 +73,26 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     visit.enrolment = undefined;
     visit.refreshing = undefined;
     draw(visit);
+    // The last listing stays, with what is typed in its forms, and may fill the dialog.
+    if (visit.failure)
+      dialog?.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  function refreshVisit(visit: Visit): Promise<void> {
+    visit.refreshing ??= readListing(visit);
+    return visit.refreshing;
   }
 
   async function refresh(): Promise<void> {
     if (!current || !dialog?.element.open) return;
-    if (!workspaceOf(current)) return dialog.close();
-    current.refreshing ??= readListing(current);
-    await current.refreshing;
+    if (workspaceOf(current)) await refreshVisit(current);
+    else dialog.close();
   }
 
   /** A refresh that began before a change would show the state before it, so that one ends first. */
   async function refreshAfterChange(visit: Visit): Promise<void> {
     await visit.refreshing;
-    await refresh();
+    if (workspaceOf(visit)) await refreshVisit(visit);
   }
 
   async function revoke(visit: Visit, nodeId: string): Promise<void> {
@@ -116,15 +115,15 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
       encryptionPublicKey: textOf(typed.get('encryptionPublicKey')).trim(),
       capabilities: ['ai.reason'],
     });
-    if (!workspaceOf(visit)) throw new Error('Organization switched');
     form.reset();
     form.closest('details')?.removeAttribute('open');
-    // The challenge is never shown again, so it is shown also when the dialog was closed meanwhile.
-    current = visit;
-    dialog?.open();
     await refreshAfterChange(visit);
+    if (!workspaceOf(visit)) throw new Error('Organization switched');
+    // The challenge is never shown again, so it is shown also when the dialog was closed meanwhile.
     visit.enrolment = answerOf(isEnrolment, answer);
+    current = visit;
     draw(visit);
+    dialog?.open();
     dialog?.element.querySelector<HTMLElement>('[data-activation]')?.focus();
   }
 
@@ -155,7 +154,7 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     const visit = current;
     if (!visit || !workspaceOf(visit)) return;
     whileDisabled(button, () => action(visit)).catch((error: unknown) =>
-      fail(visit, prefix + messageOf(error)),
+      notify(prefix + messageOf(error)),
     );
   }
 

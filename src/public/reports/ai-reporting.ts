@@ -7,6 +7,7 @@ import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import type { Piece } from '../ui/render.js';
+import { reveal, shownAs } from '../ui/reveal.js';
 import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import { createListening } from './ai-reporting/listening.js';
@@ -104,6 +105,7 @@ export function makeAIReporting(options: ReportingOptions) {
       notify(`Source-linked ${mode} report saved and encrypted for this organization`);
     }
     setPage('reporting');
+    if (!scheduled) reveal([shownAs(id)]);
   }
 
   async function generate(mode: ReportMode = 'on-demand', scheduled = false): Promise<void> {

@@ -6,10 +6,12 @@ export async function whileDisabled<Result>(
   if (button.disabled) return undefined;
   const hadFocus = document.activeElement === button;
   button.disabled = true;
+  button.ariaBusy = 'true';
   try {
     return await action();
   } finally {
     button.disabled = false;
+    button.ariaBusy = null;
     // A disabled button loses the focus, and the keyboard would start again at the top.
     if (hadFocus && document.activeElement === document.body) button.focus();
   }

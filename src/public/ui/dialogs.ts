@@ -23,6 +23,10 @@ export const CLOSE_ACTION: Markup = html`<div class="actions">
   <button type="button" data-dialog-action="close">Close</button>
 </div>`;
 
+/** Stands in the corner beside the title; it comes first in the content. */
+export const CLOSE_BUTTON: Markup = html`<button type="button" class="round dialog-close"
+  data-dialog-action="close" data-icon="close" aria-label="Close"></button>`;
+
 /** Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. */
 export function createDialog(id: string): PageDialog {
   const element = elementOf(
@@ -52,15 +56,14 @@ export function createDialog(id: string): PageDialog {
   };
 }
 
+/** Writes into a message line. A failure takes the line's `error` look. */
+export type Say = (message: string, isFailure?: boolean) => void;
+
 /**
  * Runs an action whenever a form is submitted, with its submit button disabled meanwhile. What goes
  * wrong stands in the form's own line.
  */
-export function onSubmit(
-  form: HTMLFormElement,
-  say: (message: string) => void,
-  action: () => Promise<void>,
-): void {
+export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<void>): void {
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const button = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
@@ -70,15 +73,17 @@ export function onSubmit(
       try {
         await action();
       } catch (error) {
-        say(messageOf(error));
+        say(messageOf(error), true);
       }
     });
   });
 }
 
-/** Makes a function that writes into a line of text. */
+/** An `alert` holds nothing but failures. They are brought into view, however long the form. */
 export const lineWriter =
-  (line: Element) =>
-  (message: string): void => {
+  (line: Element): Say =>
+  (message, isFailure = line.role === 'alert') => {
     line.textContent = message;
+    line.classList.toggle('error', isFailure);
+    if (isFailure && message !== '') line.scrollIntoView({ block: 'nearest' });
   };

@@ -14,7 +14,7 @@ import { elementOf } from './render.js';
 import { useStyles } from './styles.js';
 
 export { printableTextMarkup } from './document-print/paper.js';
-export { normalizePrintDocument, type PrintDocument, type PrintMode };
+export { normalizePrintDocument, type PrintDocument };
 
 useStyles('./document-print.css', import.meta.url);
 

@@ -26,7 +26,7 @@ const ESCAPES: Readonly<Record<string, string>> = {
 const made = new WeakMap<object, string>();
 
 /** Escapes a text for element content and for quoted attribute values. */
-export const escapeText = (text: string): string =>
+const escapeText = (text: string): string =>
   text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? character);
 
 function markupOf(value: unknown): string {

@@ -42,8 +42,8 @@ export interface AccountApi {
   openProfile(): void;
   managePeople(): Promise<void>;
   uploadOrganizationLogo(): void;
-  /** Reads the memberships again after the node refused one; never fails. */
-  checkMemberships(): Promise<void>;
+  /** Reads the memberships again after the node refused one, or `atOnce`; never fails. */
+  checkMemberships(options?: { readonly atOnce?: boolean }): Promise<void>;
 }
 
 /** Edits that were made under an earlier organization key and wait for their member's review. */

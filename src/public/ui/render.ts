@@ -9,6 +9,7 @@
 //   drawn once, and neither it nor its content is touched again.
 // - A field follows its markup until it holds something else. To overrule what the member typed,
 //   assign its `value` or reset its form.
+// - Drawing causes no `input` or `change` event, so a listener hears only what the member does.
 
 import { type Markup, markupText } from './markup.js';
 import { arrange, create, morph, morphChildren } from './render/morph.js';
@@ -29,14 +30,30 @@ function parse(markup: Markup): DocumentFragment {
   return template.content;
 }
 
+/**
+ * Chromium reports a focused field's typed text as a change while it removes the field. After a switch
+ * of organization a module has reset its state by then, and would take that text for the next one's.
+ */
+function withoutFieldEvents(redraw: () => void): void {
+  const kinds = ['input', 'change'];
+  const stop = (event: Event): void => event.stopImmediatePropagation();
+  for (const kind of kinds) addEventListener(kind, stop, true);
+  try {
+    redraw();
+  } finally {
+    for (const kind of kinds) removeEventListener(kind, stop, true);
+  }
+}
+
 /** Replaces an element's content: nothing typed and no listener is left of what was there. */
 export function show(element: Element, markup: Markup): void {
-  element.replaceChildren(...Array.from(parse(markup).childNodes, create));
+  const nodes = Array.from(parse(markup).childNodes, create);
+  withoutFieldEvents(() => element.replaceChildren(...nodes));
 }
 
 /** Brings an element's content up to date in place. */
 export function update(element: Element, markup: Markup): void {
-  morphChildren(element, parse(markup));
+  withoutFieldEvents(() => morphChildren(element, parse(markup)));
 }
 
 /** Adds markup at the end of an element's content. */
@@ -75,7 +92,7 @@ export function createPieces(host: Element): (pieces: readonly Piece[], scope?: 
   let shown: ReadonlyMap<string, Shown> = new Map();
   let shownScope = '';
 
-  return (pieces, scope = '') => {
+  function redraw(pieces: readonly Piece[], scope: string): void {
     const usable = scope === shownScope ? shown : null;
     const next = new Map(pieces.map(({ key, markup }) => [key, draw(markup, usable?.get(key))]));
     for (const [key, { element }] of shown) {
@@ -87,5 +104,7 @@ export function createPieces(host: Element): (pieces: readonly Piece[], scope?: 
     );
     shown = next;
     shownScope = scope;
-  };
+  }
+
+  return (pieces, scope = '') => withoutFieldEvents(() => redraw(pieces, scope));
 }

@@ -19,7 +19,7 @@ const Row = is.object({
 });
 type Row = Infer<typeof Row>;
 
-export interface PrivateVaultOptions {
+interface PrivateVaultOptions {
   readonly workspace: () => LocalWorkspace | null;
   readonly account: () => AccountApi | null;
   readonly request: AccountApi['request'];
@@ -35,7 +35,7 @@ interface HeldList {
 }
 
 const HEAD = html`<div class="spread">
-    <p class="muted">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
+    <p class="lead">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
     <div class="cluster">
       <button type="button" class="primary" data-vault-action="new">+ New private record</button>
       <button type="button" data-vault-action="file">+ Protected PDF or Office file (2 MB)</button>

@@ -23,7 +23,7 @@ export const TITLE_LENGTH = { min: 3, max: 150 } as const;
 export const LONGEST_CONTENT = 12_000;
 export const ATTACHMENT_BYTES = { min: 32, max: 2 * 1024 * 1024 } as const;
 
-export interface AttachmentType {
+interface AttachmentType {
   readonly mime: string;
   readonly endings: readonly string[];
   readonly hasSignature: (bytes: Uint8Array) => boolean;

@@ -1,21 +1,22 @@
 // What the voice window and the voice dialog both know about VESK's signed answers and its manager.
 
-import { fieldsOf, listOf } from '../common/fields.js';
+import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned } from '../workforce/signed-execution.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
+import { SPOKEN_ANSWER_LENGTH } from './voice-terms.js';
 
-export type Reply = Readonly<Record<string, unknown>>;
+export type Reply = Fields;
 export type NodeRequest = (path: string, method?: HttpMethod, body?: unknown) => Promise<unknown>;
 
 export const REPLY_DISCARDED = 'Organization changed; VESK reply discarded before delivery';
 
-export const CANNOT_BE_SPOKEN =
-  'This answer cannot be spoken: VESK reads out only answers of 10 to 1400 characters.';
+const { min, max } = SPOKEN_ANSWER_LENGTH;
 
-export const canBeSpoken = (answer: string): boolean =>
-  answer.length >= 10 && answer.length <= 1400;
+export const CANNOT_BE_SPOKEN = `This answer cannot be spoken: VESK reads out only answers of ${min} to ${max} characters.`;
+
+export const canBeSpoken = ({ length }: string): boolean => length >= min && length <= max;
 
 /** Asks VESK, and hands on only its own reply in this organization, with a verified receipt. */
 export const askVESK = (
@@ -66,7 +67,7 @@ const NOT_SET_UP =
 /** Where to go after a refusal that every new VESK gives; empty after any other. */
 export const setupAdviceFor = (refusal: string): string =>
   NOT_SET_UP.test(refusal)
-    ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: press “Authorize local VESK node” in VESK’s row, and approve one lesson for VESK in the Learning & review center.'
+    ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
     : '';
 
 /** Hands a request to the organization's manager; null when another organization's answers. */

@@ -16,13 +16,13 @@ import { createWorkbench, type WorkbenchCallbacks } from './workbench.js';
 
 interface MeshConsole {
   open(): unknown;
-  reset?(): void;
+  reset(): void;
 }
 
 export interface LivePanelOptions extends WorkbenchCallbacks {
-  readonly onGrantsChanged?: () => void;
-  /** Makes the worker nodes console, when its button is first pressed. Without it there is none. */
-  readonly makeMeshUI?: (callbacks: WorkbenchCallbacks) => Promise<MeshConsole>;
+  readonly onGrantsChanged: () => void;
+  /** Makes the worker nodes console, when its button is first pressed. */
+  readonly makeMeshUI: (callbacks: WorkbenchCallbacks) => Promise<MeshConsole>;
 }
 
 export function makeAILivePanel(options: LivePanelOptions) {
@@ -39,18 +39,18 @@ export function makeAILivePanel(options: LivePanelOptions) {
     'ask-employee': (_, { dataset }) => task(TASK_DIALOGS.askSpecialist, dataset.aiEmployee),
     'test-orvan': () => task(TASK_DIALOGS.testOrvan),
     'test-kelvo': () => task(TASK_DIALOGS.testKelvo),
-    'node-access': () => showNodeAccess(panel, onGrantsChanged),
+    'node-access': (_, { dataset }) => showNodeAccess(panel, onGrantsChanged, dataset.aiEmployee),
     supervise: () => showSupervisedQueue(panel),
     autonomy: () => showAutonomousWorkforce(panel),
     'review-log': (_, { dataset }) => reviewLog(panel, dataset.aiLog),
     delegate: (_, { dataset }) => delegateLog(panel, dataset.aiLog),
     async mesh() {
       if (!mesh) {
-        const made = await makeMeshUI?.(options);
+        const made = await makeMeshUI(options);
         // A second press may have made one in the meantime.
         mesh ??= made;
       }
-      await mesh?.open();
+      await mesh.open();
     },
   });
 
@@ -58,15 +58,16 @@ export function makeAILivePanel(options: LivePanelOptions) {
     render({ ops }: LocalWorkspace): readonly Piece[] {
       const roster = workforceRecords(ops);
       const canManage = panel.canManage();
-      const bar = { canManage, isMaker: panel.isMaker(), hasMesh: makeMeshUI !== undefined };
+      const bar = { canManage, isMaker: panel.isMaker() };
       return [
         { key: 'operations', markup: operationsSection(roster, bar) },
-        { key: 'receipts', markup: receiptsSection(roster.logs, canManage, execution.verified()) },
+        { key: 'receipts', markup: receiptsSection(roster, canManage, execution.verified()) },
       ];
     },
+    afterDraw: panel.revealUnseen,
     reset(): void {
       panel.reset();
-      mesh?.reset?.();
+      mesh?.reset();
     },
   };
 }

@@ -48,8 +48,8 @@ const ACTIONS: Readonly<Record<string, Control>> = {
   review: (page, _, { aiRecord }) => reviewTraining(page, aiRecord),
 };
 
-export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs?: WorkforcePacks }) {
-  const { packs = {}, notify } = options;
+export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: WorkforcePacks }) {
+  const { packs, notify } = options;
   const page = createWorkbench<WorkforceCallbacks>('aiWorkforceDialog', options);
   const nodeState = createNodeState(page);
   const directory = createDirectoryBrowser(page);
@@ -60,7 +60,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs?:
     'data-ai-dossier': dossierDialog,
     'data-ai-canadian-laws': canadianLawsDialog,
     ...Object.fromEntries(
-      PACK_BUTTONS.map(({ marker, hook }) => [marker, () => packs[hook]?.(page)]),
+      PACK_BUTTONS.map(({ marker, hook }) => [marker, () => packs[hook](page)]),
     ),
     'data-ai-experience-review': reviewVESKExperience,
     'data-ai-corra-artifact-review': reviewCorraRealArtifact,
@@ -94,7 +94,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs?:
       actions: actionRow(page, packs, workspace, roster),
       figures: figures(roster),
       delegation: delegationBoard(roster),
-      experience: experienceBoard(roster.logs, workspace.id, canManage),
+      experience: experienceBoard(roster, workspace.id, canManage),
       roster: rosterSection(workspace, roster, page.getRole(), nodeState.of(workspace.id)),
       directory: directory.markup(),
       learning: learningCenter(roster, canManage),

@@ -1,31 +1,42 @@
-// Has an AI employee answer on the node, and hands the answer on only once the node has found its
-// receipt in the job journal. Callers wait for `catchUp` first: the node knows only what was pushed.
+// Has an AI employee answer on the node, and hands the answer on only once it matches its receipt
+// and the node has found that in the job journal. Callers wait for `catchUp` first: the node knows
+// only what was pushed.
 
-import { fieldsOf } from '../common/fields.js';
+import { type Fields, fieldsOf } from '../common/fields.js';
+import { sha256Of } from '../common/sha256.js';
 import type { AccountApi } from '../ui/page.js';
+import { signedResultOfReply } from './signed-result.js';
 
-export type SignedReply = Readonly<Record<string, unknown>>;
+export type SignedReply = Fields;
 
 export type Task = { readonly employeeId: string; readonly runTests: boolean } & (
   | { readonly question: string }
   | { readonly assignmentId: string }
 );
 
+/** The node vouches for the receipt alone, which would also verify beside another text. */
+async function isCoveredBy(receipt: unknown, reply: SignedReply): Promise<boolean> {
+  const { resultSha256, employeeId } = fieldsOf(receipt);
+  const digest = await sha256Of(JSON.stringify(signedResultOfReply(reply)));
+  return digest === resultSha256 && employeeId === reply.employeeId;
+}
+
 export async function executeSigned(order: {
   readonly request: AccountApi['request'];
   readonly organizationId: string;
   readonly task: Task;
   /** Throws for a reply that the caller doesn't accept. */
-  readonly check: (reply: SignedReply) => unknown;
-  /** The failure's text when the node doesn't confirm the receipt as this job's. */
+  readonly check: (reply: SignedReply) => void;
+  /** The failure's text when the receipt is not this answer's, or the node doesn't confirm it. */
   readonly unverified: string;
 }): Promise<SignedReply> {
   const { request, organizationId, task, check, unverified } = order;
   const base = `/api/ai/orgs/${organizationId}`;
   const reply = fieldsOf(await request(`${base}/execute`, 'POST', task));
-  await check(reply);
-  // The receipt goes back as it came: the signature covers its keys in their order.
+  check(reply);
   const { receipt, signature } = fieldsOf(reply.nodeSignedReceipt);
+  if (!(await isCoveredBy(receipt, reply))) throw new Error(unverified);
+  // The receipt goes back as it came: the signature covers its keys in their order.
   const { valid, taskId, hardwareAttested } = fieldsOf(
     await request(`${base}/receipts/verify`, 'POST', { receipt, signature }),
   );

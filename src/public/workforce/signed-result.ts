@@ -29,10 +29,7 @@ export const signedResult = (parts: { readonly [Name in Field]?: unknown }) => (
   bridgeOutputSha256: parts.bridgeOutputSha256 ?? null,
 });
 
-/**
- * The signed result again, from an executor's reply as somebody hands it back. An outside provider's
- * never matches its receipt: the reply does not carry the digest of that provider's output.
- */
+/** The signed result again, from an executor's reply as somebody hands it back. */
 export function signedResultOfReply(reply: unknown): ReturnType<typeof signedResult> {
   const fields = fieldsOf(reply);
   return signedResult({
@@ -45,5 +42,6 @@ export function signedResultOfReply(reply: unknown): ReturnType<typeof signedRes
     executionReceipt: fields.executionReceipt,
     portableDispatchSha256: fields.telkPortableDispatchSha256,
     bridgeReceiptId: fields.externalInferenceReceiptId,
+    bridgeOutputSha256: fields.externalInferenceOutputSha256,
   });
 }

@@ -4,6 +4,7 @@
 import { isTypedUuid } from '../common/identifiers.js';
 import { cutText, textOf } from '../common/text.js';
 import type { Role } from '../ui/page.js';
+import { isManager } from '../ui/roles.js';
 import { directoryPreset } from './ai-directory.js';
 import { type Activity, isActivity, ROLE_BY_ACTIVITY } from './vesk-context-coach/activities.js';
 import { type Draft, readDraft } from './vesk-context-coach/draft.js';
@@ -13,7 +14,6 @@ export const VESK_CONTEXT_SCHEMA = 'wovent.vesk.context-assistant.v1';
 
 const MOST_SUGGESTIONS = 5;
 const MOST_MISSING = 4;
-const REVIEWERS: ReadonlySet<string> = new Set<Role>(['owner', 'admin']);
 const READERS: ReadonlySet<string> = new Set<Role>(['owner', 'admin', 'editor', 'viewer']);
 
 export interface CoachSuggestion {
@@ -140,6 +140,6 @@ export function proposeVESKContext({
     suggestedRoleId: roleId,
     suggestions,
     proposedTeamObjective: objectiveOf(activity, title, missing),
-    canRequestTeam: REVIEWERS.has(memberRole),
+    canRequestTeam: isManager(memberRole),
   };
 }

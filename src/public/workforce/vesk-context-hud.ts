@@ -8,6 +8,7 @@ import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { HttpMethod } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
+import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import {
   type CoachObservation,
@@ -206,8 +207,8 @@ export function mountVESKContextHUD({
   }
 
   async function requestReview(button: HTMLButtonElement): Promise<void> {
-    const role = active && contextOf(active)?.memberRole;
-    if (!active?.canRequestTeam || isBusy || (role !== 'owner' && role !== 'admin')) return;
+    const role = (active && contextOf(active)?.memberRole) ?? '';
+    if (!active?.canRequestTeam || isBusy || !isManager(role)) return;
     const proposal = active;
     isBusy = true;
     await whileDisabled(button, () => askForReview(proposal));

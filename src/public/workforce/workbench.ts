@@ -8,6 +8,7 @@ import {
 } from '../common/feature-organizations.js';
 import type { EntityType } from '../log/core.js';
 import type { Role } from '../ui/page.js';
+import { reveal, shownAs } from '../ui/reveal.js';
 import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import {
@@ -33,22 +34,6 @@ export function required<Value>(value: Value | false | null | undefined, notice:
   return value;
 }
 
-/** Scrolls to the first of these that the page shows, and gives it the focus. */
-export function reveal(
-  selectors: readonly string[],
-  block: ScrollLogicalPosition = 'center',
-): void {
-  const element = selectors
-    .map((selector) => document.querySelector<HTMLElement>(`#view ${selector}`))
-    .find(Boolean);
-  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  element?.focus({ preventScroll: true });
-  element?.scrollIntoView({ block, behavior: isCalm ? 'instant' : 'smooth' });
-}
-
-/** The selector of a record's card or row. */
-export const shownAs = (id: string): string => `[data-key="${CSS.escape(id)}"]`;
-
 export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
   dialogId: string,
   callbacks: Callbacks,
@@ -56,6 +41,12 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
   const { workspace, getRole, notify, setPage, maker = MAKER_ORGANIZATION } = callbacks;
   const { shell, discard } = createDialogFrame(dialogId, callbacks);
   const canManage = (): boolean => isManager(getRole());
+  /** A result that is still to be brought into view: from another page, this one may have to load. */
+  let unseen: readonly string[] = [];
+
+  function revealUnseen(): void {
+    if (reveal(unseen)) unseen = [];
+  }
 
   /** Closes a dialog whose work is done, and shows the page with the result in view. */
   function conclude(
@@ -67,13 +58,15 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
     if (notice) notify(notice);
     if (!dialog.isAtHome()) return;
     setPage('workforce');
-    reveal(result);
+    unseen = result;
+    revealUnseen();
   }
 
   return {
     ...callbacks,
     shell,
     conclude,
+    revealUnseen,
     canManage,
     requireManager(refusal: string): void {
       if (!canManage()) throw new Error(refusal);
@@ -99,6 +92,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
 
     /** A dialog outlasts a switch of organization, in which it writes nothing, but no sign-out. */
     reset(): void {
+      unseen = [];
       if (!workspace()) discard();
     },
   };

@@ -18,7 +18,7 @@ const Payload = is.object({
   messages: is.list(Envelope, { max: MOST_ENVELOPES }),
 });
 
-export interface NodeTransferOptions {
+interface NodeTransferOptions {
   readonly orgId: string;
   readonly token: string;
   readonly workspaceKey: WorkspaceKey;

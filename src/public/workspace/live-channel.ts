@@ -1,5 +1,7 @@
 // What the page's two live connections to its node have in common.
 
+import { parseJson } from '../common/text.js';
+
 /** A live channel's address on this page's own node; null where it would travel in the clear. */
 export function channelAddress(path: string): string | null {
   const { protocol, hostname, host } = location;
@@ -19,10 +21,6 @@ export function closeQuietly(socket: WebSocket): void {
 
 /** A frame's fields; null when it is no JSON object. */
 export function frameFields(data: unknown): Readonly<Record<string, unknown>> | null {
-  try {
-    const frame: unknown = JSON.parse(String(data));
-    return typeof frame === 'object' ? (frame as Record<string, unknown> | null) : null;
-  } catch {
-    return null;
-  }
+  const frame = parseJson(String(data));
+  return typeof frame === 'object' ? (frame as Record<string, unknown> | null) : null;
 }

@@ -19,7 +19,7 @@ import {
 
 const failure = (text: string): Error => new Error(`WORKSPACE_KEY_EPOCH: ${text}`);
 
-export interface KeyEpochResult {
+interface KeyEpochResult {
   readonly rotated: boolean;
   /** How many edits wait for review. */
   readonly held: number;

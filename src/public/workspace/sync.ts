@@ -23,13 +23,13 @@ import { openTransferred } from './sync/relay-client.js';
 import type { SyncStatusArea } from './sync/status-area.js';
 
 /** The live channels to the node. */
-export interface SyncChannels {
+interface SyncChannels {
   readonly ensureRealtime: typeof ensureRealtime;
   readonly ensureNodeTransfer: typeof ensureNodeTransfer;
   readonly broadcastNodeChanges: typeof broadcastNodeChanges;
 }
 
-export interface SyncOptions {
+interface SyncOptions {
   readonly store: Pick<PageStore, 'ready' | 'workspace' | 'persist' | 'saveDownload'>;
   readonly account: () => Pick<AccountApi, 'token' | 'organizations'> | null;
   readonly redraw: () => void;

@@ -1,6 +1,6 @@
 // What the node answers about accounts, as typed values.
 
-import { fieldsOf, listOf } from '../../common/fields.js';
+import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
 import { isKeyText, isUuid } from '../../common/identifiers.js';
 import type { OrganizationView, Role, UserView } from '../../ui/page.js';
 
@@ -20,8 +20,6 @@ export interface Member {
 const ROLES: ReadonlySet<unknown> = new Set<Role>(['owner', 'admin', 'editor', 'viewer']);
 const isRole = (value: unknown): value is Role => ROLES.has(value);
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 const unreadable = (): Error => new Error('The node’s answer could not be read');
 
 function readUser(value: unknown): UserView {
@@ -29,9 +27,9 @@ function readUser(value: unknown): UserView {
   if (!isUuid(id)) throw unreadable();
   return {
     id,
-    email: text(email),
-    displayName: text(displayName),
-    preferredName: text(preferredName),
+    email: textOrEmpty(email),
+    displayName: textOrEmpty(displayName),
+    preferredName: textOrEmpty(preferredName),
     mustChangePassword: mustChangePassword === true,
   };
 }
@@ -43,11 +41,11 @@ function organizationOf(value: unknown): OrganizationView | null {
     id,
     role,
     secret,
-    name: text(fields.name),
-    kind: text(fields.kind),
+    name: textOrEmpty(fields.name),
+    kind: textOrEmpty(fields.kind),
     parentOrganizationId: isUuid(parentOrganizationId) ? parentOrganizationId : null,
-    veskManagerInstanceId: text(fields.veskManagerInstanceId),
-    positionTitle: text(fields.positionTitle),
+    veskManagerInstanceId: textOrEmpty(fields.veskManagerInstanceId),
+    positionTitle: textOrEmpty(fields.positionTitle),
     keyEpoch: Number.isSafeInteger(keyEpoch) ? Number(keyEpoch) : 1,
   };
 }
@@ -81,5 +79,12 @@ export const readMembers = (answer: unknown): readonly Member[] =>
   listOf(fieldsOf(answer).members).flatMap((member) => {
     const { id, role, displayName, positionTitle } = fieldsOf(member);
     if (!isUuid(id) || !isRole(role)) return [];
-    return [{ id, role, displayName: text(displayName), positionTitle: text(positionTitle) }];
+    return [
+      {
+        id,
+        role,
+        displayName: textOrEmpty(displayName),
+        positionTitle: textOrEmpty(positionTitle),
+      },
+    ];
   });

@@ -7,7 +7,7 @@ import type { Session } from './session.js';
 const FALLBACK_ICON = { uri: './wovent-icon-64.png', type: 'image/png' };
 
 /** The first letters or digits of a name's first two words. */
-export const monogramOf = (name: string): string =>
+const monogramOf = (name: string): string =>
   (name.match(/\b[a-z\d]/gi) ?? []).slice(0, 2).join('').toUpperCase() || '◈';
 
 /** Makes the function that paints the active organization's brand. */

@@ -1,8 +1,9 @@
 // Uploading an organization's logo.
 
-import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
+import { isManager } from '../../ui/roles.js';
 import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
 import type { Session } from './session.js';
 
@@ -14,7 +15,7 @@ const TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The media type of a chosen file, of which some systems tell the browser nothing. */
-export const logoTypeOf = ({ name, type }: Pick<File, 'name' | 'type'>): string =>
+const logoTypeOf = ({ name, type }: Pick<File, 'name' | 'type'>): string =>
   type || (TYPES_BY_EXTENSION.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? '');
 
 const CONTENT = html`<p class="muted">
@@ -29,10 +30,12 @@ const CONTENT = html`<p class="muted">
       aria-label="Organization logo file"
       required
     />
-    <div class="actions"><button class="primary">Upload logo</button></div>
-    <p class="message" role="status"></p>
-  </form>
-  ${CLOSE_ACTION}`;
+    <div class="actions">
+      <button class="primary">Upload logo</button>
+      <p class="message" role="status"></p>
+      <button type="button" data-dialog-action="close">Close</button>
+    </div>
+  </form>`;
 
 /** Makes the function that opens the upload dialog; `saved` runs once a logo is in use. */
 export function createLogoDialog(session: Session, logos: Logos, saved: () => void): () => void {
@@ -40,7 +43,7 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
 
   return () => {
     const organization = session.active();
-    if (organization?.role !== 'owner' && organization?.role !== 'admin') return;
+    if (!organization || !isManager(organization.role)) return;
     dialog.fill(`${organization.name} · Organization logo`, CONTENT);
     const form = dialog.part('form', HTMLFormElement);
     const chooser = dialog.part('input', HTMLInputElement);

@@ -39,7 +39,7 @@ export function renderRemoval(
     <summary>Remove a member for good</summary>
     <p class="muted">
       The organization gets a new key, so that nothing written afterwards opens for them. This
-      happens on the node’s machine while the node is stopped; the README says how.
+      happens on the node’s machine while the node is stopped; docs/remove-a-member.md says how.
     </p>
     <ul class="rows">${removable.map((member) => removalRow(organization, member))}</ul>
   </details>`;

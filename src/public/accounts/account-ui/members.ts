@@ -1,7 +1,7 @@
 // Who belongs to the active organization, with their designations and access.
 
 import { messageOf } from '../../common/text.js';
-import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit, type Say } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
 import { type Member, readMembers } from './answers.js';
@@ -46,12 +46,7 @@ export function createMembers(
 ): () => Promise<void> {
   const dialog = createDialog('membersDialog');
 
-  function wireRow(
-    row: Element,
-    member: Member,
-    organization: OrganizationView,
-    say: (message: string) => void,
-  ): void {
+  function wireRow(row: Element, member: Member, organization: OrganizationView, say: Say): void {
     const path = `/api/orgs/${organization.id}/members/${member.id}`;
     const form = row.querySelector('form');
     const designation = row.querySelector('input');
@@ -73,7 +68,7 @@ export function createMembers(
         say(`Access updated for ${member.displayName}`);
       } catch (error) {
         choice.value = role;
-        say(messageOf(error));
+        say(messageOf(error), true);
       }
     };
     access?.addEventListener('change', () => void changeAccess(access));

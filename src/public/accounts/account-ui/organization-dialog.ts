@@ -6,9 +6,9 @@ import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
 import type { Session } from './session.js';
 
-export type OrganizationDialogMode = 'join' | 'create';
+type OrganizationDialogMode = 'join' | 'create';
 
-export interface OrganizationDialog {
+interface OrganizationDialog {
   open(mode: OrganizationDialogMode, invitation?: string): void;
 }
 
@@ -53,6 +53,7 @@ export function createOrganizationDialog({
       kind: kind.value,
     });
     const organization = readOrganization(answer);
+    await session.ensureManager(organization.id);
     session.add(organization);
     dialog.close();
     name.value = '';

@@ -1,6 +1,6 @@
 // The name under which a person appears in all of their organizations.
 
-import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import type { Session } from './session.js';
 
@@ -40,9 +40,11 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
             />
           </label>
           <p class="message error" role="alert"></p>
-          <div class="actions"><button class="primary">Save identity</button></div>
-        </form>
-        ${CLOSE_ACTION}`,
+          <div class="actions">
+            <button class="primary">Save identity</button>
+            <button type="button" data-dialog-action="close">Close</button>
+          </div>
+        </form>`,
     );
     const form = dialog.part('form', HTMLFormElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {

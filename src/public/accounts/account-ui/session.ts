@@ -26,6 +26,8 @@ export interface Session {
   refresh(refusal: string): Promise<void>;
   /** Adds a membership, or replaces what was known of it. */
   add(organization: OrganizationView): void;
+  /** Asks the node for an owned organization's AI manager. Asking again changes nothing. */
+  ensureManager(organizationId: string): Promise<unknown>;
   /** Forgets token and account. */
   end(): void;
 }
@@ -96,6 +98,12 @@ export function createSession({
     },
     add: (organization) =>
       change(user, [...organizations.filter(({ id }) => id !== organization.id), organization]),
+    ensureManager: (organizationId) =>
+      callNode(`/api/ai/orgs/${organizationId}/telk/manager/ensure`, {
+        method: 'POST',
+        token,
+        body: {},
+      }),
     end() {
       token = '';
       sessionStorage.removeItem(SESSION_KEY);

@@ -24,13 +24,15 @@ export interface SignInPanel {
   askForSignIn(message: string, email?: string): void;
 }
 
+const IS_WINDOWS = navigator.userAgent.includes('Windows');
+
 const REMEMBER_BOX = html`<label class="check">
   <input
     type="checkbox"
     id="rememberSignIn"
-    aria-label="Keep me signed in securely on this Windows device"
+    aria-label="Keep me signed in securely on this ${IS_WINDOWS ? 'Windows device' : 'device'}"
   />
-  <span>Keep me signed in on this device (Windows-protected session; no saved password)</span>
+  <span>Keep me signed in on this device (${IS_WINDOWS ? 'Windows-protected' : 'protected'} session; no saved password)</span>
 </label>`;
 
 export function createSignInPanel({
@@ -88,14 +90,18 @@ export function createSignInPanel({
   applyMode();
   email.value = '';
   byId('recoveryButton', HTMLButtonElement).addEventListener('click', recover);
-  onSubmit(form, say, async () => {
-    const credentials = {
-      email: email.value.trim(),
-      password: password.value,
-      displayName: name.value.trim(),
-    };
-    await signIn(credentials, mode.value === 'register' ? 'register' : 'login');
-  });
+  onSubmit(
+    form,
+    (text) => say(text),
+    async () => {
+      const credentials = {
+        email: email.value.trim(),
+        password: password.value,
+        displayName: name.value.trim(),
+      };
+      await signIn(credentials, mode.value === 'register' ? 'register' : 'login');
+    },
+  );
 
   return {
     get email() {

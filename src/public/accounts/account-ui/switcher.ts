@@ -5,11 +5,12 @@ import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
+import { isManager } from '../../ui/roles.js';
 import type { Logos } from './logos.js';
 import type { Session } from './session.js';
 
 /** What the switcher leads to; each closes it first. */
-export interface SwitcherActions {
+interface SwitcherActions {
   profile(): void;
   hierarchy(): void;
   logo(): void;
@@ -63,7 +64,7 @@ export function createSwitcher({
   function fill(): void {
     const { user, organizations } = session;
     const active = session.active();
-    const mayBrand = active?.role === 'owner' || active?.role === 'admin';
+    const mayBrand = active !== null && isManager(active.role);
     const action = (name: string, icon: IconName, label: string): Markup =>
       html`<button type="button" class="quiet" data-icon="${icon}" data-switcher-action="${name}">${label}</button>`;
     dialog.fill(

@@ -44,7 +44,7 @@ export const blueprintSection: Markup = html`<section class="stack section">
   <progress data-blueprint-progress aria-label="Provisioning" hidden></progress>
 </section>`;
 
-export interface BlueprintImport {
+interface BlueprintImport {
   /** Forgets the preview; the dialog has been drawn anew. */
   reset(): void;
   load(chooser: HTMLInputElement): Promise<void>;

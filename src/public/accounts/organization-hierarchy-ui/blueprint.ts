@@ -2,6 +2,7 @@
 // node checks names, kinds and rights; what is checked here is that the text hangs together.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
+import { is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
 
 const MOST_NODES = 35;
@@ -25,9 +26,6 @@ export interface Blueprint {
   readonly rosters: readonly (readonly [key: string, roster: Roster])[];
   readonly profiles: number;
 }
-
-const isObject = (value: unknown): boolean =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The node takes an absent parent key for the root, but not an empty one. */
 function withoutEmptyParent(node: Readonly<Record<string, unknown>>) {
@@ -53,7 +51,7 @@ function readNodes(value: unknown): Pick<Blueprint, 'nodes'> & { readonly keys: 
 
 function readRosters(value: unknown, keys: ReadonlySet<string>): Blueprint['rosters'] {
   const entries = Object.entries(fieldsOf(value));
-  if (!isObject(value) || entries.length > MOST_ROSTERS) {
+  if (!is.fields(value) || entries.length > MOST_ROSTERS) {
     throw new Error('Invalid organization workforce plan');
   }
   let profiles = 0;
@@ -61,7 +59,7 @@ function readRosters(value: unknown, keys: ReadonlySet<string>): Blueprint['rost
     const { templates = [], custom = [], ...others } = fieldsOf(entry);
     if (
       !keys.has(key) ||
-      !isObject(entry) ||
+      !is.fields(entry) ||
       Object.keys(others).length > 0 ||
       !Array.isArray(templates) ||
       !Array.isArray(custom)

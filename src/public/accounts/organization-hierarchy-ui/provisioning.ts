@@ -8,7 +8,7 @@ import { type Blueprint, rosterBatches } from './blueprint.js';
 
 const SHOWN_ISSUES = 4;
 
-export interface ProvisioningProgress {
+interface ProvisioningProgress {
   readonly organizations: number;
   readonly done: number;
   readonly steps: number;

@@ -1,9 +1,15 @@
 // The ways in which modules write into the workspace, each with its own guards.
 
-import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
+import {
+  isFeatureOrganization,
+  isFernwickWorkspace,
+  MAKER_ORGANIZATION,
+  SOAP_CLIENT_ORGANIZATION,
+} from '../../common/feature-organizations.js';
 import { fieldsOf } from '../../common/fields.js';
 import { newOperation, validOperation } from '../../log/core.js';
 import type { Change, Commit, Page } from '../../ui/page.js';
+import { isManager, isWriter } from '../../ui/roles.js';
 
 const BRIDGE_TYPES: ReadonlySet<string> = new Set(['note', 'task', 'ai-training']);
 const TRAINING_TYPES: ReadonlySet<string> = new Set([
@@ -11,18 +17,25 @@ const TRAINING_TYPES: ReadonlySet<string> = new Set([
   'ai-knowledge',
   'ai-assignment',
 ]);
+const WORKFORCE_TYPES: ReadonlySet<string> = new Set([...TRAINING_TYPES, 'ai-employee']);
 const LARGEST_BATCH = 400;
 
 const isFields = (value: unknown): boolean => fieldsOf(value) === value;
 
-const isTraining = ({ entityType, entityId, patch, deleted }: Change): boolean =>
-  TRAINING_TYPES.has(entityType) && typeof entityId === 'string' && isFields(patch) && !deleted;
+const isPatchOf =
+  (types: ReadonlySet<string>) =>
+  ({ entityType, entityId, patch, deleted }: Change): boolean =>
+    types.has(entityType) && typeof entityId === 'string' && isFields(patch) && !deleted;
 
 /** Whether the log would take a change; it drops the others without a word. */
 const makesOperation = (change: Change): boolean =>
   validOperation(newOperation({ ...change, actor: crypto.randomUUID(), log: [] }));
 
-export function createCommits(page: Page, maker = MAKER_ORGANIZATION) {
+export function createCommits(
+  page: Page,
+  maker = MAKER_ORGANIZATION,
+  soapClient = SOAP_CLIENT_ORGANIZATION,
+) {
   const isSignedIn = (): boolean => Boolean(page.workspace() && page.account()?.user);
 
   function write(changes: readonly Change[]): Promise<boolean> {
@@ -48,7 +61,7 @@ export function createCommits(page: Page, maker = MAKER_ORGANIZATION) {
   };
 
   const bridge: Commit = (type, id, patch) => {
-    if (!isSignedIn() || !['owner', 'admin', 'editor'].includes(page.role())) {
+    if (!isSignedIn() || !isWriter(page.role())) {
       throw new Error('Active signed-in organizational editor required for AI Bridge changes');
     }
     if (!BRIDGE_TYPES.has(type) || !id || !isFields(patch)) {
@@ -57,19 +70,21 @@ export function createCommits(page: Page, maker = MAKER_ORGANIZATION) {
     return quiet(type, id, patch);
   };
 
-  /** Writes a whole training pack, or nothing of it. */
-  async function companyBatch(changes: readonly Change[]): Promise<void> {
+  /** Writes a whole pack, or nothing of it. The soap client's also brings its employees. */
+  async function companyBatch(changes: readonly Change[]): Promise<boolean> {
+    const isSoapClient = isFernwickWorkspace(page.workspace(), soapClient);
     const isMaker = isFeatureOrganization(maker, page.workspace());
-    if (!isMaker || !isSignedIn() || !['owner', 'admin'].includes(page.role())) {
+    if (!(isMaker || isSoapClient) || !isSignedIn() || !isManager(page.role())) {
       throw new Error('Authenticated KRT company admin required for batch training');
     }
-    if (changes.length === 0 || changes.length > LARGEST_BATCH || !changes.every(isTraining)) {
+    const isAdmitted = isPatchOf(isSoapClient ? WORKFORCE_TYPES : TRAINING_TYPES);
+    if (changes.length === 0 || changes.length > LARGEST_BATCH || !changes.every(isAdmitted)) {
       throw new Error('Invalid company training batch');
     }
     if (!changes.every(makesOperation)) {
       throw new Error('Duplicate operation IDs; training batch rejected');
     }
-    await write(changes);
+    return write(changes);
   }
 
   return { quiet, strict, messenger, bridge, companyBatch };

@@ -6,6 +6,7 @@ import type { ControlledDocumentEntry } from '../../documents/document-entry.js'
 import { type EntityType, getRecord, itemsByType } from '../../log/core.js';
 import type { Change, Page } from '../../ui/page.js';
 import { roleIn } from '../../ui/roles.js';
+import type { CoachObservation } from '../../workforce/vesk-context-coach.js';
 import type { PageModules } from '../modules.js';
 
 const OBSERVED_CELLS = 400;
@@ -16,9 +17,16 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     veskContextUserId: page.account()?.user?.id ?? null,
   });
 
+  /** The coach loads after the sign-in, and may still be on its way. Without it the write stands. */
+  async function tellCoach(observation: CoachObservation): Promise<void> {
+    const workspace = page.workspace();
+    const coach = modules.coach ?? (await modules.load('coach').catch(() => null));
+    if (page.workspace() === workspace) coach?.observe(observation);
+  }
+
   function observeVESKSharedWrite({ entityType, entityId, deleted }: Change): void {
     const ops = page.workspace()?.ops;
-    if (deleted || !modules.coach || !ops || !page.account()?.user) return;
+    if (deleted || !ops || !page.account()?.user) return;
     if (entityType !== 'sheet' && entityType !== 'cell' && entityType !== 'form') return;
     const isForm = entityType === 'form';
     const recordId =
@@ -32,7 +40,7 @@ export function createObservedWrites(page: Page, modules: PageModules) {
       .filter(({ values }) => values.sheetId === recordId)
       .slice(0, OBSERVED_CELLS)
       .map(({ values }) => ({ address: values.address, value: values.value ?? '' }));
-    modules.coach.observe({
+    void tellCoach({
       activity: isForm ? 'form' : 'spreadsheet',
       source: { ...record.values, cells },
       recordId,
@@ -95,7 +103,7 @@ export function createObservedWrites(page: Page, modules: PageModules) {
         ...stamp(),
       },
     });
-    modules.coach?.observe({
+    void tellCoach({
       activity: 'controlledDocument',
       source,
       recordId: id,

@@ -1,20 +1,18 @@
 // What the voice dialog has the page do: ask the manager, change the organization, make a report.
 
 import { fieldsOf } from '../../common/fields.js';
-import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { itemsByType } from '../../log/core.js';
 import { byId } from '../../ui/elements.js';
 import type { AccountApi, Page } from '../../ui/page.js';
+import { askVESK } from '../../voice/spoken-answers.js';
+import { isVESK } from '../../workforce/named-employees.js';
+import type { SignedReply } from '../../workforce/signed-execution.js';
 import type { PageModules } from '../modules.js';
 
 const SWITCH_SYNCS = 4;
 const SWITCH_PAUSE_MS = 250;
 
-type Reply = Readonly<Record<string, unknown>>;
-
-const isManager = ({ values }: MaterializedRecord): boolean =>
-  values.managementRole === 'universal-ai-manager' || values.name === 'VESK';
-
-function worklogOf(reply: Reply) {
+function worklogOf(reply: SignedReply) {
   const { receipt, signature } = fieldsOf(reply.nodeSignedReceipt);
   return {
     organizationId: reply.organizationId,
@@ -34,7 +32,7 @@ function worklogOf(reply: Reply) {
     nodeTaskId: reply.jobId,
     grantId: reply.grantId,
     requestedBy: reply.requestedBy ?? null,
-    modelCpuOnly: true,
+    modelCpuOnly: reply.modelCpuOnly !== false,
     externalActionsExecuted: false,
     origin: 'wovent-authenticated-vesk-voice-hud',
     createdAt: new Date().toISOString(),
@@ -49,41 +47,23 @@ export function createVoiceCallbacks(
   const isActive = (id: string): boolean => page.workspace()?.id === id;
   const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
 
-  async function verifiedReply(organizationId: string, employeeId: string, question: string) {
-    const base = `/api/ai/orgs/${organizationId}`;
-    const body = { employeeId, question, runTests: false };
-    const reply = fieldsOf(await request(`${base}/execute`, 'POST', body));
-    const { receipt, signature } = fieldsOf(reply.nodeSignedReceipt);
-    const isSound =
-      reply.ok === true &&
-      reply.organizationId === organizationId &&
-      reply.employeeId === employeeId &&
-      reply.externalActionsExecuted === false &&
-      reply.nodeSoftwareSigned === true &&
-      Boolean(signature);
-    if (!isSound) throw new Error('VESK signed organization response verification failed');
-    const { valid, taskId, hardwareAttested } = fieldsOf(
-      await request(`${base}/receipts/verify`, 'POST', { receipt, signature }),
-    );
-    if (valid !== true || taskId !== reply.jobId || hardwareAttested !== false) {
-      throw new Error("VESK node's signed work audit was not verified");
-    }
-    return reply;
-  }
-
-  async function onAsk({ id }: { readonly id: string }, question: string): Promise<Reply> {
+  async function onAsk({ id }: { readonly id: string }, question: string): Promise<SignedReply> {
     const userId = page.account()?.user?.id;
     if (!userId) throw new Error('VESK requires an authenticated human identity');
     const isUnchanged = () => isActive(id) && page.account()?.user?.id === userId;
-    if (isUnchanged()) await page.syncNow();
+    if (isUnchanged()) await page.catchUp();
     if (!isUnchanged()) throw new Error('Active organization has changed');
-    const manager = employees().find(isManager);
+    const manager = employees().find(isVESK);
     if (!manager) {
       throw new Error(
         'VESK is not enrolled in this organization. Synchronize the organization records.',
       );
     }
-    const reply = await verifiedReply(id, manager.id, question.trim());
+    const asked = { organizationId: id, employeeId: manager.id, question };
+    const reply = await askVESK(request, asked, {
+      unsigned: 'VESK signed organization response verification failed',
+      unverified: "VESK node's signed work audit was not verified",
+    });
     const workspace = page.workspace();
     if (!workspace || !isUnchanged()) {
       throw new Error('Reply arrived after organization switch; it was not stored');
@@ -101,17 +81,25 @@ export function createVoiceCallbacks(
     selector.value = id;
     selector.dispatchEvent(new Event('change', { bubbles: true }));
     for (let attempt = 0; attempt < SWITCH_SYNCS; attempt += 1) {
-      await page.syncNow();
+      await page.catchUp();
       if (isActive(id) && employees().some(({ values }) => values.name === 'VESK')) return;
       await new Promise((resolve) => setTimeout(resolve, SWITCH_PAUSE_MS));
     }
   }
 
   async function onReport(): Promise<void> {
-    if (!modules.has('reports')) throw new Error('VESK reporting module unavailable');
     page.setPage('reporting');
-    await (await modules.load('reports')).generate('on-demand');
+    const workspace = page.workspace();
+    const reports = await modules.load('reports').catch((cause: unknown) => {
+      throw new Error('VESK reporting module unavailable', { cause });
+    });
+    if (page.workspace() !== workspace) throw new Error('Active organization has changed');
+    const count = (): number => itemsByType(workspace?.ops, 'ai-report').length;
+    const before = count();
+    await reports.generate('on-demand');
     page.setPage('reporting');
+    // The reports page has said why in a notice; the dialog must not announce a report all the same.
+    if (count() === before) throw new Error('No report was created');
   }
 
   return { onAsk, switchOrganization, onReport };

@@ -12,7 +12,7 @@ export interface DocumentControlOptions {
   readonly commit: Commit;
   setPage(key: string): void;
   /** Told of each stored upload, unless its organization has been left. */
-  onDocumentActivity?(entry: ControlledDocumentEntry): void;
+  onDocumentActivity(entry: ControlledDocumentEntry): void;
   /** Draws the Documents page again if it is shown. */
   onUpdated(): void;
 }

@@ -1,6 +1,6 @@
 // What the Documents page shows.
 
-import { textOf } from '../../common/text.js';
+import { compareTexts, textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -26,9 +26,11 @@ interface PageState extends Readonly<PageChoices> {
   readonly workspace: LocalWorkspace;
   readonly documents: readonly ControlledDocumentEntry[];
   readonly isLoading: boolean;
+  /** Why the register could not be read the last time. */
+  readonly failure: string;
   readonly isReviewer: boolean;
   /** How the last upload is going, or why it failed. */
-  readonly status: string;
+  readonly status: { readonly text: string; readonly isFailure: boolean };
 }
 
 const SYMBOLS: Readonly<Record<string, string>> = {
@@ -58,8 +60,8 @@ function liveRows({ documents, search, allVersions }: PageState): ControlledDocu
     const other = newest.get(logicalKeyOf(entry));
     if (!other || versionOf(entry) > versionOf(other)) newest.set(logicalKeyOf(entry), entry);
   }
-  return [...newest.values()].sort(
-    (a, b) => Number(a.uploadedAt < b.uploadedAt) - Number(a.uploadedAt > b.uploadedAt),
+  return [...newest.values()].sort((first, second) =>
+    compareTexts(second.uploadedAt, first.uploadedAt),
   );
 }
 
@@ -115,16 +117,16 @@ const uploadPanel = ({ workspace, activity, classification, status }: PageState)
     <small class="muted">
       General organization library: documents use the shared organization key. Confidential personal, medical, payroll or youth records must stay in ${icon('protected')} Protected Records, which has per-person access controls.
     </small>
-    <p class="message" role="status" aria-live="polite">${status}</p>
+    <p class="message ${status.isFailure && 'error'}" role="status" aria-live="polite">${status.text}</p>
   </section>`;
 
 export function documentsMarkup(state: PageState): Markup {
-  const { documents, isLoading, isReviewer, search, allVersions } = state;
+  const { documents, isLoading, failure, isReviewer, search, allVersions } = state;
   const rows = liveRows(state);
   const items = new Set(documents.map(logicalKeyOf)).size;
   return html`<header>
       <h2 class="visually-hidden">Document Control</h2>
-      <p class="muted">Versioned, encrypted organization library for PDFs, Office documents and saved Wovent work.</p>
+      <p class="lead">Versioned, encrypted organization library for PDFs, Office documents and saved Wovent work.</p>
     </header>
     ${uploadPanel(state)}
     <section class="panel stack tight" aria-label="Register">
@@ -134,10 +136,12 @@ export function documentsMarkup(state: PageState): Markup {
         <small class="muted end number">${items} controlled items · ${documents.length} file revisions${isLoading && ' · Refreshing'}</small>
         <button type="button" class="quiet" data-icon="sync" data-document-action="refresh">Refresh register</button>
       </div>
+      <p class="message error">${failure}</p>
       ${
         rows.length > 0
           ? html`<ul class="rows">${rows.map((entry) => rowOf(entry, isReviewer))}</ul>`
-          : html`<p class="empty" data-icon="document-control">
+          : failure === '' &&
+            html`<p class="empty" data-icon="document-control">
               No matching documents yet. Upload a PDF/Office file or select “Save to Document Control” on a Wovent work item.
             </p>`
       }

@@ -35,6 +35,7 @@ export async function readEntry(
 
 export function createRegister({ workspace, account, notify, onUpdated }: DocumentControlOptions) {
   let documents: readonly ControlledDocumentEntry[] = [];
+  let failure = '';
   let requests = 0;
   let changes = 0;
 
@@ -61,6 +62,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     // The list may be older than an upload or review that was answered meanwhile, and would hide it.
     if (changes !== changesBefore) return refresh();
     documents = listOf(reply.documents).filter(ControlledDocumentEntry);
+    failure = '';
   }
 
   async function refresh(): Promise<void> {
@@ -71,7 +73,9 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     }
     requests += 1;
     const reading = readList(asking).catch((error: unknown) => {
-      if (asking.isCurrent()) notify(messageOf(error));
+      if (!asking.isCurrent()) return;
+      failure = messageOf(error);
+      notify(failure);
     });
     onUpdated();
     await reading;
@@ -91,7 +95,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     session,
     refresh,
     find,
-    state: () => ({ documents, isLoading: requests > 0 }),
+    state: () => ({ documents, failure, isLoading: requests > 0 }),
     /** Adds an entry, or replaces the one with its id: a refresh may have brought it already. */
     put: (entry: ControlledDocumentEntry): void =>
       change(
@@ -102,6 +106,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     drop: (documentId: string): void => change(documents.filter(({ id }) => id !== documentId)),
     reset(): void {
       documents = [];
+      failure = '';
       // Not before the other modules have forgotten the old organization too: it draws the page.
       queueMicrotask(() => void refresh());
     },

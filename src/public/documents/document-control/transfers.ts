@@ -25,7 +25,7 @@ export interface Upload {
 }
 
 /** A new upload always has its version. */
-export type StoredDocument = ControlledDocumentEntry & { readonly version: number };
+type StoredDocument = ControlledDocumentEntry & { readonly version: number };
 
 export type Transfers = ReturnType<typeof createTransfers>;
 
@@ -78,7 +78,7 @@ export function createTransfers(
     if (!isCurrent())
       throw new Error('Organization changed after upload; reselect source to see record');
     register.put(entry);
-    options.onDocumentActivity?.(entry);
+    options.onDocumentActivity(entry);
     return { ...entry, version: entry.version ?? 1 };
   }
 

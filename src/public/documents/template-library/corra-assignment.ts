@@ -9,7 +9,7 @@ import type { TemplateLibraryOptions } from './options.js';
 const CREATED =
   'Corra review task created in this organization; source release needs human approval';
 
-export interface ReviewSource {
+interface ReviewSource {
   readonly title: string;
   readonly sourceKind: string;
   readonly sourceId?: string;

@@ -2,6 +2,7 @@
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 import { fieldsOf, listOf } from '../../common/fields.js';
+import { sha256Of } from '../../common/sha256.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
 import { isManager, roleIn } from '../../ui/roles.js';
 import { LegalSource, LegalSourceEntry } from '../legal-source.js';
@@ -44,9 +45,8 @@ export function createLegalCatalog({ workspace, account }: TemplateLibraryOption
     const response = await get(`/${encodeURIComponent(id)}?download=1`);
     if (!response.ok) throw new Error(`Read-only source retrieval rejected: ${response.status}`);
     const bytes = new Uint8Array(await response.arrayBuffer());
-    const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-    const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
-    if (hex !== sha256) throw new Error('Original file checksum changed; reload and retry');
+    if ((await sha256Of(bytes)) !== sha256)
+      throw new Error('Original file checksum changed; reload and retry');
     return bytes;
   }
 

@@ -14,7 +14,8 @@ import type { TemplateLibraryOptions } from './options.js';
 
 const TITLE = 'KRT original legal source · owner review';
 
-const statusLine = (text: string): Markup => html`<p class="message" role="status">${text}</p>`;
+const statusLine = (text: string, isFailure = false): Markup =>
+  html`<p class="message ${isFailure && 'error'}" role="status">${text}</p>`;
 const shortDigest = ({ sha256 }: LegalSource): string => sha256.slice(0, 16);
 
 function sourceMarkup(source: LegalSource): Markup {
@@ -54,7 +55,7 @@ export function createLegalDialog(
   async function previewLegal(entry: LegalSourceEntry): Promise<void> {
     const opening = ++openings;
     const isWanted = (): boolean => opening === openings && dialog.element.open;
-    const showStatus = (text: string): Markup => html`${statusLine(text)}${CLOSE_ACTION}`;
+    const showStatus = (text: string, isFailure = false): Markup => html`${statusLine(text, isFailure)}${CLOSE_ACTION}`;
     shown = undefined;
     dialog.show(
       TITLE,
@@ -71,7 +72,7 @@ export function createLegalDialog(
       shown = source;
       dialog.update(TITLE, sourceMarkup(source));
     } catch (error) {
-      if (isWanted()) dialog.update(TITLE, showStatus(messageOf(error)));
+      if (isWanted()) dialog.update(TITLE, showStatus(messageOf(error), true));
     }
   }
 

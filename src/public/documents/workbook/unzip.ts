@@ -4,7 +4,7 @@ import { crc32 } from './crc32.js';
 import { damaged, notAWorkbook, tooLarge } from './failures.js';
 import { DIRECTORY_END, DIRECTORY_ENTRY, LOCAL_HEADER } from './zip.js';
 
-/** For all entries that are read of one archive. */
+/** For all entries that are read of one archive, unless the caller allows more. */
 const MOST_BYTES = 32 * 1024 * 1024;
 const LARGEST_DIRECTORY = 4 * 1024 * 1024;
 /** A browser unpacks each piece whole before anybody can count it, and it can grow a thousandfold. */
@@ -21,6 +21,7 @@ const WIDE_FIELD = 1;
 type Bytes = Uint8Array<ArrayBuffer>;
 
 interface Entry {
+  readonly name: string;
   readonly method: number;
   readonly checksum: number;
   readonly packedSize: number;
@@ -28,6 +29,8 @@ interface Entry {
 }
 
 export interface Archive {
+  /** As the archive spells them; a folder's ends in a slash. */
+  readonly names: readonly string[];
   /** Names match in either case. */
   has(name: string): boolean;
   /** An entry's bytes in pieces. Nothing more is unpacked once the reader stops asking. */
@@ -81,8 +84,9 @@ async function readDirectory(file: Blob): Promise<ReadonlyMap<string, Entry>> {
       const number = directory.getUint32(at + field, true);
       return number === WIDE ? wide.shift() : number;
     });
-    const name = decoder.decode(directory.buffer.slice(at + 46, nameEnd));
-    entries.set(name.replaceAll('\\', '/').toLowerCase(), {
+    const name = decoder.decode(directory.buffer.slice(at + 46, nameEnd)).replaceAll('\\', '/');
+    entries.set(name.toLowerCase(), {
+      name,
       method: directory.getUint16(at + 10, true),
       checksum: directory.getUint32(at + 16, true),
       packedSize,
@@ -95,7 +99,6 @@ async function readDirectory(file: Blob): Promise<ReadonlyMap<string, Entry>> {
 
 async function unpack(file: Blob, entry: Entry): Promise<ReadableStream<Bytes>> {
   const { method, packedSize, offset } = entry;
-  if (packedSize > MOST_BYTES) throw tooLarge();
   const header = await viewOf(file, offset, 30);
   const isEntry = header.byteLength === 30 && header.getUint32(0, true) === LOCAL_HEADER;
   if (!isEntry || (method !== STORED && method !== DEFLATED)) throw damaged();
@@ -112,7 +115,7 @@ async function unpack(file: Blob, entry: Entry): Promise<ReadableStream<Bytes>> 
   return method === STORED ? pieces : pieces.pipeThrough(new DecompressionStream('deflate-raw'));
 }
 
-export async function openArchive(file: Blob): Promise<Archive> {
+export async function openArchive(file: Blob, mostBytes = MOST_BYTES): Promise<Archive> {
   const entries = await readDirectory(file).catch((error: unknown) => {
     // A length in the directory points beyond its end.
     throw error instanceof RangeError ? damaged() : error;
@@ -120,18 +123,20 @@ export async function openArchive(file: Blob): Promise<Archive> {
   let unpacked = 0;
 
   return {
+    names: [...entries.values()].map(({ name }) => name),
     has: (name) => entries.has(name.toLowerCase()),
 
     async *read(name) {
       const entry = entries.get(name.toLowerCase());
       if (!entry) throw damaged();
+      if (entry.packedSize > mostBytes) throw tooLarge();
       const reader = (await unpack(file, entry)).getReader();
       const next = () => reader.read().catch(() => Promise.reject(damaged()));
       let checksum = 0;
       try {
         for (let piece = await next(); !piece.done; piece = await next()) {
           unpacked += piece.value.length;
-          if (unpacked > MOST_BYTES) throw tooLarge();
+          if (unpacked > mostBytes) throw tooLarge();
           checksum = crc32(piece.value, checksum);
           yield piece.value;
         }

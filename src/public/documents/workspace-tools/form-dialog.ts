@@ -2,7 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
@@ -42,7 +42,7 @@ function fieldOf(field: FormField): Markup {
 }
 
 const formMarkup = ({ category, fields }: FormTemplate): Markup =>
-  html`<button type="button" class="round" data-icon="close" data-dialog-action="close" aria-label="Close"></button>
+  html`${CLOSE_BUTTON}
     <p class="muted">${category}</p>
     <form class="stack">
       <label class="field"><span>Record title</span><input name="title" maxlength="140" required autofocus /></label>

@@ -37,7 +37,7 @@ export function createFormsPage(options: WorkToolsOptions) {
     );
     return html`<header class="spread">
         <h2 class="visually-hidden">Forms</h2>
-        <p class="muted">Structured reusable forms for families, nonprofits, projects and corporations.</p>
+        <p class="lead">Structured reusable forms for families, nonprofits, projects and corporations.</p>
         <span class="badge">${FORM_TEMPLATES.length} templates</span>
       </header>
       <section class="panel stack tight">

@@ -9,7 +9,7 @@ import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';
 
 /** The sheet behind a grid. */
-export interface GridSheet {
+interface GridSheet {
   read(): SheetTexts;
   write(address: string, text: string): void;
   paste(address: string, rows: Rows): void;
@@ -41,7 +41,7 @@ const GRID = html`<form class="formula-bar">
   </form>
   <div class="sheet-grid" role="grid" aria-label="Cells">
     <div role="row">
-      <div role="columnheader" aria-label="Row"></div>
+      <div role="columnheader"><span class="visually-hidden">Row</span></div>
       ${Array.from({ length: COLS }, (_, column) => html`<div role="columnheader">${columnName(column)}</div>`)}
     </div>
     ${ADDRESSES.map(

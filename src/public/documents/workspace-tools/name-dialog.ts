@@ -3,7 +3,7 @@
 import { createDialog } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 
-export interface NameQuestion {
+interface NameQuestion {
   readonly title: string;
   readonly label: string;
   readonly proposal: string;

@@ -7,7 +7,7 @@ import { html, type Markup } from '../../ui/markup.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>
-  <p class="muted">
+  <p class="lead">
     Editable shared cells, calculations, imports and exports. Saved locally and synchronized as workspace changes.
   </p>
   <button type="button" class="primary" data-sheet-action="create">+ New spreadsheet</button>
@@ -47,8 +47,8 @@ export function sheetsMarkup(
         <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
       </div>
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
-    </section>
-    <small class="muted">
-      Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
-    </small>`;
+      <p class="muted sheet-hint">
+        Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
+      </p>
+    </section>`;
 }

@@ -17,6 +17,8 @@ interface Memory {
   readonly length: number;
   /** How many operations the view then had. One that has more went on with another log. */
   readonly count: number;
+  /** The log itself if it was frozen by then, as the node's are. That one needs no comparing. */
+  readonly frozen: OperationLog | null;
 }
 
 const byLog = new WeakMap<OperationLog, Memory>();
@@ -31,15 +33,16 @@ function beginsWith(log: OperationLog, elements: readonly unknown[], length: num
   return true;
 }
 
-const isCurrent = (log: OperationLog, { view, taken, length, count }: Memory): boolean =>
-  view.operations.length === count && beginsWith(log, taken, length);
+const isCurrent = (log: OperationLog, { view, taken, length, count, frozen }: Memory): boolean =>
+  view.operations.length === count && (log === frozen || beginsWith(log, taken, length));
 
 /**
  * Makes a view known as that of a log whose elements it has all taken in. `taken` is a list that begins
  * with the same elements and keeps them, whatever the log's owner does.
  */
 export function remember(log: OperationLog, view: View, taken: readonly unknown[]): void {
-  const memory = { view, taken, length: log.length, count: view.operations.length };
+  const frozen = Object.isFrozen(log) ? log : null;
+  const memory = { view, taken, length: log.length, count: view.operations.length, frozen };
   byLog.set(log, memory);
   const [first] = log;
   if (typeof first === 'object' && first !== null) byFirstOperation.set(first, memory);

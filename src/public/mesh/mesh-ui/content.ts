@@ -4,6 +4,7 @@ import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { localTime } from '../../workforce/workbench/markup.js';
 import {
   type Enrolment,
   type JobView,
@@ -26,6 +27,9 @@ const TONES = {
 
 const badge = ({ status }: NodeView | JobView): Markup =>
   html`<span class="badge" data-tone="${TONES[status]}">${status}</span>`;
+
+const time = (instant: string): Markup =>
+  html`<time datetime="${instant}" title="${instant}">${localTime(instant)}</time>`;
 
 const option = (value: string, what: unknown, whose: string): Markup =>
   html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
@@ -59,7 +63,7 @@ const jobRow = (job: JobView): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
       <b>${badge(job)}</b>
-      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · <time>${job.createdAt}</time></small>
+      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${time(job.createdAt)}</small>
       ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
       ${job.error ? html`<small>${job.error}</small>` : ''}
     </span>
@@ -88,7 +92,7 @@ export function listingContent(
       <span>
         <b>${node.label}</b>
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
-        <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ?? 'never'}</small>
+        <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? time(node.lastSeenAt) : 'never'}</small>
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
     </li>`;

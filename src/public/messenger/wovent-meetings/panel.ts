@@ -5,7 +5,7 @@ import { STAGE_PLACE } from './stage.js';
 export const PANEL = 'meetingPanel';
 export const ROOM_FIELD = 'meetingRoomId';
 
-export interface PanelState {
+interface PanelState {
   readonly status: string;
   /** Empty outside a meeting. */
   readonly roomId: string;

@@ -1,6 +1,6 @@
 // The direct connection to one other participant.
 
-export type SignalType = 'offer' | 'answer' | 'candidate';
+type SignalType = 'offer' | 'answer' | 'candidate';
 
 export interface PeerOptions {
   readonly iceServers: readonly RTCIceServer[];

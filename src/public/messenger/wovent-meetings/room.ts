@@ -10,7 +10,7 @@ import { connectPeer, type Peer, type PeerOptions } from './peer.js';
 
 export const roomTitle = (roomId: string): string => `Meeting ${roomId.slice(0, 8)}`;
 
-export interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local'> {
+interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local'> {
   readonly address: string;
   readonly roomId: string;
   readonly token: string;

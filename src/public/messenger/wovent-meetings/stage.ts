@@ -8,7 +8,7 @@ import { initialsOf } from '../members.js';
 /** Where the stage stands while the meetings panel is shown. */
 export const STAGE_PLACE = html`<div id="meetingStagePlace" data-keep></div>`;
 
-export interface Participant {
+interface Participant {
   readonly id: string;
   readonly name: string;
   readonly stream: MediaStream;

@@ -29,7 +29,7 @@ export interface Session extends Owner, CachedSession {
   changed(): void;
 }
 
-export interface SessionOptions extends Pick<Session, 'isCurrent' | 'changed'> {
+interface SessionOptions extends Pick<Session, 'isCurrent' | 'changed'> {
   readonly token: () => string;
 }
 

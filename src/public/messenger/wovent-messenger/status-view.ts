@@ -22,7 +22,7 @@ export function renderStatus(
   return html`<div class="stack tight messenger-status">
     <div class="spread">
       <div class="stack tight">
-        <p class="muted messenger-line">Organization members · individually encrypted private chats · offline outbox · secure WebRTC meetings</p>
+        <p class="lead">Organization members · individually encrypted private chats · offline outbox · secure WebRTC meetings</p>
         <p class="cluster">
           <span class="badge" data-tone="${isConnected ? 'done' : 'caution'}">${isConnected ? 'Connected to encrypted inbox' : 'Offline / not connected'}</span>
           <span class="badge">${session ? deviceName(session.identity.deviceId) : 'Device enrolling…'}</span>

@@ -32,7 +32,7 @@ export const headSection = (mayAsk: boolean): Markup =>
   </section>`;
 
 const reportCard = ({ id, values }: MaterializedRecord): Markup =>
-  html`<article class="card" data-id="${id}">
+  html`<article class="card" data-id="${id}" data-key="${id}" tabindex="-1">
     <header class="spread">
       <h3 class="report-mode">${textOf(values.mode) || 'Briefing'}</h3>
       <time class="muted">${textOf(values.day)}</time>
@@ -66,11 +66,16 @@ export const reportsSection = (reports: readonly MaterializedRecord[]): Markup =
 export function reportInFull({ id, values }: MaterializedRecord): Markup {
   const sources = listOf(values.sourceIds).map(fieldsOf);
   const lines = textOf(values.transcript).split('\n').filter(Boolean);
+  const headings = new Set(
+    listOf(values.sections).map((each) => `${textOf(fieldsOf(each).name)}.`),
+  );
+  const paragraph = (line: string): Markup =>
+    headings.has(line) ? html`<h3>${line.slice(0, -1)}</h3>` : html`<p>${line}</p>`;
   return html`${CLOSE_BUTTON}
     <p class="muted">
       ${textOf(values.organizationName)} · ${textOf(values.day)} · ${textOf(values.accessRole)} visibility
     </p>
-    <div class="stack tight">${lines.map((line) => html`<p>${line}</p>`)}</div>
+    <div class="stack tight transcript">${lines.map(paragraph)}</div>
     <details class="fold">
       <summary>Source evidence (${sources.length})</summary>
       <ul class="rows">

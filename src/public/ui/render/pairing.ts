@@ -20,6 +20,13 @@ function firstMarkIn(element: Element): string {
 const attributesOf = ({ attributes }: Element): string =>
   Array.from(attributes, ({ name, value }) => `${name}=${value}`).join(' ');
 
+/** What a button does, which stays the same when it changes its look. */
+function actionOf(element: Element): string | null {
+  if (!(element instanceof HTMLButtonElement)) return null;
+  const marks = Object.entries(element.dataset).filter(([name]) => name !== 'icon');
+  return marks.length > 0 ? JSON.stringify([marks, element.value]) : null;
+}
+
 /**
  * How siblings of one identity are told apart, the best evidence first; null is no evidence. Without
  * it, a notice that appears above a form would take over the form's element and empty it.
@@ -27,6 +34,7 @@ const attributesOf = ({ attributes }: Element): string =>
 const LIKENESSES: readonly ((element: Element) => string | null)[] = [
   (element) => attributesOf(element) + firstMarkIn(element),
   (element) => firstMarkIn(element) || null,
+  actionOf,
   (element) => element.getAttribute('class'),
   () => '',
 ];

@@ -3,10 +3,10 @@
 import { fieldsOf } from '../../common/fields.js';
 import { type Narration, type Narrator, narrationService } from '../narration.js';
 import { promisedVoice, type Reply } from '../spoken-answers.js';
+import { TRAINED_VESK_VOICE_ID } from '../voice-terms.js';
 import type { VoiceHudOptions } from './options.js';
 import type { Speakable } from './requests.js';
 
-const TRAINED_VOICE = 'VESK_CUSTOM_V3_25pct';
 const PATIENCE = { polls: 150, intervalMs: 3000 };
 const TEXTS = {
   notAccepted: 'VESK voice queue did not accept the signed answer',
@@ -31,7 +31,7 @@ export function speak(
     if (!isAnswer) return '';
     const readiness = await readReadiness(options, organization.id);
     const voice = promisedVoice(readiness, 'VESK voice prerequisites are not available');
-    if (isTrainedPreview && (!readiness.trainedVoiceCandidate || voice !== TRAINED_VOICE)) {
+    if (isTrainedPreview && (!readiness.trainedVoiceCandidate || voice !== TRAINED_VESK_VOICE_ID)) {
       throw new Error('The pinned custom VESK model is not the current authorized voice');
     }
     return voice;

@@ -1,5 +1,6 @@
 // What an AI employee has to learn: five modules, the same areas for every role.
 
+import { textOrEmpty } from '../../common/fields.js';
 import { deepFreeze } from '../../common/frozen.js';
 import { directoryPreset } from './lookup.js';
 
@@ -89,18 +90,15 @@ export function createRoleCurriculum(id: string): CurriculumModule[] {
   });
 }
 
-/** A value of a record or a form where a text is expected; anything else counts as absent. */
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 /** The curriculum of a role that the directory doesn't hold, from what its administrator typed. */
 export function createCustomCurriculum(
   role?: unknown,
   instructions?: unknown,
   knowledgeScope?: unknown,
 ): CurriculumModule[] {
-  const name = (textOf(role) || 'Custom specialist').slice(0, 120);
-  const charter = textOf(instructions);
-  const sources = textOf(knowledgeScope) || 'Approved organizational sources';
+  const name = (textOrEmpty(role) || 'Custom specialist').slice(0, 120);
+  const charter = textOrEmpty(instructions);
+  const sources = textOrEmpty(knowledgeScope) || 'Approved organizational sources';
   const objectives = {
     'role-foundations': `Define competent ${name} practice, operating constraints and expected deliverables: ${charter}`,
     workflows: `Provide organization-specific processes and verified examples for ${name}`,

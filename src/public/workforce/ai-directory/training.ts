@@ -1,8 +1,9 @@
 // What an organization teaches its AI employees, and how far along each of them is.
 
-import { TRAINING_AREAS, type TrainingAreaId, textOf } from './curriculum.js';
+import { textOrEmpty } from '../../common/fields.js';
+import { TRAINING_AREAS, type TrainingAreaId } from './curriculum.js';
 
-const TRAINING_KINDS = [
+export const TRAINING_KINDS = [
   'lesson',
   'worked-example',
   'process',
@@ -76,9 +77,9 @@ export function validateTrainingSubmission(input: {
   readonly sourceRef?: unknown;
   readonly moduleId?: unknown;
 }): TrainingSubmission {
-  const title = textOf(input.title).trim();
-  const content = textOf(input.content).trim();
-  const sourceRef = textOf(input.sourceRef).trim();
+  const title = textOrEmpty(input.title).trim();
+  const content = textOrEmpty(input.content).trim();
+  const sourceRef = textOrEmpty(input.sourceRef).trim();
   const kind = TRAINING_KINDS.find((known) => known === (input.kind ?? 'lesson'));
   const area = TRAINING_AREAS.find((known) => known.id === input.moduleId);
 

@@ -86,7 +86,7 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed');
     await dialog.call('autonomy/missions', mission);
-    await load();
+    await load({ hasNew: true });
     panel.notify(
       'VESK autonomous mission queued; signed technical verification will run without a second confirmation',
     );
@@ -98,7 +98,7 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     await load();
   }
 
-  async function draw(): Promise<void> {
+  async function draw(hasNew: boolean): Promise<void> {
     const { jobs } = await dialog.call('autonomy');
     if (!dialog.isAtHome()) throw new Error('Organization changed');
     const { employees, assignments } = panel.roster();
@@ -114,6 +114,7 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
       title: 'VESK-managed missions',
       most: 25,
       cancel: 'Cancel mission',
+      hasNew,
       describe: (mission) => [
         label(mission.employeeId, mission.assignmentId, ['Employee', 'Assigned mission']),
         ...progressOf(mission),
@@ -126,11 +127,11 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     dialog.onPress('cancel', cancel, { prefix: 'Cancel denied: ' });
   }
 
-  const load = (): Promise<void> =>
+  const load = ({ hasNew = false } = {}): Promise<void> =>
     dialog.load(
       'Loading VESK-managed missions and authorized employees...',
       { prefix: 'Autonomous workforce unavailable: ' },
-      draw,
+      () => draw(hasNew),
     );
   return load();
 }

@@ -2,18 +2,15 @@
 // and the node's verified receipt covers is recorded, as a worklog that waits for review.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { executeSigned, type SignedReply, type Task } from '../signed-execution.js';
-import { signedResultOfReply } from '../signed-result.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
 const LEFT = 'Organization changed during execution; result not stored';
-const UNVERIFIED = 'VESK work receipt was not verified against the node audit';
 
-async function requireLocalAndSigned(reply: SignedReply): Promise<void> {
+function requireLocalAndSigned(reply: SignedReply): void {
   const isLocal =
     reply.ok === true &&
     reply.externalActionsExecuted === false &&
@@ -24,10 +21,6 @@ async function requireLocalAndSigned(reply: SignedReply): Promise<void> {
   if (!reply.executionNodeSigned || reply.nodeSoftwareSigned !== true || !receipt || !signature) {
     throw new Error('Unsigned VESK node work was rejected');
   }
-  // The node vouches for the receipt alone, which would also verify beside another text.
-  const { resultSha256, employeeId } = fieldsOf(receipt);
-  const digest = await sha256Of(JSON.stringify(signedResultOfReply(reply)));
-  if (digest !== resultSha256 || employeeId !== reply.employeeId) throw new Error(UNVERIFIED);
 }
 
 const companyLeads = (references: unknown) =>
@@ -87,9 +80,9 @@ export function createExecution(panel: Workbench) {
       task,
       check(answer) {
         if (!dialog.isAtHome()) throw new Error(LEFT);
-        return requireLocalAndSigned(answer);
+        requireLocalAndSigned(answer);
       },
-      unverified: UNVERIFIED,
+      unverified: 'VESK work receipt was not verified against the node audit',
     });
     if (!dialog.isAtHome() || reply.organizationId !== dialog.organization.id) {
       throw new Error('VESK tenant receipt belongs to another organization');

@@ -4,7 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
-import { badge, type Choice, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
+import { badge, type Choice, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
 import { nameOf, type Records, withId } from '../workbench/roster.js';
 
 export const NO_ASSIGNMENT = 'There is no assignment to run yet. Create one with “Assign work”.';
@@ -19,15 +19,14 @@ export const workLabel =
   ): string =>
     `${nameOf(withId(employees, employeeId)) || noName} · ${textOf(withId(assignments, assignmentId)?.values.title) || noTitle}`;
 
-export const assignmentChoices = (
+export function assignmentChoices(
   employees: Records,
   assignments: Records,
-  [noName, noTitle]: readonly [string, string],
-): Choice[] =>
-  assignments.map(({ id, values }) => [
-    id,
-    `${nameOf(withId(employees, values.employeeId)) || noName} · ${textOf(values.title) || noTitle}`,
-  ]);
+  missing: readonly [string, string],
+): Choice[] {
+  const label = workLabel(employees, assignments);
+  return assignments.map(({ id, values }) => [id, label(values.employeeId, id, missing)]);
+}
 
 /** The form's button, disabled when something is missing; it then says what. */
 export const submitUnless = (label: string, missing: string | false): Markup =>
@@ -44,6 +43,8 @@ export function workList(
     readonly title: string;
     readonly most: number;
     readonly cancel: string;
+    /** Whether the latest has just been added in this dialog. */
+    readonly hasNew: boolean;
     readonly describe: (entry: Answer) => readonly [label: string, ...details: (string | false)[]];
   },
 ): Markup {
@@ -51,10 +52,10 @@ export function workList(
     .slice(-list.most)
     .toReversed()
     .map(fieldsOf)
-    .map((entry) => {
+    .map((entry, place) => {
       const [label, ...details] = list.describe(entry);
       const line = [...details, textOf(entry.error)].filter(Boolean).join(' · ');
-      return html`<li class="row" data-id="${textOf(entry.id)}">
+      return html`<li class="row" data-id="${textOf(entry.id)}" ${list.hasNew && place === 0 && MARKED}>
         <span><b>${label}</b><small class="muted">${badge(textOf(entry.status))} · ${line}</small></span>
         ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger')}
       </li>`;

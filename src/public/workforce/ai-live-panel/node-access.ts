@@ -6,7 +6,14 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isAnalyst, isKELVO, isOrvan } from '../named-employees.js';
 import type { Answer } from '../workbench/dialog-frame.js';
-import { caution, fold, localTime, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
+import {
+  caution,
+  fold,
+  localTime,
+  MARKED,
+  MESSAGE_LINE,
+  pressButton,
+} from '../workbench/markup.js';
 import { activeGrants, type Grant, nameOf } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
@@ -106,13 +113,13 @@ function accessOf(
   };
 }
 
-function accessRow(access: Access, isOwner: boolean): Markup {
+function accessRow(access: Access, isOwner: boolean, isMarked: boolean): Markup {
   const { employee, name, grant, isScanner, isScheduler } = access;
   const buttons = Object.entries(GRANT_BUTTONS).map(([key, { label, look }]) => {
     const text = label(access);
     return text && pressButton(key, text, look);
   });
-  return html`<li class="row access-row" data-id="${employee.id}">
+  return html`<li class="row access-row" data-id="${employee.id}" ${isMarked && MARKED}>
     <div>
       <b>${name}</b>
       ${
@@ -136,17 +143,24 @@ const accessMarkup = (answer: Answer, rows: readonly Markup[]): Markup =>
   <ul class="rows">${rows}</ul>
   ${MESSAGE_LINE}`;
 
-export function showNodeAccess(panel: Workbench, onChanged?: () => void): Promise<void> {
+/** @param employeeId whose card led here */
+export function showNodeAccess(
+  panel: Workbench,
+  onChanged: () => void,
+  employeeId?: string,
+): Promise<void> {
   panel.requireManager('Administrator membership required');
   const dialog = panel.shell('VESK · Local node enrollment');
   const isOwner = (): boolean => panel.getRole() === 'owner';
+  let markedId = employeeId;
 
   async function press({ question, call, notice }: GrantButton, access?: Access): Promise<void> {
     if (!access || !isOwner() || !confirm(question(access))) return;
     await panel.catchUp();
     dialog.requireAtHome();
     await dialog.call(...call(access));
-    onChanged?.();
+    onChanged();
+    markedId = access.employee.id;
     await load();
     panel.notify(notice(access));
   }
@@ -162,7 +176,7 @@ export function showNodeAccess(panel: Workbench, onChanged?: () => void): Promis
     dialog.show(
       accessMarkup(
         answer,
-        lines.map((access) => accessRow(access, isOwner())),
+        lines.map((access) => accessRow(access, isOwner(), access.employee.id === markedId)),
       ),
     );
     for (const [key, button] of Object.entries(GRANT_BUTTONS)) {

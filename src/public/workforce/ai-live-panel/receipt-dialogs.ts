@@ -5,6 +5,7 @@ import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { shownAs } from '../../ui/reveal.js';
 import { isVESK } from '../named-employees.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import {
@@ -20,7 +21,7 @@ import {
   textField,
 } from '../workbench/markup.js';
 import { nameOf, withId } from '../workbench/roster.js';
-import { required, shownAs, type Workbench } from '../workbench.js';
+import { required, type Workbench } from '../workbench.js';
 
 /** The node takes no longer text as evidence. */
 const LONGEST_TEACHING = 1100;

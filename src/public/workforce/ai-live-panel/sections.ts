@@ -5,8 +5,8 @@ import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
-import { badge, emptySection, footnote, heading } from '../workbench/markup.js';
-import type { Records, Roster } from '../workbench/roster.js';
+import { badge, emptySection, footnote, heading, localTime } from '../workbench/markup.js';
+import { assignmentTitleOf, type Roster } from '../workbench/roster.js';
 
 const MOST_RECEIPTS = 10;
 const LONGEST_EXCERPT = 450;
@@ -18,7 +18,7 @@ const liveButton = (action: string, label: string, look = '', log?: string): Mar
 
 export function operationsSection(
   { employees, assignments }: Roster,
-  shown: { readonly canManage: boolean; readonly isMaker: boolean; readonly hasMesh: boolean },
+  shown: { readonly canManage: boolean; readonly isMaker: boolean },
 ): Markup {
   const assigned = assignments.length > 0 ? ` · ${assignments.length}` : '';
   const bar = [
@@ -28,7 +28,7 @@ export function operationsSection(
     shown.isMaker &&
       employees.some(isKELVO) &&
       liveButton('test-kelvo', 'KELVO · Full Wovent diagnostic', 'quiet'),
-    shown.hasMesh && liveButton('mesh', 'Private AI worker nodes', 'quiet'),
+    liveButton('mesh', 'Private AI worker nodes', 'quiet'),
     liveButton('supervise', `Scheduled AI work${assigned}`),
     liveButton('autonomy', 'Autonomous AI workforce'),
   ];
@@ -63,13 +63,30 @@ function originOf({ workerId, model, modelCpuOnly, executionNodeSigned }: Values
 
 const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'pending';
 
-function receiptCard(log: MaterializedRecord, canManage: boolean, isJustVerified: boolean): Markup {
+/** The page's worklogs name their time differently from the node's. */
+function timeOf({ completedAt, createdAt }: Values): string {
+  const instant = Date.parse(textOf(completedAt ?? createdAt));
+  return Number.isNaN(instant) ? '' : localTime(instant);
+}
+
+function receiptCard(
+  log: MaterializedRecord,
+  assignment: string,
+  canManage: boolean,
+  isJustVerified: boolean,
+): Markup {
   const { id, values } = log;
   const [state, metrics] = [stateOf(log), metricsOf(values)];
   const response = textOf(values.response);
   const isWaiting = state === 'pending';
   return html`<article class="card receipt" data-key="${id}" tabindex="-1">
-    <header class="spread"><h3>${textOf(values.employeeName) || 'Employee'}</h3>${badge(state)}</header>
+    <header>
+      <div>
+        <h3>${textOf(values.employeeName) || 'Employee'}${assignment && ` · ${assignment}`}</h3>
+        <small class="muted">${[timeOf(values), originOf(values)].filter(Boolean).join(' · ')}</small>
+      </div>
+      ${badge(state)}
+    </header>
     ${
       isJustVerified &&
       isWaiting &&
@@ -77,10 +94,7 @@ function receiptCard(log: MaterializedRecord, canManage: boolean, isJustVerified
     }
     <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
     ${metrics && html`<p>${metrics}</p>`}
-    <small class="muted">
-      Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}<br />
-      ${originOf(values)}
-    </small>
+    <small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>
     ${
       canManage &&
       html`<footer>
@@ -92,11 +106,17 @@ function receiptCard(log: MaterializedRecord, canManage: boolean, isJustVerified
 }
 
 /** A review is an update too, so by their last update alone reviewed receipts would hide waiting ones. */
-export function receiptsSection(logs: Records, canManage: boolean, verifiedId: string): Markup {
+export function receiptsSection(
+  { logs, assignments }: Roster,
+  canManage: boolean,
+  verifiedId: string,
+): Markup {
   const waiting = logs.filter((log) => stateOf(log) === 'pending');
   const cards = [...waiting, ...logs.filter((log) => stateOf(log) !== 'pending')]
     .slice(0, MOST_RECEIPTS)
-    .map((log) => receiptCard(log, canManage, log.id === verifiedId));
+    .map((log) =>
+      receiptCard(log, assignmentTitleOf(log, assignments), canManage, log.id === verifiedId),
+    );
   const title = 'Verified AI work receipts';
   if (cards.length === 0) {
     return emptySection(

@@ -71,7 +71,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       dueAt: due.toISOString(),
       runTests,
     });
-    await load();
+    await load({ hasNew: true });
     panel.notify('Assigned AI job scheduled for a single signed, human-reviewed run');
   }
 
@@ -82,7 +82,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     panel.notify('Scheduled AI job cancelled');
   }
 
-  async function draw(): Promise<void> {
+  async function draw(hasNew: boolean): Promise<void> {
     const { items } = await dialog.call('jobs');
     if (!dialog.isAtHome()) return dialog.close();
     const { employees, assignments } = panel.roster();
@@ -93,6 +93,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       title: 'Scheduled AI jobs',
       most: 20,
       cancel: 'Cancel scheduled run',
+      hasNew,
       describe: ({ employeeId, assignmentId, dueAt }) => [
         label(employeeId, assignmentId, ['AI employee', 'Assigned work']),
         localTime(textOf(dueAt)),
@@ -106,11 +107,11 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     dialog.onPress('cancel', cancel, { prefix: 'Cancellation failed: ' });
   }
 
-  const load = (): Promise<void> =>
+  const load = ({ hasNew = false } = {}): Promise<void> =>
     dialog.load(
       'Loading real assigned work and the local node queue...',
       { prefix: 'Supervised queue unavailable: ' },
-      draw,
+      () => draw(hasNew),
     );
   return load();
 }

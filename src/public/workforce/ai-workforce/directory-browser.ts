@@ -4,6 +4,7 @@
 
 import { itemsByType } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { glideTo } from '../../ui/reveal.js';
 import {
   AI_DIRECTORY,
   DEPARTMENT_GROUPS,
@@ -102,18 +103,22 @@ export function createDirectoryBrowser(page: WorkforcePage) {
 
   function narrow(change: Partial<typeof filter>): void {
     Object.assign(filter, change, { visibleLimit: STEP });
-    directory()?.querySelector('.directory-box')?.scrollTo(0, 0);
+    if (change.group) page.setPage('workforce');
+    applySearch();
+    const element = directory();
+    element?.querySelector('.directory-box')?.scrollTo(0, 0);
+    // A newcomer finds the search field at the window's lower edge, with the matches beyond it.
+    const first = element?.querySelector('.profile:not([hidden])');
+    if (first) glideTo(first, 'nearest');
   }
 
   document.addEventListener('input', ({ target }) => {
     if (!(target instanceof HTMLInputElement) || !target.matches('[data-ai-search]')) return;
     narrow({ query: target.value });
-    applySearch();
   });
   document.addEventListener('change', ({ target }) => {
     if (!(target instanceof HTMLSelectElement) || !target.matches('[data-ai-industry]')) return;
     narrow({ industry: target.value });
-    applySearch();
   });
 
   return {
@@ -145,11 +150,7 @@ export function createDirectoryBrowser(page: WorkforcePage) {
       if (before?.markup !== made || before?.names !== applied.names) applySearch();
     },
 
-    chooseGroup(group: string): void {
-      narrow({ group });
-      page.setPage('workforce');
-      applySearch();
-    },
+    chooseGroup: (group: string): void => narrow({ group }),
 
     showMore(): void {
       filter.visibleLimit += STEP;

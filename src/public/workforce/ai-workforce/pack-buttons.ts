@@ -22,7 +22,7 @@ interface PackButton {
 const isMakerManager = ({ page }: PackContext): boolean => page.canManage() && page.isMaker();
 
 const isSoapWriter = ({ page, packs, workspace }: PackContext): boolean =>
-  isWriter(page.getRole()) && packs.isFernwickWorkspace?.(workspace) === true;
+  isWriter(page.getRole()) && packs.isFernwickWorkspace(workspace);
 
 export const PACK_BUTTONS: readonly PackButton[] = [
   {
@@ -64,7 +64,6 @@ export const PACK_BUTTONS: readonly PackButton[] = [
     isOffered: ({ page, packs: { KRT_WORKFORCE_PACK: pack }, roster }) =>
       page.getRole() === 'owner' &&
       page.isMaker() &&
-      pack !== undefined &&
       roster.training.some(({ values }) => values.packVersion === pack),
   },
 ];

@@ -10,7 +10,7 @@ import type { Workbench, WorkbenchCallbacks } from '../workbench.js';
 export interface WorkforceCallbacks extends WorkbenchCallbacks {
   readonly commitBatch: (changes: readonly Change[]) => Promise<boolean>;
   /** Asks the node, since a page isn't told when its member's role is lowered. Never fails. */
-  readonly refreshRole?: () => Promise<void>;
+  readonly refreshRole: () => Promise<void>;
   readonly onUpdated: () => void;
 }
 
@@ -19,16 +19,16 @@ export type WorkforcePage = Workbench<WorkforceCallbacks>;
 /** What it throws becomes a notice. */
 export type PackHook = (page: WorkforcePage) => unknown;
 
-/** What the packs plug into the page. A button whose hook is absent doesn't show. */
+/** What the packs plug into the page. */
 export interface WorkforcePacks {
-  readonly KRT_WORKFORCE_PACK?: string;
-  readonly isFernwickWorkspace?: (workspace: LocalWorkspace) => boolean;
-  readonly createKRTDocumentAI?: PackHook;
-  readonly loadKRTCompanyWorkforce?: PackHook;
-  readonly reviewKRTCompanyTraining?: PackHook;
-  readonly loadFernwickWorkforce?: PackHook;
-  readonly openFernwickRecipeCalculator?: PackHook;
-  readonly openFernwickScentPlanner?: PackHook;
+  readonly KRT_WORKFORCE_PACK: string;
+  readonly isFernwickWorkspace: (workspace: LocalWorkspace) => boolean;
+  readonly createKRTDocumentAI: PackHook;
+  readonly loadKRTCompanyWorkforce: PackHook;
+  readonly reviewKRTCompanyTraining: PackHook;
+  readonly loadFernwickWorkforce: PackHook;
+  readonly openFernwickRecipeCalculator: PackHook;
+  readonly openFernwickScentPlanner: PackHook;
 }
 
 /** An employee's curriculum. One that the node made, such as the manager, has none stored. */

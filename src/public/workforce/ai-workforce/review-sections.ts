@@ -5,9 +5,16 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { compareTexts, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { reveal, shownAs } from '../../ui/reveal.js';
 import { badge, emptySection, figure, fold, footnote, heading } from '../workbench/markup.js';
-import { isPending, nameOf, type Records, type Roster, withId } from '../workbench/roster.js';
-import { reveal, shownAs } from '../workbench.js';
+import {
+  assignmentTitleOf,
+  isPending,
+  nameOf,
+  type Records,
+  type Roster,
+  withId,
+} from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { ARTIFACTS, awaitsExperienceReview, graphTaskOf } from './signed-work.js';
 
@@ -62,14 +69,15 @@ export function delegationBoard({ employees, assignments, training }: Roster): M
       </section>`;
 }
 
-function experienceRow(log: MaterializedRecord, canManage: boolean): Markup {
+function experienceRow(log: MaterializedRecord, assignments: Records, canManage: boolean): Markup {
   const { id, values } = log;
+  const [title, taskId] = [assignmentTitleOf(log, assignments), textOf(values.nodeTaskId) || id];
   const artifact =
     graphTaskOf(log) && Object.values(ARTIFACTS).find(({ model }) => model === values.model);
   return html`<li class="row" data-id="${id}">
     <span>
-      <b>${textOf(values.employeeName) || 'AI specialist'}</b>
-      <small class="muted">Signed task ${textOf(values.nodeTaskId) || id} · awaiting human evaluation</small>
+      <b>${textOf(values.employeeName) || 'AI specialist'}${title && ` · ${title}`}</b>
+      <small class="muted">Signed task <span class="identifier task-id truncate" title="${taskId}">${taskId}</span> · awaiting human evaluation</small>
     </span>
     ${
       canManage &&
@@ -79,11 +87,15 @@ function experienceRow(log: MaterializedRecord, canManage: boolean): Markup {
   </li>`;
 }
 
-export function experienceBoard(logs: Records, organizationId: string, canManage: boolean): Markup {
+export function experienceBoard(
+  { logs, assignments }: Roster,
+  organizationId: string,
+  canManage: boolean,
+): Markup {
   const rows = logs
     .filter((log) => log.values.organizationId === organizationId && awaitsExperienceReview(log))
     .slice(0, MOST_ROWS)
-    .map((log) => experienceRow(log, canManage));
+    .map((log) => experienceRow(log, assignments, canManage));
   const title = 'VESK · learn from verified work';
   const history =
     canManage &&

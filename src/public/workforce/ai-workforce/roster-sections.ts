@@ -23,11 +23,11 @@ export function actionRow(
   workspace: LocalWorkspace,
   roster: Roster,
 ): Markup {
-  const packButtons = PACK_BUTTONS.filter(
-    ({ hook, isOffered }) => packs[hook] && isOffered({ page, packs, workspace, roster }),
+  const packButtons = PACK_BUTTONS.filter(({ isOffered }) =>
+    isOffered({ page, packs, workspace, roster }),
   ).map(({ marker, label }) => html`<button type="button" ${marker}>${label}</button>`);
   return html`<div class="workforce-section">
-    <p class="muted">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
+    <p class="lead">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
     <div class="toolbar">
       ${
         page.canManage() &&
@@ -99,7 +99,7 @@ function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Ma
     <button type="button" class="${look('train')}" data-ai-action="training" data-ai-employee="${id}">Train</button>
     <button type="button" class="quiet" data-ai-action="assignment" data-ai-employee="${id}">Assign</button>
     ${profile && html`<button type="button" class="quiet" data-ai-dossier="${profile.id}">Job training</button>`}
-    ${step === 'grant' && html`<button type="button" class="primary" data-ai-live="node-access">Node permissions</button>`}
+    ${step === 'grant' && html`<button type="button" class="primary" data-ai-live="node-access" data-ai-employee="${id}">Node permissions</button>`}
     ${
       standing.isBlocked
         ? html`<button type="button" class="${look('review')}" data-ai-go-review="${id}">Review pending training</button>`

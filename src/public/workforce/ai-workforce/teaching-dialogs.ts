@@ -3,6 +3,7 @@
 import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
 import {
   actions,
@@ -17,8 +18,8 @@ import {
   submitButton,
   textField,
 } from '../workbench/markup.js';
-import { nameOf, withId } from '../workbench/roster.js';
-import { required, shownAs } from '../workbench.js';
+import { isPending, nameOf, withId } from '../workbench/roster.js';
+import { required } from '../workbench.js';
 import { rolePlan, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
 
@@ -102,9 +103,7 @@ export function reviewTraining(page: WorkforcePage, recordId: string | undefined
       ...more,
     });
     // On with the queue while it holds something; then to the employee, whose card has the next step.
-    const isDone = page
-      .roster()
-      .training.every((lesson) => lesson.values.reviewState !== 'pending');
+    const isDone = !page.roster().training.some(isPending);
     page.conclude(dialog, false, [isDone ? shownAs(textOf(values.employeeId)) : REVIEW_QUEUE]);
   }
   dialog.onPress('reject', () => decide('rejected'));

@@ -2,14 +2,14 @@
 // own that belongs to one organization. Once it has been closed or replaced it draws nothing more, so
 // a late answer can neither fill nor close a later dialog, and its failure becomes a notice.
 
-import { fieldsOf } from '../../common/fields.js';
+import { type Fields, fieldsOf } from '../../common/fields.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { CLOSE_BUTTON, createDialog, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
 
-export type Answer = Readonly<Record<string, unknown>>;
+export type Answer = Fields;
 
 export interface FrameCallbacks {
   readonly workspace: () => LocalWorkspace | null;
@@ -29,7 +29,7 @@ export interface Wording {
 
 export interface OpenDialog {
   readonly organization: LocalWorkspace;
-  /** Whether its organization is still the active one. */
+  /** Whether its organization is still the active one, and nobody has signed out since. */
   isAtHome(): boolean;
   /** Throws unless it is. */
   requireAtHome(): void;
@@ -72,7 +72,8 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
     element.classList.add('workforce-dialog');
     let hasOpened = false;
 
-    const isAtHome = (): boolean => workspace()?.id === organization.id;
+    // Whoever signs in next may have the same organization, but has another frame.
+    const isAtHome = (): boolean => made === frame && workspace()?.id === organization.id;
     const isShown = (): boolean => current === dialog && (element.open || !hasOpened);
 
     function show(content: Markup): void {
@@ -81,9 +82,9 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
       frame.open();
       if (!hasOpened) element.scrollTop = 0;
       hasOpened = true;
-      const first =
-        element.querySelector<HTMLElement>('[autofocus]') ?? element.querySelector('h2');
-      first?.focus({ preventScroll: true });
+      const first = element.querySelector<HTMLElement>('[autofocus]');
+      if (first) first.focus();
+      else element.querySelector('h2')?.focus({ preventScroll: true });
     }
 
     /** False when there is no line to write to. */

@@ -30,6 +30,10 @@ export const withId = (records: Records, id: unknown): MaterializedRecord | unde
 export const nameOf = (employee: MaterializedRecord | undefined): string =>
   textOf(employee?.values.name);
 
+/** Empty for a worklog that answers a question. */
+export const assignmentTitleOf = ({ values }: MaterializedRecord, assignments: Records): string =>
+  textOf(withId(assignments, values.assignmentId)?.values.title);
+
 export const isPending = ({ values }: MaterializedRecord): boolean =>
   values.reviewState === 'pending';
 

@@ -6,7 +6,7 @@ const WINDOW_MS = 1000;
 /** After this long the relay has delivered the change anyway. */
 const LONGEST_WAIT_MS = 10_000;
 
-export interface OutgoingQueue {
+interface OutgoingQueue {
   /**
    * Calls `send` when everything before it has gone and the pace allows; it tells whether it sent a
    * frame. Completes after that, or when the frame has waited for too long and is dropped.

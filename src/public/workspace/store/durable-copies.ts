@@ -24,7 +24,7 @@ const KeptEdit = is.object({
   operation: (value): value is WorkspaceOperation => validOperation(value),
 });
 
-export interface DurableCopies {
+interface DurableCopies {
   /** Completes when the database has been read or has turned out to be unusable. */
   readonly loaded: Promise<void>;
   /**

@@ -5,7 +5,7 @@ const PAUSE = 500;
 const LONGEST_DELAY = 30_000;
 const SHORTEST_INTERVAL = 1000;
 
-export interface QuietMoments {
+interface QuietMoments {
   /** Runs the save in the next quiet moment, once for all calls until then. */
   saveLater(save: () => void): void;
   stop(): void;

@@ -8,7 +8,7 @@ import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { idOf, newWorkspace, trustedOperations, type WorkspaceState } from '../state.js';
 
-export interface StoredWorkspaces {
+interface StoredWorkspaces {
   /** In the order in which they came to this device. */
   workspaces: WorkspaceState[];
   active: string | null;

@@ -21,7 +21,7 @@ import {
   sealBatch,
 } from './relay-client.js';
 
-export interface Exchange {
+interface Exchange {
   readonly workspace: WorkspaceState;
   readonly url: string;
   readonly token: string;
