@@ -2,11 +2,11 @@
 
 import { hudAddress } from './desktop/addresses.js';
 import { installCompanionChannels } from './desktop/companion-channels.js';
-import { COMPANION_NAME } from './desktop/folders.js';
 import { VOICE_ASSETS } from './desktop/local-node-launcher.js';
 import { nodeUnavailablePage } from './desktop/notices.js';
 import { createProgram, type ProgramOptions, runAsProcess } from './desktop/program.js';
 import { type DesktopWindow, VOICE_WINDOW } from './desktop/windows.js';
+import { COMPANION_NAME } from './node-runtime/common/desktop-folders.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { messageOf } from './public/common/text.js';
 

@@ -2,7 +2,6 @@
 
 import { isOnNode, nodeRoot } from './desktop/addresses.js';
 import { installWoventDesktopRemember } from './desktop/desktop-auth-vault.js';
-import { SHELL_NAME } from './desktop/folders.js';
 import { VOICE_ASSETS } from './desktop/local-node-launcher.js';
 import { waitForHealth } from './desktop/node-requests.js';
 import { showErrorBox } from './desktop/notices.js';
@@ -11,6 +10,7 @@ import { createProgram, type ProgramOptions, runAsProcess } from './desktop/prog
 import { isPageOf } from './desktop/sender.js';
 import { installWoventVeskWindow } from './desktop/vesk-hud-inline.js';
 import type { DesktopWindow } from './desktop/windows.js';
+import { SHELL_NAME } from './node-runtime/common/desktop-folders.js';
 import { isMainModule } from './node-runtime/common/main-module.js';
 import { messageOf } from './public/common/text.js';
 

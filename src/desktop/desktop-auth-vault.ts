@@ -5,9 +5,10 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { readTextFile, removeFile, replaceFile } from '../node-runtime/common/files.js';
 import { createQueueLock } from '../node-runtime/common/queue-lock.js';
+import { DAY_MS } from '../node-runtime/common/time.js';
 import type { RememberedLogin, SavedLogin } from '../public/common/desktop-bridge.js';
 import { fieldsOf } from '../public/common/fields.js';
-import { isKeyText } from '../public/common/identifiers.js';
+import { EMAIL_FORM, isKeyText } from '../public/common/identifiers.js';
 import { is } from '../public/common/shapes.js';
 import { parseJson, textOf } from '../public/common/text.js';
 import { DESKTOP_PORT, isOnNode } from './addresses.js';
@@ -17,16 +18,15 @@ import { isPageOf, type Sender } from './sender.js';
 import type { DesktopWindow } from './windows.js';
 
 const SCHEMA = 'wovent.desktop.remember.v1';
-const LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+const LIFETIME_MS = 7 * DAY_MS;
 
 const LoginFile = is.object({
   schema: is.oneOf(SCHEMA),
-  email: is.text({ pattern: EMAIL }),
+  email: is.text({ pattern: EMAIL_FORM }),
   sealed: is.text({ max: 1200 }),
 });
 const Session = is.object({ token: isKeyText, expiresAt: is.number() });
-const NewEmail = is.text({ max: 250, pattern: EMAIL });
+const NewEmail = is.text({ max: 250, pattern: EMAIL_FORM });
 
 const failure = (message: string): Error =>
   Object.assign(new Error(`Wovent remembered login: ${message}`), { code: 'WOVENT_SECURE_LOGIN' });

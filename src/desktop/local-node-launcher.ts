@@ -46,7 +46,7 @@ export interface LaunchOptions {
   readonly requiredFeatures?: readonly string[];
 }
 
-export interface LocalNode {
+interface LocalNode {
   readonly base: string;
   readonly started: boolean;
   readonly pid?: number | undefined;

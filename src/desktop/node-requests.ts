@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../public/common/text.js';
 import { nodeBase } from './addresses.js';
 
-export interface NodeRequest {
+interface NodeRequest {
   readonly headers?: Readonly<Record<string, string>>;
   /** How long the socket may be silent, and the failure's message then. */
   readonly silence: readonly [ms: number, message: string];

@@ -2,6 +2,7 @@
 // facilities, and an end in good order.
 
 import { join } from 'node:path';
+import { programFolders } from '../node-runtime/common/desktop-folders.js';
 import { engineFolder } from '../node-runtime/common/engines.js';
 import { INSTALLATION_ROOT } from '../node-runtime/common/installation.js';
 import { createLifecycle } from '../node-runtime/common/lifecycle.js';
@@ -11,7 +12,6 @@ import { DESKTOP_PORT } from './addresses.js';
 import { findBrowser } from './browser/finder.js';
 import { type Browser, launchBrowser } from './browser.js';
 import { createChannels } from './channels.js';
-import { programFolders } from './folders.js';
 import { takeInstanceLock } from './instance-lock.js';
 import { ensureWoventLocalNode } from './local-node-launcher.js';
 import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
@@ -44,6 +44,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
   const lifecycle = createLifecycle();
   let browser: Promise<Browser> | undefined;
   let isQuitting = false;
+  let onPageGone: (window: DesktopWindow) => void = () => {};
 
   function startBrowser(): Promise<Browser> {
     const program = findBrowser(environment);
@@ -58,7 +59,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
   }
 
   const windows: WindowFactory = {
-    open: async (window) => (await runningBrowser()).open(window),
+    open: async (window) => (await runningBrowser()).open({ ...window, onPageGone }),
     allowOnlyCapture: async (origin) => (await runningBrowser()).allowOnlyCapture(origin),
   };
 
@@ -75,6 +76,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
       environment,
     });
     const wave = installVESKLiveWave({ channels, getMainWindow, getHudWindow, telemetry, port });
+    onPageGone = recognizer.stopFor;
     lifecycle.onClose(recognizer.stop);
     lifecycle.onClose(wave.stop);
     return recognizer;

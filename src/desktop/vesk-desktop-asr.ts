@@ -160,5 +160,11 @@ export function installVESKDesktopASR(options: {
     return inTurn(stop);
   });
 
-  return { stop: () => inTurn(stop) };
+  return {
+    stop: () => inTurn(stop),
+    /** A page that is gone can neither close its microphone nor show that it is open. */
+    stopFor(window: DesktopWindow): void {
+      if (window === getWindow()) inTurn(stop).catch(() => undefined);
+    },
+  };
 }

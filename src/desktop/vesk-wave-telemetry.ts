@@ -14,13 +14,13 @@ export const OWNER_FRESH_S = 8;
 const PEAK_FRESH_MS = 600;
 const HEALTH_INTERVAL_MS = 700;
 
-export interface MeterSide {
+interface MeterSide {
   readonly peak: number;
   readonly history: readonly number[];
   readonly online: boolean;
 }
 
-export interface OwnerState {
+interface OwnerState {
   readonly state: string;
   readonly microphone_enabled: boolean;
   readonly listener_process_alive: boolean;

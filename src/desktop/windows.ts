@@ -20,6 +20,8 @@ export interface WindowOptions {
   readonly staysOn: AddressRule;
   /** Hears of what the page wanted to open in a new window, or to navigate to, and was refused. */
   readonly onRefused?: (address: string, wish: 'window' | 'navigation') => void;
+  /** Hears that the window's page has crashed or made way for another, as in a reload. */
+  readonly onPageGone?: (window: DesktopWindow) => void;
 }
 
 export interface DesktopWindow {

@@ -65,7 +65,7 @@ export async function adoptWindow(
   channels: Channels,
 ): Promise<DesktopWindow> {
   const { browser, page, targetId } = target;
-  const { staysOn, onRefused } = options;
+  const { staysOn, onRefused, onPageGone } = options;
   /** What the program loaded last. */
   let home: string | undefined;
   const mayShow = (address: string): boolean => address === home || isAllowed(staysOn, address);
@@ -94,6 +94,11 @@ export async function adoptWindow(
     if (!home || frame.parentId || mayShow(frame.unreachableUrl ?? addressOf(frame))) return;
     window.load(home).catch(() => undefined);
   });
+
+  page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+    if (!frame.parentId) onPageGone?.(window);
+  });
+  page.on('Inspector.targetCrashed', () => onPageGone?.(window));
 
   const window: DesktopWindow = {
     async load(url) {
@@ -132,6 +137,7 @@ export async function adoptWindow(
   };
 
   await Promise.all([
+    page.send('Inspector.enable'),
     page.send('Page.enable'),
     page.send('Runtime.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),

@@ -4,13 +4,13 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { fieldsOf, textOrEmpty } from '../../public/common/fields.js';
 import { hasJpegSignature, hasPngSignature } from '../../public/common/file-signatures.js';
+import { MANAGERS } from '../../public/common/roles.js';
 import { sha256Hex } from '../common/digests.js';
 import { readJsonFile, removeFile, replaceFile } from '../common/files.js';
 import { type Answering, readBody } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
-import { MANAGERS } from './auth-service/sessions.js';
 import type { AuthService } from './auth-service.js';
 
 export const MAX_LOGO = 2_000_000;

@@ -3,10 +3,11 @@
 
 import { fieldsOf } from '../../public/common/fields.js';
 import { isUuid } from '../../public/common/identifiers.js';
+import { MANAGERS } from '../../public/common/roles.js';
 import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from './auth-service/records.js';
-import { MANAGERS, roleIn } from './auth-service/sessions.js';
+import { roleIn } from './auth-service/sessions.js';
 import { organizationManagerId } from './auth-service/views.js';
 import {
   decideHandoff,

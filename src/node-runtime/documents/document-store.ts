@@ -4,12 +4,12 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Readable } from 'node:stream';
+import { MANAGERS } from '../../public/common/roles.js';
 import {
   type ControlledDocumentEntry,
   KEY_CHANGED,
   lifecycleOf,
 } from '../../public/documents/document-entry.js';
-import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
 import { FEWEST_SEALED_BYTES, roomProof } from '../common/envelopes.js';

@@ -12,6 +12,7 @@
 //   })
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { MANAGERS } from '../../public/common/roles.js';
 import type { ManagerPrincipal, VaultPrincipal } from '../accounts/auth-service/principals.js';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -45,7 +46,7 @@ export const guard = {
   /** The same by `authorizePrivateVault`, whose principal also lists the members. */
   vaultMember: { kind: 'vault-member' },
   /** 403 unless the principal of an earlier guard is an owner or admin. */
-  administrator: (text: string) => ({ kind: 'role', roles: ['owner', 'admin'], text }) as const,
+  administrator: (text: string) => ({ kind: 'role', roles: MANAGERS, text }) as const,
   /** 403 unless the principal of an earlier guard is the owner. */
   owner: (text: string) => ({ kind: 'role', roles: ['owner'], text }) as const,
   /** A rule of the route's own, which throws its refusal. */

@@ -4,6 +4,7 @@
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { fieldsOf, hasOnlyFields, listOf } from '../../public/common/fields.js';
+import { isRole } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { messageOf, textOf } from '../../public/common/text.js';
 import { getRecord, type MaterializedRecord } from '../../public/log/core.js';
@@ -35,7 +36,6 @@ import type { RoomWriter } from '../workspace/room-writer.js';
 export const SUBSCRIPTIONS_FILE = 'wovent-report-subscriptions.json';
 
 const backgroundMode = 'owner-local-server';
-const isRole = is.oneOf('owner', 'admin', 'editor', 'viewer');
 
 type Request = Pick<IncomingMessage, 'headers'>;
 

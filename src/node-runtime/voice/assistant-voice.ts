@@ -1,12 +1,12 @@
 // Speaks an answer of the organization's VESK, and only one that this node has signed.
 
 import { isTypedUuid } from '../../public/common/identifiers.js';
+import { MANAGERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType } from '../../public/log/core.js';
 import { SPOKEN_ANSWER_LENGTH } from '../../public/voice/voice-terms.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest, WorkspacePrincipal } from '../accounts/auth-service/principals.js';
-import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import { hasErrorCode } from '../common/files.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Route, route } from '../http/route.js';

@@ -9,8 +9,7 @@ import { type Authorize, type MemberRule, memberCheck } from './member-check.js'
 import type { Voice } from './voice.js';
 import { isWav } from './wav.js';
 
-export type VoiceJobState =
-  'pending' | 'running' | 'ready' | 'failed' | 'cancelled' | 'held-for-memory';
+type VoiceJobState = 'pending' | 'running' | 'ready' | 'failed' | 'cancelled' | 'held-for-memory';
 
 export interface VoiceJob {
   readonly id: string;
@@ -33,7 +32,7 @@ export interface NarrationOptions {
 }
 
 /** What tells one service from another. */
-export interface NarrationRules {
+interface NarrationRules {
   readonly member: MemberRule;
   /** How many jobs may be pending or running, over all members and organizations. */
   readonly places: number;

@@ -2,11 +2,11 @@
 // again from the organization's records, and spoken only when that gives the same words.
 
 import { isTypedUuid } from '../../public/common/identifiers.js';
+import { READERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { textOf } from '../../public/common/text.js';
 import { composeReport, type OrganizationReport } from '../../public/reports/reporting-engine.js';
 import type { CallerRequest, WorkspacePrincipal } from '../accounts/auth-service/principals.js';
-import { READERS } from '../accounts/auth-service/sessions.js';
 import { sha256Hex } from '../common/digests.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route } from '../http/route.js';

@@ -12,7 +12,7 @@ import {
 import { signedResult } from '../workforce/signed-result.js';
 
 /** Parts of the executor's reply. */
-export interface HandedBackAnswer {
+interface HandedBackAnswer {
   readonly employeeId: string;
   readonly response: string;
   readonly model: string;

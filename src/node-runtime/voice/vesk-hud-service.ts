@@ -4,15 +4,16 @@
 import { randomUUID } from 'node:crypto';
 import { fieldsOf } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
+import { READERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType } from '../../public/log/core.js';
 import { reportValues } from '../../public/reports/report-record.js';
 import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
-import { READERS } from '../accounts/auth-service/sessions.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
+import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import { isAdministrator, requireAdministrator } from '../workforce/administrator.js';
 import { isManager, isRevoked } from '../workforce/employees.js';
@@ -121,7 +122,7 @@ export function createVESKHUDService(options: {
         nodeSoftwareSigned: true,
         hardwareAttested: false,
         origin: 'wovent-standalone-vesk-hud',
-        createdAt: new Date(clock()).toISOString(),
+        createdAt: isoTime(clock()),
       };
       return {
         changes: [{ entityType: 'ai-worklog', entityId: receiptId, patch }],

@@ -1,9 +1,9 @@
 // Speaks the organization manager's status as it is now. No word of it comes from the page.
 
 import { fieldsOf } from '../../public/common/fields.js';
+import { MANAGERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
-import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route } from '../http/route.js';
 import { createNarrationJobs, type NarrationOptions } from './narration-jobs.js';

@@ -30,7 +30,7 @@ const REPLY_FIELDS = {
 const Reply = is.object(REPLY_FIELDS);
 type Reply = Infer<typeof Reply>;
 
-export interface SpeechOrder {
+interface SpeechOrder {
   readonly organizationId: string;
   readonly veskEmployeeId: string;
   readonly requester: WorkspacePrincipal;

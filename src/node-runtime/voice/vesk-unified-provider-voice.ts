@@ -3,10 +3,10 @@
 
 import { randomUUID } from 'node:crypto';
 import { isTypedUuid } from '../../public/common/identifiers.js';
+import { MANAGERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
-import { MANAGERS } from '../accounts/auth-service/sessions.js';
 import type { UniversalAIBridge } from '../ai-bridge/universal-ai-bridge.js';
 import { demand, isRefusal, refusal } from '../common/refusal.js';
 import { guard, type Route, route } from '../http/route.js';

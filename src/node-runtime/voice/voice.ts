@@ -9,7 +9,7 @@ export type Synthesizer = (
 ) => Promise<Buffer>;
 
 /** Whether a voice could speak now. Each kind of voice adds what it has looked at. */
-export interface VoiceReadiness {
+interface VoiceReadiness {
   readonly available: boolean;
   readonly reason: string;
   readonly [detail: string]: unknown;

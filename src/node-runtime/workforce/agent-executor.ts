@@ -17,7 +17,9 @@ import type { ExecutorResult } from './signed-result.js';
 
 export type { ExecutorResult };
 
-export interface ExecutorOptions extends Partial<Collaborators> {
+export interface ExecutorOptions
+  extends Omit<Collaborators, 'model' | 'nodeAuthority'>,
+    Partial<Pick<Collaborators, 'model' | 'nodeAuthority'>> {
   readonly root: string;
   readonly loadOrganization: LoadOrganization;
   readonly authorize: AuthService['authorizeAIManager'];

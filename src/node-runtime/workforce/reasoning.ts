@@ -1,6 +1,6 @@
 // The one exchange with whatever answers for an AI employee: a bounded request, and a receipt.
 
-import type { Role } from '../accounts/auth-service/records.js';
+import type { Role } from '../../public/common/roles.js';
 
 export const REASONING_SCHEMA = 'vesk.wovent.tenant-reasoning.v1';
 /** The `citationStatus` of an answer that must not be accepted as work. */

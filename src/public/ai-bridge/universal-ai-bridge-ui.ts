@@ -1,11 +1,12 @@
 // The page on which a member connects outside AI providers, asks them, and keeps their work for review.
 // Every call to a provider is the node's; nothing that the page holds is stored, synced or logged.
 
+import { isWriter } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
 import { type Action, onActions } from '../ui/actions.js';
 import type { Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
-import { isWriter, roleIn } from '../ui/roles.js';
+import { roleIn } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import { createNarrator } from '../voice/narration.js';
 import { connect, disconnect, pasteKey, refresh } from './universal-ai-bridge-ui/connections.js';

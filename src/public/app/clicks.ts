@@ -1,18 +1,18 @@
 // Routes each click by the marker of the nearest marked element. Controls come and go with what
 // the view shows, so they have no listeners of their own.
 
+import { isManager } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
-import { isManager } from '../ui/roles.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import type { Editor } from './editor.js';
 import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
 
-export interface ClickHandlers {
+interface ClickHandlers {
   readonly modules: PageModules;
   readonly sections: Sections;
   readonly editor: Editor;

@@ -7,13 +7,13 @@ import {
   parseWoventInvitation,
 } from '../accounts/wovent-invitation.js';
 import { fieldsOf } from '../common/fields.js';
+import { isManager } from '../common/roles.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
 import { lineWriter } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
-import { isManager } from '../ui/roles.js';
 
 const QR_MODULE_PIXELS = 5;
 

@@ -17,7 +17,7 @@ import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type * as Printing from './editor/printing.js';
 
 /** What any module may offer besides its own operations. */
-export interface ModuleHooks {
+interface ModuleHooks {
   /** Called after every drawing of its page: the place to fill what it marked `data-keep`. */
   afterDraw?(): void;
   /** Called when the organization or the account has changed, before anything is drawn. */

@@ -1,10 +1,10 @@
 // Which organizations the member can work in here, and which one is active.
 
+import { isManager } from '../common/roles.js';
 import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
 import { update } from '../ui/render.js';
-import { isManager } from '../ui/roles.js';
 import { closeRealtime } from '../workspace/realtime-client.js';
 import type { PageStore } from '../workspace/store.js';
 import type { PageModules } from './modules.js';

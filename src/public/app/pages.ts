@@ -4,7 +4,7 @@ import type { EntityType } from '../log/core.js';
 import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
 import type { IconName } from '../ui/icons.js';
 
-export interface PageEntry {
+interface PageEntry {
   readonly title: string;
   readonly subtitle: string;
 }

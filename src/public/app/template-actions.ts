@@ -1,6 +1,7 @@
 // The templates page, and what its cards offer: start a record, take the text or sheet along, print.
 
 import { SCOUT_GROUP_ORGANIZATION } from '../common/feature-organizations.js';
+import { isWriter } from '../common/roles.js';
 import {
   asCsv,
   findTemplate,
@@ -17,7 +18,6 @@ import {
 import { filterScoutsCards, renderScoutsTemplates } from '../packs/scouts/scouts-templates-ui.js';
 import { offerDownload } from '../ui/downloads.js';
 import type { Page } from '../ui/page.js';
-import { isWriter } from '../ui/roles.js';
 import { previewText } from './editor/printing.js';
 import type { Editor } from './editor.js';
 import type { ModuleTypes, PageModules } from './modules.js';

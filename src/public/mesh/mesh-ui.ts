@@ -1,5 +1,7 @@
 // The dialog "Private AI worker nodes". It belongs to the organization that it was opened for.
 
+import type { Role } from '../common/roles.js';
+import { isManager } from '../common/roles.js';
 import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
@@ -7,8 +9,7 @@ import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
-import type { AccountApi, LocalWorkspace, Role } from '../ui/page.js';
-import { isManager } from '../ui/roles.js';
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
 import { activationBox, listingContent } from './mesh-ui/content.js';
 

@@ -42,8 +42,10 @@ export async function openPackImport<Plan extends { readonly changes: readonly P
     if (!isStillAllowed()) return dialog.refuse(texts.noLongerAllowed);
     showStatus(texts.saving ?? '');
     try {
-      await page.refreshRole?.();
+      await page.refreshRole();
       const current = await build(dialog.organization);
+      // Closing gives up. A second import may be waiting for the same slow node, and both would write.
+      if (!dialog.isShown()) return;
       // The batch goes to whichever organization is active, and all that took a while.
       if (!isStillAllowed()) return dialog.refuse(texts.noLongerAllowed);
       if (current.changes.length !== plan.changes.length) throw new Error(texts.planChanged);

@@ -1,6 +1,7 @@
 // The reports page: a member makes, reads, hears and schedules briefings. While the node's scheduler
 // is not confirmed for the member, the page follows the schedule itself.
 
+import { isManager } from '../common/roles.js';
 import { cutText, messageOf, textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
@@ -8,7 +9,6 @@ import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
-import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import { createListening } from './ai-reporting/listening.js';
 import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';

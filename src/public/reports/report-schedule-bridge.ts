@@ -16,7 +16,7 @@ const NodeSchedule = is.object({
   slots: is.list(is.anything),
 });
 
-export type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
+type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
   readonly backgroundMode: typeof ON_NODE | 'unavailable';
 };
 

@@ -2,6 +2,7 @@
 // report is spoken only while its records still give the same text, character for character: nothing
 // here may depend on the device.
 
+import { isManager, isRole, type Role } from '../common/roles.js';
 import { compareTexts, cutText, textOf } from '../common/text.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
@@ -15,26 +16,15 @@ import {
 import { clean } from './reporting-engine/text.js';
 import { type ReportTexts, reportTexts } from './reporting-engine/transcript.js';
 
-export { type Instant, localDay, localMinutes } from './reporting-engine/local-time.js';
+export { localDay, localMinutes } from './reporting-engine/local-time.js';
 export {
-  type BriefingSlot,
   dueModes,
   type ReportSchedule,
   type ScheduledMode,
   validateSchedule,
 } from './reporting-engine/schedule.js';
-export type {
-  ReportCounts,
-  ReportItem,
-  ReportSection,
-  ReportSource,
-} from './reporting-engine/sections.js';
 
 export type ReportMode = ScheduledMode | 'on-demand';
-
-const ROLES = ['owner', 'admin', 'editor', 'viewer'] as const;
-
-type Role = (typeof ROLES)[number];
 
 const SPOKEN_MODES: Readonly<Record<ReportMode, string>> = {
   morning: 'morning',
@@ -87,8 +77,8 @@ export function composeReport(options: {
   if (!workspace?.id || !Array.isArray(workspace.ops)) {
     throw new Error('Authorized workspace is required');
   }
-  const role = ROLES.find((known) => known === options.role);
-  if (!role || !userId) throw new Error('Authenticated organizational identity required');
+  const { role } = options;
+  if (!isRole(role) || !userId) throw new Error('Authenticated organizational identity required');
   if (!isMode(mode)) throw new Error('Invalid report program');
 
   const { id: organizationId, name: organizationName, ops } = workspace;
@@ -98,7 +88,7 @@ export function composeReport(options: {
     ops,
     organizationId,
     day,
-    seesExpenses: role === 'owner' || role === 'admin',
+    seesExpenses: isManager(role),
   });
   const name = cutText(clean(organizationName), 100);
   const { transcript, voiceTranscript, speechOmitted } = reportTexts(

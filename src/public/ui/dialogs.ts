@@ -79,11 +79,17 @@ export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<
   });
 }
 
+/** Scrolling to a line in a dialog's fixed footer would only lose the member's place. */
+function isInView(line: Element): boolean {
+  const { x, y, width, height } = line.getBoundingClientRect();
+  return document.elementFromPoint(x + width / 2, y + height / 2) === line;
+}
+
 /** An `alert` holds nothing but failures. They are brought into view, however long the form. */
 export const lineWriter =
   (line: Element): Say =>
   (message, isFailure = line.role === 'alert') => {
     line.textContent = message;
     line.classList.toggle('error', isFailure);
-    if (isFailure && message !== '') line.scrollIntoView({ block: 'nearest' });
+    if (isFailure && message !== '' && !isInView(line)) line.scrollIntoView({ block: 'nearest' });
   };

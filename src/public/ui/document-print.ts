@@ -82,11 +82,11 @@ function dialogMarkup(source: NormalizedPrintDocument, url: string | null): Mark
     </p>
     <div class="print-preview-area">${previewArea(source, url)}</div>
     <div class="actions">
+      <p class="message" role="status"></p>
       <button type="button" class="primary" data-print>${print}</button>
       ${bytes && mode !== 'office' && html`<button type="button" data-download>Download original</button>`}
       <button type="button" class="quiet" data-close>Close</button>
     </div>
-    <p class="message" role="status"></p>
   </dialog>`;
 }
 

@@ -1,9 +1,8 @@
 // What the parts of the workspace page share: the member's copy of an organization, the signed-in
 // account, and the page-wide functions that `app` hands to every part.
 
+import type { Role } from '../common/roles.js';
 import type { EntityType, WorkspaceOperation } from '../log/core.js';
-
-export type Role = 'owner' | 'admin' | 'editor' | 'viewer';
 
 /** The signed-in person as the node shows them. */
 export interface UserView {

@@ -12,7 +12,7 @@ const FIRST_POLL_MS = 100;
 const DEAD_STATES = new Set(['failed', 'cancelled', 'denied', 'held-for-memory']);
 
 /** Each page has words of its own for what goes wrong. */
-export interface NarrationTexts {
+interface NarrationTexts {
   /** The queue's answer names no job. */
   readonly notAccepted: string;
   /** The job died without a message; its state is said when this is left out. */
@@ -61,7 +61,7 @@ export class NarrationInterrupted extends Error {
 }
 
 /** Completes after a time, or at once when the signal is raised. */
-export type Pause = (ms: number, signal: AbortSignal) => Promise<void>;
+type Pause = (ms: number, signal: AbortSignal) => Promise<void>;
 
 const pauseByTimer: Pause = (ms, signal) =>
   new Promise((resolve) => {

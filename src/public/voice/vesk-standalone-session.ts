@@ -11,14 +11,14 @@ import { resolveVESKVoiceIntent } from './vesk-voice-routing.js';
 
 export type { HudTurnResult } from './vesk-standalone-session/turns.js';
 
-export interface HudUser {
+interface HudUser {
   readonly id: string;
   readonly displayName: string;
   readonly preferredName: string;
   readonly mustChangePassword: boolean;
 }
 
-export interface HudMembership {
+interface HudMembership {
   readonly id: string;
   readonly name: string;
   readonly role: string;
@@ -42,7 +42,7 @@ export interface VoiceJobHandle {
   readonly base: string;
 }
 
-export interface SessionOptions {
+interface SessionOptions {
   readonly fetcher?: (path: string, init: RequestInit) => Promise<Response>;
   readonly storage?: Pick<Storage, 'getItem' | 'setItem'>;
 }

@@ -15,7 +15,7 @@ import { mountOriginalVESKWave } from './vesk-wave-host.js';
 
 useStyles('./vesk-voice-hud.css', import.meta.url);
 
-export interface VoiceHud {
+interface VoiceHud {
   open(): void;
   close(): void;
   /** The organization or the account has changed. */

@@ -10,7 +10,7 @@ import {
 import { fieldsOf } from '../common/fields.js';
 import { emptySnapshot, REQUEST_CHANNEL, RESPONSE_CHANNEL } from './vesk-original-wave/protocol.js';
 
-export interface WaveOptions {
+interface WaveOptions {
   readonly mode?: WaveRequest['view'] | (() => WaveRequest['view']);
   readonly organizationId?: () => string | undefined;
   readonly state?: () => WaveState;

@@ -6,16 +6,13 @@ export {
   createCustomCurriculum,
   createRoleCurriculum,
   TRAINING_AREAS,
-  type TrainingArea,
   type TrainingAreaId,
 } from './ai-directory/curriculum.js';
-export { DEPARTMENT_GROUPS, type DepartmentGroup } from './ai-directory/groups.js';
+export { DEPARTMENT_GROUPS } from './ai-directory/groups.js';
 export { directoryByGroup, directoryPreset } from './ai-directory/lookup.js';
 export type { DirectoryProfile } from './ai-directory/profile.js';
 export { AI_DIRECTORY } from './ai-directory/profiles.js';
 export {
-  type TrainingKind,
-  type TrainingProgress,
   type TrainingSubmission,
   trainingProgress,
   validateTrainingSubmission,

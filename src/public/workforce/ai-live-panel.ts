@@ -19,7 +19,7 @@ interface MeshConsole {
   reset(): void;
 }
 
-export interface LivePanelOptions extends WorkbenchCallbacks {
+interface LivePanelOptions extends WorkbenchCallbacks {
   readonly onGrantsChanged: () => void;
   /** Makes the worker nodes console, when its button is first pressed. */
   readonly makeMeshUI: (callbacks: WorkbenchCallbacks) => Promise<MeshConsole>;

@@ -32,7 +32,6 @@ import { workforceRecords } from './workbench/roster.js';
 import { createWorkbench } from './workbench.js';
 
 export { INTEGRATIONS, validateAIEmployee } from './ai-workforce/employee-record.js';
-export type { PackHook, WorkforcePacks, WorkforcePage } from './ai-workforce/page.js';
 export { prioritizeTrainingReviews } from './ai-workforce/review-sections.js';
 export { workforceRecords } from './workbench/roster.js';
 

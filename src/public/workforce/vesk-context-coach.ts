@@ -2,9 +2,8 @@
 // device; of the draft's content only its title can ever get into a request for a review.
 
 import { isTypedUuid } from '../common/identifiers.js';
+import { isManager, isRole } from '../common/roles.js';
 import { cutText, textOf } from '../common/text.js';
-import type { Role } from '../ui/page.js';
-import { isManager } from '../ui/roles.js';
 import { directoryPreset } from './ai-directory.js';
 import { type Activity, isActivity, ROLE_BY_ACTIVITY } from './vesk-context-coach/activities.js';
 import { type Draft, readDraft } from './vesk-context-coach/draft.js';
@@ -14,7 +13,6 @@ export const VESK_CONTEXT_SCHEMA = 'wovent.vesk.context-assistant.v1';
 
 const MOST_SUGGESTIONS = 5;
 const MOST_MISSING = 4;
-const READERS: ReadonlySet<string> = new Set<Role>(['owner', 'admin', 'editor', 'viewer']);
 
 export interface CoachSuggestion {
   readonly id: string;
@@ -100,7 +98,7 @@ export function proposeVESKContext({
   readonly memberRole: string;
   readonly enabled?: boolean;
 }): CoachProposal | null {
-  const isKnown = isTypedUuid(organizationId) && isTypedUuid(userId) && READERS.has(memberRole);
+  const isKnown = isTypedUuid(organizationId) && isTypedUuid(userId) && isRole(memberRole);
   if (!enabled || !isKnown || !isActivity(activity)) return null;
   const roleId = ROLE_BY_ACTIVITY[activity];
   if (!directoryPreset(roleId)) {

@@ -2,13 +2,13 @@
 // stands in the item editor while that is open, and above the page's content otherwise.
 
 import { fieldsOf } from '../common/fields.js';
+import { isManager } from '../common/roles.js';
 import { cutText, messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { HttpMethod } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
-import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import {
   type CoachObservation,
@@ -19,7 +19,7 @@ import {
 useStyles('./vesk-context-hud.css', import.meta.url);
 
 /** The signed-in member in the active organization. */
-export interface CoachContext {
+interface CoachContext {
   readonly organizationId: string;
   readonly organizationName: string;
   readonly userId: string;

@@ -6,10 +6,10 @@ import {
   isFeatureOrganization,
   MAKER_ORGANIZATION,
 } from '../common/feature-organizations.js';
+import type { Role } from '../common/roles.js';
+import { isManager } from '../common/roles.js';
 import type { EntityType } from '../log/core.js';
-import type { Role } from '../ui/page.js';
 import { reveal, shownAs } from '../ui/reveal.js';
-import { isManager } from '../ui/roles.js';
 import { useStyles } from '../ui/styles.js';
 import {
   createDialogFrame,

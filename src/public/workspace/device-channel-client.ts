@@ -4,8 +4,8 @@
 import { isUuid } from '../common/identifiers.js';
 import { is } from '../common/shapes.js';
 import { type OperationEnvelope, openJson, sealJson, type WorkspaceKey } from '../log/crypto.js';
-import { makeOutgoingQueue } from './device-channel-client/outgoing-queue.js';
 import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
+import { makeOutgoingQueue } from './outgoing-queue.js';
 import { Envelope } from './sync/relay-client.js';
 
 const DEVICE_ID_KEY = 'wovent-node-device-id';

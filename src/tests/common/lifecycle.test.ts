@@ -42,3 +42,17 @@ test('ticks go on after a failure, and close ends them and waits for a running o
   await closing;
   assert.equal(events.at(-1), 'closed');
 });
+
+test('services on demand are built once, and none after close has begun', async (t) => {
+  const lifecycle = createLifecycle();
+  const assemble = t.mock.fn(async () => ({}));
+  const [used, unused] = [lifecycle.onDemand(assemble), lifecycle.onDemand(assemble)];
+  const [first, second] = await Promise.all([used(), used()]);
+  assert.equal(first, second);
+
+  await lifecycle.close();
+  assert.equal(await used.ifAssembled(), first);
+  await assert.rejects(unused(), { status: 503 });
+  assert.equal(await unused.ifAssembled(), undefined);
+  assert.equal(assemble.mock.callCount(), 1);
+});

@@ -4,13 +4,13 @@ import { existsSync } from 'node:fs';
 import { mkdir, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { programFolders } from '../../desktop/folders.js';
 import {
   ensureWoventLocalNode,
   type LaunchOptions,
   VOICE_ASSETS,
 } from '../../desktop/local-node-launcher.js';
 import { waitForHealth } from '../../desktop/node-requests.js';
+import { programFolders } from '../../node-runtime/common/desktop-folders.js';
 import { createFile } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
 import { endProcesses, freePort, nodesOn, scratchFolder, serve } from '../support/desktop.js';

@@ -148,10 +148,11 @@ test('a node killed within a report’s write, or between two, publishes each on
 
   await restart(async () => {
     await writeFile(join(root, SUBSCRIPTIONS_FILE), JSON.stringify([row]));
-    // A write names the room's temporary file twice: to fill it, and to rename it.
+    // A write names the room's temporary file twice: to fill it, and to rename it. The second
+    // start also removes the one that the first has left.
     for (const [survived, expected] of [
       ['1', []],
-      ['2', ['morning']],
+      ['3', ['morning']],
     ] as const) {
       const settings = { COLLAB_DATA_DIR: root, PORT: '0' };
       const fatal = `${organizationId}[^/]*tmp$`;

@@ -30,7 +30,8 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
   let startMs = 0;
 
   /** A life ends in its start, among its first requests, or when all of it is at work. */
-  async function live(node: NodeProcess, moment: 'starting' | 'loading' | 'busy'): Promise<void> {
+  async function live(node: NodeProcess, kill: number): Promise<void> {
+    const moment = (['busy', 'busy', 'loading', 'starting'] as const)[kill % 4];
     if (moment === 'starting') {
       // Until about half of a start is over, the node has not touched its folder.
       await sleep(startMs * (0.5 + Math.random() / 2));
@@ -39,7 +40,7 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
     const began = performance.now();
     await node.address;
     startMs = performance.now() - began;
-    const writers = await workload.writersFor(node);
+    const writers = await workload.writersFor(node, kill / KILLS);
     const waiting = new Set(writers);
     const calls = model.calls.length;
     const faults: unknown[] = [];
@@ -76,13 +77,15 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
   await workload.node.restart(async () => {
     for (let kill = 1; kill <= KILLS; kill += 1) {
       const node = forkNode(t, root, settings);
-      await live(node, (['busy', 'busy', 'loading', 'starting'] as const)[kill % 4] ?? 'busy');
+      await live(node, kill);
       logs.push(node.log());
       // On the folder just as the kill has left it.
       if (kill % 9 === 0 || kill === KILLS) await removeMember();
     }
     const last = forkNode(t, root, settings);
-    await until(() => workload.isSettled(last), PATIENCE_MS);
+    const isSettled = async () => (await workload.unsettled(last)).length === 0;
+    await until(isSettled, PATIENCE_MS).catch(() => undefined);
+    assert.deepEqual(await workload.unsettled(last), [], last.log());
     t.diagnostic(JSON.stringify(await workload.check(last)));
     await last.close();
     logs.push(last.log());
@@ -94,5 +97,6 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
   assert.deepEqual(
     lines.filter((line) => line && !line.startsWith('Wovent collaboration node: ')),
     [],
+    'nothing but the kills went wrong',
   );
 });

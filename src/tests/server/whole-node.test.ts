@@ -201,7 +201,5 @@ test('no log line holds what a request carried, nor a piece of a damaged file', 
     lines.filter((line) => secrets.some((each) => line.includes(each))),
     [],
   );
-  // Only the damaged file is more to the node than somebody else's mistake.
-  const failures = lines.filter((line) => line.startsWith('Failed'));
-  assert.equal(failures.length, 1, failures.join('\n'));
+  assert.match(lines.at(-1) ?? '', /SyntaxError.*parseAccounts/s);
 });

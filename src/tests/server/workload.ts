@@ -9,6 +9,7 @@ import {
 } from '../../node-runtime/accounts/auth-service/database.js';
 import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
+import { MAX_ORG_ATTEMPTS_UTC_DAY } from '../../node-runtime/workforce/autonomy-controls.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
@@ -70,7 +71,8 @@ export async function openWorkload(t: TestContext, settings: Environment) {
   acknowledged.members.add(await userOf(viewer));
   let clock = 1000;
 
-  async function writersFor({ call }: NodeProcess) {
+  /** `progress` is how much of the run is over, from 0 to 1. */
+  async function writersFor({ call }: NodeProcess, progress: number) {
     const organization = organizationById((await readAccounts(root)).orgs, organizationId);
     const key = Buffer.from(organization?.secret ?? '', 'base64url');
 
@@ -126,8 +128,8 @@ export async function openWorkload(t: TestContext, settings: Environment) {
 
     async function startMission(): Promise<void> {
       const { jobs } = await call(`${ai}/autonomy`, owner);
-      // An organization may have only so many at once.
-      if (rowsOf(jobs).filter(({ status }) => status === 'queued').length > 8) return;
+      // An organization may start only so many in a day, so they are spread over the run.
+      if (listOf(jobs).length >= progress * MAX_ORG_ATTEMPTS_UTC_DAY) return;
       const steps = [{ assignmentId: await assign() }, { assignmentId: await assign() }];
       const { mission } = await call(`${ai}/autonomy/missions`, owner, { steps });
       acknowledged.missions.add(idOf(mission));
@@ -163,20 +165,25 @@ export async function openWorkload(t: TestContext, settings: Environment) {
       queue: rowsOf((await call(`${ai}/jobs`, owner)).items),
       missions: rowsOf((await call(`${ai}/autonomy`, owner)).jobs),
       steps: graph.flatMap(({ steps }) => rowsOf(steps)),
+      liveSteps: graph
+        .filter(({ state }) => state === 'queued' || state === 'running')
+        .flatMap(({ steps }) => rowsOf(steps)),
     };
   }
 
   const reportsOf = async () => itemsByType((await load(organizationId)).ops, 'ai-report');
 
   /** A graph step that a kill has hit counts as running until its lease ends, and is not waited for. */
-  async function isSettled(process: NodeProcess): Promise<boolean> {
-    const { queue, missions, steps } = await workOf(process);
+  async function unsettled(process: NodeProcess): Promise<readonly unknown[]> {
+    const { queue, missions, liveSteps } = await workOf(process);
     const reports = countsOf((await reportsOf()).map(({ values }) => values.requestedBy));
-    return (
-      [...queue, ...missions].every(({ status }) => status !== 'queued' && status !== 'running') &&
-      steps.every(({ state }) => state !== 'queued') &&
-      [...subscribers].every((userId) => (reports[userId] ?? 0) >= SLOTS.length)
-    );
+    return [
+      ...[...queue, ...missions].filter(
+        ({ status }) => status === 'queued' || status === 'running',
+      ),
+      ...liveSteps.filter(({ state }) => state === 'queued'),
+      ...[...subscribers].filter((userId) => (reports[userId] ?? 0) < SLOTS.length),
+    ];
   }
 
   async function inboxOf(process: NodeProcess, cursor = 0): Promise<string[]> {
@@ -244,5 +251,5 @@ export async function openWorkload(t: TestContext, settings: Environment) {
     return userId;
   }
 
-  return { node, root, organizationId, writersFor, isSettled, check, takeMember };
+  return { node, root, organizationId, writersFor, unsettled, check, takeMember };
 }

@@ -3,10 +3,10 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Role } from '../../node-runtime/accounts/auth-service/records.js';
 import { createUniversalAIBridge } from '../../node-runtime/ai-bridge/universal-ai-bridge.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
+import type { Role } from '../../public/common/roles.js';
 import { API_KEY, startProviders } from './providers.js';
 import { BEN, CLEO, CLUB, type DataRoot, OWNER, openDataRoot } from './sealed-organization.js';
 

@@ -66,7 +66,7 @@ export const nodesOn = async (dataRoot: string): Promise<number[]> =>
     .map(Number);
 
 /** Also false for a process that has ended and that nobody has waited for yet. */
-export async function isRunning(pid: number): Promise<boolean> {
+async function isRunning(pid: number): Promise<boolean> {
   const state = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '');
   return isProcessAlive(pid) && !state.includes(') Z ');
 }

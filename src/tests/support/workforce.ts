@@ -11,6 +11,7 @@ import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
+import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import {
   createAgentExecutor,
   type ExecutorOptions,
@@ -127,6 +128,7 @@ export async function openWorkforce(t: TestContext) {
       authorize: auth.authorizeAIManager,
       nodeAuthority: authority,
       model: model.infer,
+      ...makerTools(root, {}),
       ...options,
     });
 

@@ -3,8 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { programFolders, SHELL_NAME } from '../../node-runtime/common/desktop-folders.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createFile, removeFile } from '../../node-runtime/common/files.js';
+import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
 import { journalOf } from '../../node-runtime/telk-runtime/org-key-rotation/pending.js';
 import type { TaskDescription } from '../../node-runtime/workforce/vesk-org-worker/request.js';
 import {
@@ -191,10 +193,12 @@ test('the command line refuses what it cannot do safely', async (t) => {
 });
 
 test('the command line takes the desktop program’s data only where there is some', (t) => {
-  const { root: LOCALAPPDATA } = openDataRoot(t);
-  const desktop = join(LOCALAPPDATA, 'KRT', 'Tarnwell');
-  assert.equal(findDataRoot({ LOCALAPPDATA }), findDataRoot({}));
-  mkdirSync(desktop, { recursive: true });
-  assert.equal(findDataRoot({ LOCALAPPDATA }), desktop);
-  assert.equal(findDataRoot({ LOCALAPPDATA, COLLAB_DATA_DIR: LOCALAPPDATA }), LOCALAPPDATA);
+  const { root } = openDataRoot(t);
+  for (const environment of [{ LOCALAPPDATA: root }, { HOME: root, APPDATA: root }]) {
+    const desktop = programFolders(SHELL_NAME, environment).dataRoot;
+    assert.equal(findDataRoot(environment), join(INSTALLATION_ROOT, '..', 'data'));
+    mkdirSync(desktop, { recursive: true });
+    assert.equal(findDataRoot(environment), desktop);
+    assert.equal(findDataRoot({ ...environment, COLLAB_DATA_DIR: root }), root);
+  }
 });

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { openEnvelope } from '../../node-runtime/common/envelopes.js';
 import { OWNER_FOLDER, replaceFile } from '../../node-runtime/common/files.js';
+import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import { createAgentExecutor } from '../../node-runtime/workforce/agent-executor.js';
 import { REASONING_SCHEMA } from '../../node-runtime/workforce/reasoning.js';
 import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';
@@ -74,6 +75,7 @@ export async function* engineRows(root: string): AsyncGenerator<Row> {
   }));
   const requester = await accounts.currentAIPrincipal(organizationId, userId);
   const { execute, nodeAuthority } = createAgentExecutor({
+    ...makerTools(root, {}),
     root,
     loadOrganization,
     authorize: async () => requester,

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import { createVESKOrganizationManager } from '../../node-runtime/telk-runtime/manager/organization-manager.js';
 import { openDatabase } from '../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
 import { TABLES } from '../../node-runtime/telk-runtime/missions/durable-graph/tables.js';
@@ -84,7 +85,11 @@ async function openOrganization(root: string, graph: DurableGraph) {
   const { accounts, userId, organizationId, rooms, loadOrganization, withLock, writeToRoom } =
     await sampleOrganization(root, log, '2020-01-01T08:00:00.000Z');
   const storage = { root, rooms, loadOrganization, withLock };
-  const executor = createAgentExecutor({ ...storage, authorize: accounts.authorizeAIManager });
+  const executor = createAgentExecutor({
+    ...storage,
+    ...makerTools(root, {}),
+    authorize: accounts.authorizeAIManager,
+  });
   const { nodeAuthority: authority } = executor;
   const resolvePrincipal = accounts.currentAIPrincipal;
   const services = { ...storage, writeToRoom, authority, resolvePrincipal };

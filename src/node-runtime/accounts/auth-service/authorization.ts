@@ -1,6 +1,8 @@
 // What other services ask before they act for somebody. Every answer comes from the accounts as they
 // are at that moment, so a changed role or a removed member counts from the next call on.
 
+import type { Role } from '../../../public/common/roles.js';
+import { MANAGERS, READERS, WRITERS } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';
 import { organizationKey } from '../../common/envelopes.js';
 import { refusal } from '../../common/refusal.js';
@@ -18,17 +20,14 @@ import type {
   ManagerPrincipal,
   WorkspacePrincipal,
 } from './principals.js';
-import type { DocumentServiceSession, Role, UserRecord } from './records.js';
+import type { DocumentServiceSession, UserRecord } from './records.js';
 import {
   authenticate,
   isOwner,
-  MANAGERS,
   type Membership,
   membership,
   presentedHash,
-  READERS,
   type Sources,
-  WRITERS,
 } from './sessions.js';
 import { preferredName } from './views.js';
 

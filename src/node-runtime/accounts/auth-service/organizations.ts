@@ -1,6 +1,8 @@
 // What a signed-in person does with their profile, their organizations, invitations and members.
 
 import { randomUUID } from 'node:crypto';
+import type { Role } from '../../../public/common/roles.js';
+import { MANAGERS } from '../../../public/common/roles.js';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
@@ -21,10 +23,9 @@ import {
   isOrganizationKind,
   type OrganizationKind,
   type OrganizationRecord,
-  type Role,
   type UserRecord,
 } from './records.js';
-import { MANAGERS, membership, presentedHash, type Sources } from './sessions.js';
+import { membership, presentedHash, type Sources } from './sessions.js';
 import { preferredName, publicOrg, publicUser } from './views.js';
 
 const INVITATION_HOURS = 24;

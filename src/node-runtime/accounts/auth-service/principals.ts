@@ -2,7 +2,8 @@
 // A principal holds for the one call it was made for and is never kept.
 
 import type { IncomingHttpHeaders } from 'node:http';
-import type { DocumentServiceScope, Role } from './records.js';
+import type { Role } from '../../../public/common/roles.js';
+import type { DocumentServiceScope } from './records.js';
 
 /** All that the account service looks at to know who calls. */
 export interface CallerRequest {

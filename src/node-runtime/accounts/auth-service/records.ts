@@ -1,7 +1,7 @@
 // The account database, field by field. Records are never changed in place: a change puts a new
 // record into a new list, so whoever still holds the old database keeps seeing it whole.
 
-export type Role = 'owner' | 'admin' | 'editor' | 'viewer';
+import type { Role } from '../../../public/common/roles.js';
 
 const ORGANIZATION_KINDS = [
   'family',

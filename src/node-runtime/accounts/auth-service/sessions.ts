@@ -1,5 +1,7 @@
 // Who calls, and what they may do in an organization.
 
+import type { Role } from '../../../public/common/roles.js';
+import { READERS } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
 import { DAY_MS } from '../../common/time.js';
@@ -9,17 +11,12 @@ import type {
   AccountDatabase,
   MembershipEntry,
   OrganizationRecord,
-  Role,
   UserRecord,
 } from './records.js';
 import { type PublicUser, publicUser } from './views.js';
 
 const BEARER = /^Bearer ([\w-]{43})$/;
 const SESSION_MS = 7 * DAY_MS;
-
-export const READERS: readonly Role[] = ['owner', 'admin', 'editor', 'viewer'];
-export const WRITERS: readonly Role[] = ['owner', 'admin', 'editor'];
-export const MANAGERS: readonly Role[] = ['owner', 'admin'];
 
 /** What the service takes from outside itself. */
 export interface Sources {

@@ -1,9 +1,10 @@
 // How users and organizations leave the node.
 
+import type { Role } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';
 import { memberByUserId } from './database.js';
 import { cleanPerson, firstWord } from './people.js';
-import type { OrganizationRecord, Role, UserRecord } from './records.js';
+import type { OrganizationRecord, UserRecord } from './records.js';
 
 export interface PublicUser {
   readonly id: string;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ConnectionScope } from '../../../public/ai-bridge/bridge-answers.js';
 import type { ProviderId } from '../../../public/ai-bridge/provider-table.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isRole } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
 import type { CallerRequest, ManagerPrincipal } from '../../accounts/auth-service/principals.js';
@@ -63,7 +64,7 @@ export function createAccess({ root, authorize, organizationSecret }: AccessOpti
     const Member = is.object({
       organizationId: is.oneOf(org),
       userId: isTypedUuid,
-      organizationRole: is.oneOf('owner', 'admin', 'editor', 'viewer'),
+      organizationRole: isRole,
     });
     if (!Member(caller)) throw refused(403, 'Current membership required');
     return caller;

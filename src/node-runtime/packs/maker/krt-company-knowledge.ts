@@ -28,7 +28,7 @@ const SOURCE_TYPE = 'krt-owner-authorized-local-file';
 const MOST_REFERENCES = 3;
 const LONGEST_CONTENT = 1200;
 
-export interface KRTReference extends CompanyReference {
+interface KRTReference extends CompanyReference {
   readonly organizationId: string;
   readonly id: string;
   readonly content: string;

@@ -32,7 +32,7 @@ export type { DiagnosticFinding };
 
 const MOBILE_WORKFLOW = 'mobile-build.yaml';
 
-export interface ScanOptions {
+interface ScanOptions {
   readonly runTests?: boolean;
   readonly now?: () => string;
   readonly root?: string;

@@ -1,6 +1,7 @@
 // What the evidence verifier, the release gate and the ledger agree on. Signatures and digests are
 // taken over JSON text in the fields' own order, so nothing here may be sorted or rebuilt.
 
+import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 
@@ -21,7 +22,6 @@ export const EVIDENCE_KINDS = [
 
 export type EvidenceKind = (typeof EVIDENCE_KINDS)[number];
 
-/** In lower case alone: the ids name the ledger's file, and two spellings would be two releases. */
 export interface BatchIds {
   readonly organizationId: string;
   readonly productId: string;
@@ -38,11 +38,11 @@ export interface EvidenceQuestion extends BatchIds {
 
 export const ProductionReleaseRecord = is.object({
   schema: is.oneOf(PRODUCTION_RELEASE_SCHEMA),
-  organizationId: is.id,
-  productId: is.id,
-  batchId: is.id,
+  organizationId: isTypedUuid,
+  productId: isTypedUuid,
+  batchId: isTypedUuid,
   decision: is.oneOf(RELEASE_DECISION),
-  approvedBy: is.id,
+  approvedBy: isTypedUuid,
   approvedAt: (value): value is string => is.text()(value) && !Number.isNaN(Date.parse(value)),
   evidenceSha256: is.digest,
   sourceRegisterSha256: is.digest,

@@ -5,6 +5,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 import { seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
@@ -26,6 +27,12 @@ const KEY_SCOPE = 'manufacturing.release.journal';
 
 type Place = Omit<BatchIds, 'productId'>;
 
+/** In lower case: another spelling of an id would be another file, and so a second release. */
+const placeOf = ({ organizationId, batchId }: Place): Place => ({
+  organizationId: organizationId.toLowerCase(),
+  batchId: batchId.toLowerCase(),
+});
+
 const acceptedRecord = (record: unknown): ProductionReleaseRecord =>
   demand(
     ProductionReleaseRecord,
@@ -39,7 +46,7 @@ const bindingOf = ({ organizationId, batchId }: Place): Buffer =>
   Buffer.from(`${organizationId}:${batchId}`);
 
 function sealRelease(key: Uint8Array, record: ProductionReleaseRecord): Buffer {
-  const { iv, data } = seal(key, JSON.stringify(record), bindingOf(record));
+  const { iv, data } = seal(key, JSON.stringify(record), bindingOf(placeOf(record)));
   return Buffer.concat([MAGIC, iv, data.subarray(-TAG_BYTES), data.subarray(0, -TAG_BYTES)]);
 }
 
@@ -57,7 +64,7 @@ function openRelease(key: Uint8Array, place: Place, file: Buffer) {
     throw refusal(500, 'Production release journal authentication failed');
   }
   const record = acceptedRecord(stored);
-  if (record.organizationId !== place.organizationId || record.batchId !== place.batchId) {
+  if (!bindingOf(placeOf(record)).equals(bindingOf(place))) {
     throw refusal(500, 'Production release journal organization/batch mismatch');
   }
   return { record, encryptedSha256: sha256Hex(file), receiptId: digestOf(record) };
@@ -89,8 +96,9 @@ export function createProductionReleaseLedger({
   /** The first release of a batch stands. The same one again is a replay, any other a conflict. */
   async function persistProductionRelease(given: unknown) {
     const record = acceptedRecord(given);
-    const key = await keyOf(record.organizationId);
-    const path = pathOf(record);
+    const place = placeOf(record);
+    const key = await keyOf(place.organizationId);
+    const path = pathOf(place);
     await makePrivateFolder(dirname(path));
     let replayed = false;
     try {
@@ -99,7 +107,7 @@ export function createProductionReleaseLedger({
       if (!hasErrorCode(error, 'EEXIST')) throw error;
       replayed = true;
     }
-    const stored = openRelease(key, record, await readFile(path));
+    const stored = openRelease(key, place, await readFile(path));
     const { evidenceSha256, approvedBy, productId, batchId } = stored.record;
     if (
       evidenceSha256 !== record.evidenceSha256 ||
@@ -113,12 +121,12 @@ export function createProductionReleaseLedger({
   }
 
   async function read(organizationId: unknown, batchId: unknown) {
-    if (!is.id(organizationId) || !is.id(batchId)) {
+    if (!isTypedUuid(organizationId) || !isTypedUuid(batchId)) {
       throw refusal(400, 'Invalid production release lookup');
     }
-    const place = { organizationId, batchId };
+    const place = placeOf({ organizationId, batchId });
     const file = await readFile(pathOf(place));
-    return openRelease(await keyOf(organizationId), place, file);
+    return openRelease(await keyOf(place.organizationId), place, file);
   }
 
   return { persistProductionRelease, read };

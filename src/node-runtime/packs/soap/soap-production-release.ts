@@ -2,6 +2,8 @@
 // authenticated person makes. It approves nothing by itself, and takes every trusted fact (stock,
 // signers, approver) from its collaborators, none from the request.
 
+import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { MANAGERS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import { messageOf } from '../../../public/common/text.js';
 import {
@@ -30,7 +32,7 @@ import {
 
 export { PRODUCTION_RELEASE_SCHEMA, type ReleaseBlocker };
 
-export interface ReleaseCollaborators {
+interface ReleaseCollaborators {
   readonly sourceRegister: unknown;
   readonly verifyQualifiedEvidence: VerifyEvidence;
   readonly authenticateHumanApprover: (asked: {
@@ -116,9 +118,9 @@ export function createSoapProductionReleaseController(collaborators: ReleaseColl
 
     const Approver = is.object({
       authorized: is.oneOf(true),
-      userId: is.id,
+      userId: isTypedUuid,
       organizationId: is.oneOf(organizationId),
-      organizationRole: is.oneOf('owner', 'admin'),
+      organizationRole: is.oneOf(...MANAGERS),
     });
     const privilege = 'manufacturing.release';
     const approver = demand(

@@ -3,6 +3,7 @@
 
 import { type Fields, fieldsOf, hasOnlyFields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { MANAGERS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import { evaluateSoapScentRun } from '../../../public/packs/soap/scent-run.js';
 import {
@@ -29,7 +30,7 @@ const Capability = is.oneOf('soap.calculate', 'soap.scent-plan');
 
 export type SoapResearchRequest = ReturnType<typeof readRequest>;
 
-export interface SoapResearchCollaborators {
+interface SoapResearchCollaborators {
   /** Completes with the binding of an organization that has the company's research standard. */
   readonly resolveVerifiedBusiness: (
     asked: Pick<SoapResearchRequest, 'organizationId' | 'requester'>,
@@ -52,7 +53,7 @@ function readRequest(request: unknown) {
   const Requester = is.object({
     organizationId: is.oneOf(organizationId),
     userId: isTypedUuid,
-    organizationRole: is.oneOf('owner', 'admin'),
+    organizationRole: is.oneOf(...MANAGERS),
   });
   const read = {
     organizationId,

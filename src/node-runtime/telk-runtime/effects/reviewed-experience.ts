@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isManager } from '../../../public/common/roles.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { memberByUserId } from '../../accounts/auth-service/database.js';
@@ -104,7 +105,7 @@ function currentLessons(
   );
   return own.filter(({ reviewerUserId, taskId, lesson, lessonSha256 }) => {
     const role = memberByUserId(organization.org.members, reviewerUserId)?.role;
-    const isReviewer = role === 'owner' || role === 'admin';
+    const isReviewer = isManager(role);
     return isReviewer && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
   });
 }

@@ -3,6 +3,7 @@
 import type { Fields } from '../../../public/common/fields.js';
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { MANAGERS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { demand, refusal } from '../../common/refusal.js';
@@ -39,7 +40,7 @@ function readSource(request: Fields, organizationId: string, badDigest: string) 
   const Administrator = is.object({
     organizationId: is.oneOf(organizationId),
     userId: isTypedUuid,
-    organizationRole: is.oneOf('owner', 'admin'),
+    organizationRole: is.oneOf(...MANAGERS),
   });
   return {
     sourceId: idOf(request, 'sourceId'),

@@ -24,7 +24,7 @@ const DiagnosticReport = is.object({
 export interface FixedTools {
   readonly testRunner?: (options: { readonly signal: AbortSignal }) => Promise<TestRunReceipt>;
   /** The read-only scan of the installation. */
-  readonly diagnosticRunner?: (options: {
+  readonly diagnosticRunner: (options: {
     readonly runTests: true;
     readonly signal: AbortSignal;
   }) => Promise<unknown>;
@@ -49,7 +49,7 @@ export async function runFixedTool(
   ) {
     const { portfolioKey } = assignment.values;
     if (isKELVO(employee) && portfolioKey === 'wovent') {
-      const report = await diagnosticRunner?.({ runTests: true, signal });
+      const report = await diagnosticRunner({ runTests: true, signal });
       const invalid = 'KELVO diagnostic receipt failed fixed read-only validation';
       const receipt = demand(DiagnosticReport, report, 502, invalid);
       return { name: 'KELVO: fixed read-only Wovent diagnostic', receipt };

@@ -92,7 +92,7 @@ export async function publicReferences(
 
 export async function companyReferences(
   { organization, employee, requester, text }: Task,
-  corpus?: MakerCorpus,
+  corpus: MakerCorpus,
   maker: FeatureOrganization = MAKER_ORGANIZATION,
 ): Promise<readonly { readonly reference: CompanyReference; readonly row: EvidenceItem }[]> {
   const { name, templateId } = employee.values;
@@ -101,7 +101,7 @@ export async function companyReferences(
     name === 'VESK' &&
     isManager(employee) &&
     templateId === MANAGER_ROLE;
-  if (!corpus || !isMakersManager) return [];
+  if (!isMakersManager) return [];
   const found = await corpus
     .retrieveKRTReferences({ organization, agent: employee, requester, question: text })
     .catch((error: unknown) => {

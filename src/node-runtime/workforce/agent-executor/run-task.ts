@@ -27,7 +27,7 @@ import {
 import type { Task } from './task.js';
 
 /** An outside provider that the owner has delegated; completes with nothing when there is none. */
-export type WorkforceProvider = (order: {
+type WorkforceProvider = (order: {
   readonly organizationId: string;
   readonly employeeId: string;
   readonly requester: ManagerPrincipal;
@@ -41,7 +41,7 @@ export interface Collaborators extends FixedTools {
   readonly workforceProvider?: WorkforceProvider | undefined;
   readonly retrieveReviewedExperience?: RetrieveReviewedExperience | undefined;
   readonly publicTrainingReader?: PublicTrainingReader | undefined;
-  readonly makerCorpus?: MakerCorpus | undefined;
+  readonly makerCorpus: MakerCorpus;
   readonly features?: Features;
 }
 

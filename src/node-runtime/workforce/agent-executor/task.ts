@@ -14,7 +14,7 @@ import { withDraft } from '../task-text.js';
 import { type PortableTask, validatePortableTask } from '../telk-portable-contract.js';
 
 /** The most characters of an earlier step's draft that a caller may hand on. */
-export const LONGEST_HANDOFF = 1600;
+const LONGEST_HANDOFF = 1600;
 
 /** What only the node's own services can add to a task. */
 export interface TaskContext {

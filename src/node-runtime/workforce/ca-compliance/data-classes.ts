@@ -16,7 +16,7 @@ export const DATA_CLASSES = Object.freeze([
   ...RESTRICTED_CLASSES,
 ] as const);
 
-export type DataClass = (typeof DATA_CLASSES)[number];
+type DataClass = (typeof DATA_CLASSES)[number];
 
 export const normalizeDataClass = (value: unknown): DataClass | 'unclassified' =>
   DATA_CLASSES.find((known) => known === value) ?? 'unclassified';

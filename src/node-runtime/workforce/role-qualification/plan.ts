@@ -19,7 +19,7 @@ export interface AssessmentScenario {
   readonly criteriaSha256: string;
 }
 
-export interface AssessmentPlan {
+interface AssessmentPlan {
   readonly schema: typeof QUALIFICATION_VERSION;
   readonly roleId: string;
   readonly title: string;

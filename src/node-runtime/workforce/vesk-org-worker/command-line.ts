@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import {
   isFeatureOrganization,
   MAKER_ORGANIZATION,
@@ -11,6 +11,7 @@ import {
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { cutText } from '../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
+import { programFolders, SHELL_NAME } from '../../common/desktop-folders.js';
 import { INSTALLATION_ROOT } from '../../common/installation.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { type Environment, readSetting } from '../../common/settings.js';
@@ -34,8 +35,8 @@ import type { Features } from './role-instructions.js';
 export function findDataRoot(environment: Environment = process.env): string {
   const configured = readSetting('COLLAB_DATA_DIR', environment);
   if (configured) return resolve(configured);
-  const desktop = environment.LOCALAPPDATA && join(environment.LOCALAPPDATA, 'KRT', 'Tarnwell');
-  return desktop && existsSync(desktop) ? desktop : resolve(INSTALLATION_ROOT, '..', 'data');
+  const desktop = programFolders(SHELL_NAME, environment).dataRoot;
+  return existsSync(desktop) ? desktop : resolve(INSTALLATION_ROOT, '..', 'data');
 }
 
 export function findEmployee({ ops }: LoadedOrganization, name: string): MaterializedRecord {

@@ -1,6 +1,7 @@
 // Makes the one bounded request from which every answer of an AI employee starts.
 
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isRole } from '../../../public/common/roles.js';
 import { is, read } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
@@ -39,7 +40,7 @@ function requestingPerson({ org }: LoadedOrganization, given: unknown): Requesti
     displayName: is.text({ min: 2, max: 90 }),
     // "J Smith" is addressed as "J".
     preferredName: is.text({ min: 1, max: 90 }),
-    organizationRole: is.oneOf('owner', 'admin', 'editor', 'viewer'),
+    organizationRole: isRole,
     positionTitle: is.text({ max: 90 }),
   });
   const person = read(

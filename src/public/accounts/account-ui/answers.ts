@@ -2,7 +2,9 @@
 
 import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
 import { isKeyText, isUuid } from '../../common/identifiers.js';
-import type { OrganizationView, Role, UserView } from '../../ui/page.js';
+import type { Role } from '../../common/roles.js';
+import { isRole } from '../../common/roles.js';
+import type { OrganizationView, UserView } from '../../ui/page.js';
 
 /** The signed-in person with all of their memberships. */
 export interface Account {
@@ -16,9 +18,6 @@ export interface Member {
   readonly displayName: string;
   readonly positionTitle: string;
 }
-
-const ROLES: ReadonlySet<unknown> = new Set<Role>(['owner', 'admin', 'editor', 'viewer']);
-const isRole = (value: unknown): value is Role => ROLES.has(value);
 
 const unreadable = (): Error => new Error('The node’s answer could not be read');
 

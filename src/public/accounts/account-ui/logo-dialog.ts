@@ -1,9 +1,9 @@
 // Uploading an organization's logo.
 
+import { isManager } from '../../common/roles.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
-import { isManager } from '../../ui/roles.js';
 import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
 import type { Session } from './session.js';
 

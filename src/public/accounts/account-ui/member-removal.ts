@@ -1,14 +1,25 @@
 // How an owner removes a member for good: with a command on the node's machine. The page knows the
 // ids that it needs and hands it out ready to run.
 
+import { findDesktopLogin } from '../../common/desktop-bridge.js';
 import { copyTextOf } from '../../ui/clipboard.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
 import type { Member } from './answers.js';
 
-const commandOf = (organizationId: string, memberId: string): string =>
+/** The node's data folder as a terminal spells it. In the shell's window the node is on this machine. */
+function dataFolder(): string {
+  if (!findDesktopLogin()) return '$PWD/data';
+  const { userAgent } = navigator;
+  if (userAgent.includes('Windows')) return '$env:LOCALAPPDATA\\KRT\\Tarnwell';
+  return userAgent.includes('Macintosh')
+    ? '$HOME/Library/Application Support/Wovent/KRT/Tarnwell'
+    : `\${XDG_CONFIG_HOME:-$HOME/.config}/Wovent/KRT/Tarnwell`;
+}
+
+export const commandOf = (organizationId: string, memberId: string): string =>
   [
-    'node dist/tools/wovent-offline-revoke-member.js --root="$PWD/data" --action=revoke',
+    `node dist/tools/wovent-offline-revoke-member.js --root="${dataFolder()}" --action=revoke`,
     `--org=${organizationId} --member=${memberId}`,
     `--confirm=REVOKE:${organizationId}:${memberId}`,
   ].join(' ');
@@ -40,6 +51,9 @@ export function renderRemoval(
     <p class="muted">
       The organization gets a new key, so that nothing written afterwards opens for them. This
       happens on the node’s machine while the node is stopped; docs/remove-a-member.md says how.
+      The command names the data folder of
+      ${findDesktopLogin() ? 'the desktop program' : html`<code>npm start</code>`}; change that if
+      the node was started in another way.
     </p>
     <ul class="rows">${removable.map((member) => removalRow(organization, member))}</ul>
   </details>`;

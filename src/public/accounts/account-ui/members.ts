@@ -84,10 +84,10 @@ export function createMembers(
         </p>
         <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
         ${renderRemoval(organization, members)}
-        <div class="actions">
+        <footer class="dialog-footer">
           <p class="message" role="status"></p>
           <button type="button" data-dialog-action="close">Close</button>
-        </div>`,
+        </footer>`,
     );
     if (!isOwner) return;
     const say = lineWriter(dialog.part('[role="status"]', HTMLElement));

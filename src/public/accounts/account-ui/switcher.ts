@@ -1,11 +1,11 @@
 // The organizations of the signed-in person, and what they can do with their account.
 
+import { isManager } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
-import { isManager } from '../../ui/roles.js';
 import type { Logos } from './logos.js';
 import type { Session } from './session.js';
 

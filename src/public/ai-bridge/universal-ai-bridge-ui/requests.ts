@@ -1,7 +1,7 @@
 // Asking providers: one by the member, or up to three through VESK, who also reads out their briefing.
 
+import { isManager } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
-import { isManager } from '../../ui/roles.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
 import { type BridgeWorkReceipt, ConnectionScope, Purpose } from '../bridge-answers.js';
 import { COORDINATION_BOX, readFields } from './draft.js';

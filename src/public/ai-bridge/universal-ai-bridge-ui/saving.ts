@@ -1,10 +1,10 @@
 // What a member keeps of a model's work. Every record says where it came from and awaits a review.
 
+import { isWriter } from '../../common/roles.js';
 import { sha256Of } from '../../common/sha256.js';
 import { cutText } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { isWriter } from '../../ui/roles.js';
 import { isActive, MANAGER_ROLE } from '../../workforce/named-employees.js';
 import { ProposalKind, type ProviderProposal } from '../bridge-answers.js';
 import { EMPLOYEE_FIELD, fieldOf } from './draft.js';

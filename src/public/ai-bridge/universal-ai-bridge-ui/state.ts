@@ -1,7 +1,8 @@
 // What the page holds for one organization, in memory only, and what its actions work with.
 
+import type { Role } from '../../common/roles.js';
 import type { DocumentControl } from '../../documents/document-control.js';
-import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Role } from '../../ui/page.js';
+import type { AccountApi, Commit, HttpMethod, LocalWorkspace } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
 import { type Draft, newDraft } from './draft.js';
 

@@ -7,9 +7,9 @@ import {
   SOAP_CLIENT_ORGANIZATION,
 } from '../../common/feature-organizations.js';
 import { fieldsOf } from '../../common/fields.js';
+import { isManager, isWriter } from '../../common/roles.js';
 import { newOperation, validOperation } from '../../log/core.js';
 import type { Change, Commit, Page } from '../../ui/page.js';
-import { isManager, isWriter } from '../../ui/roles.js';
 
 const BRIDGE_TYPES: ReadonlySet<string> = new Set(['note', 'task', 'ai-training']);
 const TRAINING_TYPES: ReadonlySet<string> = new Set([

@@ -18,7 +18,7 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
   itemPurchaseGroup: isPurchase,
 };
 
-export interface ItemForm {
+interface ItemForm {
   /** Shows a record's values in the fields that its type has. */
   fill(type: string, values: Readonly<Record<string, unknown>>): void;
   /** What the fields say, as a record keeps it. */

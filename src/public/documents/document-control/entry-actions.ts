@@ -1,10 +1,11 @@
 // What a member can do with one revision in the list.
 
+import { isManager } from '../../common/roles.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { readReply } from '../../ui/node-calls.js';
-import { isManager, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import { findCorra, hasReview } from '../corra-review.js';
 import { lifecycleOf } from '../document-entry.js';
 import type { DocumentControlOptions } from './options.js';

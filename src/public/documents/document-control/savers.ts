@@ -3,10 +3,11 @@
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 import { isSha256Hex } from '../../common/identifiers.js';
+import { isManager } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { isManager, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import type { RecordType } from '../document-entry.js';
 import { type LegalSource, ORIGINAL_EXTENSIONS } from '../legal-source.js';
 import type { DocumentControlOptions } from './options.js';

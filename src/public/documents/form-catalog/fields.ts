@@ -1,6 +1,6 @@
 // The fields that form templates are made of. A field means the same in every template that lists it.
 
-export type FieldType = 'text' | 'textarea' | 'number' | 'date' | 'email' | 'select' | 'checkbox';
+type FieldType = 'text' | 'textarea' | 'number' | 'date' | 'email' | 'select' | 'checkbox';
 
 export interface FormField {
   /** Filled forms keep their values under this id. */

@@ -1,8 +1,9 @@
 // Corra's review task for a template or a legal source.
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
+import { isManager } from '../../common/roles.js';
 import { cutText } from '../../common/text.js';
-import { isManager, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import { findCorra, hasReview } from '../corra-review.js';
 import type { TemplateLibraryOptions } from './options.js';
 

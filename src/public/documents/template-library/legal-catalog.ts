@@ -2,9 +2,10 @@
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 import { fieldsOf, listOf } from '../../common/fields.js';
+import { isManager } from '../../common/roles.js';
 import { sha256Of } from '../../common/sha256.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
-import { isManager, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import { LegalSource, LegalSourceEntry } from '../legal-source.js';
 import type { TemplateLibraryOptions } from './options.js';
 

@@ -55,7 +55,8 @@ export function createLegalDialog(
   async function previewLegal(entry: LegalSourceEntry): Promise<void> {
     const opening = ++openings;
     const isWanted = (): boolean => opening === openings && dialog.element.open;
-    const showStatus = (text: string, isFailure = false): Markup => html`${statusLine(text, isFailure)}${CLOSE_ACTION}`;
+    const showStatus = (text: string, isFailure = false): Markup =>
+      html`${statusLine(text, isFailure)}${CLOSE_ACTION}`;
     shown = undefined;
     dialog.show(
       TITLE,

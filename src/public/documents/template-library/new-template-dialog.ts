@@ -1,10 +1,11 @@
 // The dialog in which a member writes a template for the organization.
 
+import { isWriter } from '../../common/roles.js';
 import { cutText } from '../../common/text.js';
 import { lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { isWriter, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { TemplateLibraryOptions } from './options.js';
 

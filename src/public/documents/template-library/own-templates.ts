@@ -1,5 +1,6 @@
 // The templates that an organization's members have written, and what can be made of one.
 
+import { isWriter } from '../../common/roles.js';
 import { textOf } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { onActions } from '../../ui/actions.js';
@@ -7,7 +8,7 @@ import { whileDisabled } from '../../ui/buttons.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { isWriter, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { CorraAssignment } from './corra-assignment.js';
 import { createNewTemplateDialog } from './new-template-dialog.js';

@@ -5,7 +5,7 @@ import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { escapeCharacters } from './texts.js';
 import { zip } from './zip.js';
 
-export interface WorkbookCell {
+interface WorkbookCell {
   /** As it was typed. */
   readonly text: string;
   /** As it shows. */

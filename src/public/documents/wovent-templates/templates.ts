@@ -11,7 +11,7 @@ interface TemplateCard {
   readonly description: string;
 }
 
-export interface DocumentTemplate extends TemplateCard {
+interface DocumentTemplate extends TemplateCard {
   readonly kind: 'document';
   readonly body: string;
 }

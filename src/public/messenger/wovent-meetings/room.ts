@@ -3,8 +3,8 @@
 import { listOf } from '../../common/fields.js';
 import { isUuid } from '../../common/identifiers.js';
 import { messageOf, textOf } from '../../common/text.js';
-import { makeOutgoingQueue } from '../../workspace/device-channel-client/outgoing-queue.js';
 import { closeQuietly, frameFields } from '../../workspace/live-channel.js';
+import { makeOutgoingQueue } from '../../workspace/outgoing-queue.js';
 import type { Owner } from '../surroundings.js';
 import { connectPeer, type Peer, type PeerOptions } from './peer.js';
 

@@ -1,12 +1,14 @@
 // Scheduled meetings: ordinary events of the workspace that carry the id of their room.
 
 import { isUuid } from '../../common/identifiers.js';
+import { isWriter } from '../../common/roles.js';
 import { compareTexts, cutText, textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
+import { deviceTime } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit, LocalWorkspace } from '../../ui/page.js';
-import { isWriter, roleIn } from '../../ui/roles.js';
+import { roleIn } from '../../ui/roles.js';
 import type { Surroundings } from '../surroundings.js';
 
 const LONGEST_TITLE = 100;
@@ -16,10 +18,7 @@ export const SCHEDULE_FORM = 'woventScheduleMeeting';
 
 /** The next meetings from the device's today on. */
 function upcomingMeetings({ ops }: LocalWorkspace) {
-  const now = new Date();
-  const today = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
-    .toISOString()
-    .slice(0, 10);
+  const today = deviceTime(new Date()).slice(0, 10);
   return itemsByType(ops, 'event')
     .filter(({ values }) => isUuid(values.woventMeetingRoomId) && textOf(values.date) >= today)
     .map(({ id, values }) => ({

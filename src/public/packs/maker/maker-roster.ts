@@ -16,7 +16,7 @@ import {
 } from './krt-employee-playbooks.js';
 
 /** Each pack refuses in its own words. */
-export interface RosterRefusals {
+interface RosterRefusals {
   readonly notMaker: string;
   readonly wrongSize: string;
   readonly repeatedName?: string;

@@ -12,7 +12,7 @@ import { SOURCES, type SourceKey } from './scouts-form-library/sources.js';
 import { TABLE } from './scouts-form-library/table.js';
 
 export type { ScoutsResource } from './scouts-form-library/library.js';
-export type { ScoutsFormCategory, ScoutsFormMode } from './scouts-form-library/row.js';
+export type { ScoutsFormMode } from './scouts-form-library/row.js';
 
 export const SCOUTS_FORM_LIBRARY_VERSION = '2026-11-19.1';
 export const SCOUTS_WORKSPACE_ID = SCOUT_GROUP_ORGANIZATION.id;

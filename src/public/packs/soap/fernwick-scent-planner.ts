@@ -1,9 +1,9 @@
 // The dialog in which up to three scents are tried on the sample's oils, and saved as a draft note.
 
+import { isWriter } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit } from '../../ui/page.js';
-import { isWriter } from '../../ui/roles.js';
 import { choiceField, entered, footnote, submitButton } from '../../workforce/workbench/markup.js';
 import {
   linesField,

@@ -2,10 +2,11 @@
 // they read a text area of lines.
 
 import { isFernwickWorkspace } from '../../common/feature-organizations.js';
+import type { Role } from '../../common/roles.js';
+import { isWriter } from '../../common/roles.js';
 import { createDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { LocalWorkspace, Role } from '../../ui/page.js';
-import { isWriter } from '../../ui/roles.js';
+import type { LocalWorkspace } from '../../ui/page.js';
 import { useStyles } from '../../ui/styles.js';
 
 useStyles('./research-dialog.css', import.meta.url);

@@ -17,7 +17,7 @@ import { numberOf, trimmed } from './soap-formula/reading.js';
 
 export const IFRA_REVIEW_VERSION = 'fernwick.ifra-evidence-readiness.20261119.v1';
 
-export interface ScentEvidence {
+interface ScentEvidence {
   /** A run, evaluated or not; the sample when it is left out. */
   readonly scentPlan?: unknown;
   readonly materialRecords?: unknown;
@@ -25,7 +25,7 @@ export interface ScentEvidence {
   readonly regulatoryRecords?: unknown;
 }
 
-export interface ScentMaterialStatus {
+interface ScentMaterialStatus {
   readonly material: string;
   readonly grams: number;
   readonly sourceIdentified: boolean;

@@ -27,7 +27,7 @@ export type { OilLine };
 
 export const SOAP_MATH_VERSION = 'fernwick.soap-math.2026-11-19.v1';
 
-export type LyeType = 'NaOH' | 'KOH';
+type LyeType = 'NaOH' | 'KOH';
 
 /** A formula as a form or a request gives it: numbers may be text, and every field is checked. */
 export interface SoapFormulaInput extends AlkaliSettings, RunPrices {

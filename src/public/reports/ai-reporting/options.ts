@@ -1,4 +1,5 @@
-import type { AccountApi, Commit, LocalWorkspace, Role } from '../../ui/page.js';
+import type { Role } from '../../common/roles.js';
+import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
 
 export interface ReportingOptions {
   readonly workspace: () => LocalWorkspace | null;

@@ -69,10 +69,8 @@ export function scheduleSection(saved: Saved, status: string): Markup {
         'Attempt approved VESK voice playback when a new report arrives while Wovent is open',
         saved.speakOnArrival === true,
       )}
-      <div class="actions">
-        <button>Save reporting schedule</button>
-        <p class="message error" role="alert"></p>
-      </div>
+      <div><button>Save reporting schedule</button></div>
+      <p class="message error" role="alert"></p>
     </form>
     <small class="muted">
       The authenticated owner-local server generates encrypted reports even when this window is

@@ -9,7 +9,7 @@ const SCHEDULED_MODES = ['morning', 'midday', 'evening', 'weekly'] as const;
 export type ScheduledMode = (typeof SCHEDULED_MODES)[number];
 
 /** A briefing's time of day as HH:MM; a weekly one also has its day, 0 for Sunday to 6. */
-export type BriefingSlot =
+type BriefingSlot =
   | { readonly mode: Exclude<ScheduledMode, 'weekly'>; readonly at: string }
   | { readonly mode: 'weekly'; readonly at: string; readonly weekday: number };
 

@@ -14,7 +14,7 @@ export interface ReportSource {
   readonly id: string;
 }
 
-export interface ReportItem {
+interface ReportItem {
   readonly text: string;
   readonly source: ReportSource;
 }

@@ -5,7 +5,7 @@ import { listOf } from '../../common/fields.js';
 export const COLUMNS = 80;
 
 /** All values lie from 0 to 1. */
-export interface Levels {
+interface Levels {
   readonly target: number;
   readonly history: readonly number[];
 }

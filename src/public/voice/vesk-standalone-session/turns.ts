@@ -108,9 +108,8 @@ async function ask(
     await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', signedWordsOf(receipt));
     return { ...answer, reviewState: 'pending' };
   } catch (error) {
-    // The node stores neither a bare "No" nor an answer that it had to cut, which no longer matches
-    // its receipt. Both can still be read.
-    if (canBeSpoken(text) || ![400, 403, 413].includes(statusOf(error))) throw error;
+    // An answer that the node won't store for its length, such as a bare "No", can still be read.
+    if (canBeSpoken(text) || ![400, 413].includes(statusOf(error))) throw error;
     return { ...answer, reviewState: 'pending', notStored: messageOf(error) };
   }
 }

@@ -15,7 +15,7 @@ const PROVIDER_WORDS = {
   ollama: /\bollama\b/i,
 };
 
-export interface ProviderAssignment {
+interface ProviderAssignment {
   readonly provider: string;
   readonly scope: string;
   readonly prompt: string;

@@ -7,7 +7,7 @@ import { directoryPreset } from './lookup.js';
 export type TrainingAreaId =
   'role-foundations' | 'workflows' | 'organization' | 'collaboration' | 'assessment';
 
-export interface TrainingArea {
+interface TrainingArea {
   readonly id: TrainingAreaId;
   readonly title: string;
   readonly kind: 'core' | 'organization' | 'evaluation';

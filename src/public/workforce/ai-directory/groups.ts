@@ -1,7 +1,7 @@
 import { deepFreeze } from '../../common/frozen.js';
 import type { DepartmentGroupId } from '../ai-role-catalog.js';
 
-export interface DepartmentGroup {
+interface DepartmentGroup {
   readonly id: DepartmentGroupId;
   readonly title: string;
   readonly symbol: string;

@@ -12,7 +12,7 @@ export const TRAINING_KINDS = [
   'evaluation',
 ] as const;
 
-export type TrainingKind = (typeof TRAINING_KINDS)[number];
+type TrainingKind = (typeof TRAINING_KINDS)[number];
 
 /** A piece of teaching material that waits for its review. */
 export interface TrainingSubmission {
@@ -26,7 +26,7 @@ export interface TrainingSubmission {
   modelWeightsUpdated: false;
 }
 
-export interface TrainingProgress {
+interface TrainingProgress {
   approvedModules: number;
   totalModules: number;
   status: 'not-initialized' | 'curriculum-in-progress' | 'curriculum-evidence-reviewed';

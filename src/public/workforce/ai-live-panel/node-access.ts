@@ -117,7 +117,8 @@ function accessRow(access: Access, isOwner: boolean, isMarked: boolean): Markup 
   const { employee, name, grant, isScanner, isScheduler } = access;
   const buttons = Object.entries(GRANT_BUTTONS).map(([key, { label, look }]) => {
     const text = label(access);
-    return text && pressButton(key, text, look);
+    // In a long list, only the line that somebody came for stands out.
+    return text && pressButton(key, text, look === 'primary' && !isMarked ? '' : look);
   });
   return html`<li class="row access-row" data-id="${employee.id}" ${isMarked && MARKED}>
     <div>

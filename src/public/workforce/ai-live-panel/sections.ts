@@ -22,13 +22,13 @@ export function operationsSection(
 ): Markup {
   const assigned = assignments.length > 0 ? ` · ${assignments.length}` : '';
   const bar = [
-    liveButton('node-access', 'Node permissions', 'accent'),
+    liveButton('node-access', 'Node permissions'),
     employees.some(isVESK) && liveButton('ask', 'Ask VESK', 'primary'),
-    employees.some(isOrvan) && liveButton('test-orvan', 'Run Orvan engineering tests', 'quiet'),
+    employees.some(isOrvan) && liveButton('test-orvan', 'Run Orvan engineering tests'),
     shown.isMaker &&
       employees.some(isKELVO) &&
-      liveButton('test-kelvo', 'KELVO · Full Wovent diagnostic', 'quiet'),
-    liveButton('mesh', 'Private AI worker nodes', 'quiet'),
+      liveButton('test-kelvo', 'KELVO · Full Wovent diagnostic'),
+    liveButton('mesh', 'Private AI worker nodes'),
     liveButton('supervise', `Scheduled AI work${assigned}`),
     liveButton('autonomy', 'Autonomous AI workforce'),
   ];

@@ -1,6 +1,7 @@
 // Schedules one assignment for a single run at a chosen time; lists and cancels such jobs.
 
 import { textOf } from '../../common/text.js';
+import { deviceTime } from '../../ui/device-time.js';
 import { html } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { caution, checkField, choiceField, entered, form, localTime } from '../workbench/markup.js';
@@ -14,11 +15,7 @@ import {
   workList,
 } from './later-work.js';
 
-/** The next minute by this device's clock, as a `datetime-local` field takes it. */
-function nextMinute(): string {
-  const soon = new Date(Date.now() + 60_000);
-  return new Date(soon.getTime() - soon.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
-}
+const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
 const scheduleForm = (employees: Records, eligible: Records) =>
   form(

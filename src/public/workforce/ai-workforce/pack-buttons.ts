@@ -1,11 +1,11 @@
 // The buttons that only the maker's organization and the soap client have.
 
+import { isWriter } from '../../common/roles.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { isWriter } from '../../ui/roles.js';
 import type { Roster } from '../workbench/roster.js';
 import type { WorkforcePacks, WorkforcePage } from './page.js';
 
-export interface PackContext {
+interface PackContext {
   readonly page: WorkforcePage;
   readonly packs: WorkforcePacks;
   readonly workspace: LocalWorkspace;

@@ -17,7 +17,7 @@ export interface WorkforceCallbacks extends WorkbenchCallbacks {
 export type WorkforcePage = Workbench<WorkforceCallbacks>;
 
 /** What it throws becomes a notice. */
-export type PackHook = (page: WorkforcePage) => unknown;
+type PackHook = (page: WorkforcePage) => unknown;
 
 /** What the packs plug into the page. */
 export interface WorkforcePacks {

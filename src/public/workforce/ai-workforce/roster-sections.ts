@@ -1,11 +1,11 @@
 // The top of the page, and the employees' cards.
 
 import { listOf } from '../../common/fields.js';
+import { isManager } from '../../common/roles.js';
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { isManager } from '../../ui/roles.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
 import { MANAGER_ROLE } from '../named-employees.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
@@ -32,7 +32,7 @@ export function actionRow(
       ${
         page.canManage() &&
         html`<button type="button" data-ai-action="employee">+ Custom AI role</button>
-          <button type="button" class="quiet" data-ai-action="knowledge">Add knowledge</button>
+          <button type="button" data-ai-action="knowledge">Add knowledge</button>
           <button type="button" data-ai-action="assignment">Assign work</button>`
       }
       ${packButtons}

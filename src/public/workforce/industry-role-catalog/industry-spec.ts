@@ -7,7 +7,7 @@ import type { DepartmentGroupId } from '../ai-role-catalog.js';
  * work is" and after "Prepare and coordinate". Staffing matches objectives against their words, so
  * they name the records and work products of the trade as people ask for them.
  */
-export type RoleSpec = readonly [title: string, duties: string];
+type RoleSpec = readonly [title: string, duties: string];
 
 export interface IndustrySpec {
   readonly id: string;

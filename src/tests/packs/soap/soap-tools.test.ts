@@ -260,9 +260,8 @@ test('the gate needs a whole register, its own organization, two signers and an 
     controller({}).assess({ ...batch, organizationId: randomUUID() }),
     /Foreign/,
   );
-  // Another spelling would be another file, and so a second release.
   await assert.rejects(
-    controller({}).assess({ ...batch, batchId: batch.batchId.toUpperCase() }),
+    controller({}).assess({ ...batch, batchId: '../batch' }),
     /Invalid production batchId/,
   );
 
@@ -302,6 +301,9 @@ test('of racing releases one stands for good, sealed for its batch alone', async
   assert.equal((await release(record.approvedBy)).receiptId, receiptId);
   oil.supplierSku = 'SKU-2';
   await assert.rejects(release(record.approvedBy), /Attempted overwrite/);
+  const respelled = { ...record, batchId: ids.batchId.toUpperCase(), approvedBy: randomUUID() };
+  await assert.rejects(ledger.persistProductionRelease(respelled), /Attempted overwrite/);
+  assert.equal((await ledger.read(ids.organizationId, respelled.batchId)).receiptId, receiptId);
   assert.deepEqual(await readFile(fileOf()), file);
   await assert.rejects(
     ledger.persistProductionRelease({ ...record, productSafetyEvidenceValidated: false }),

@@ -4,12 +4,13 @@ import { test } from 'node:test';
 import { createCommits } from '../../../public/app/callbacks/commits.js';
 import { createCallbacks } from '../../../public/app/callbacks.js';
 import type { PageModules } from '../../../public/app/modules.js';
+import type { Role } from '../../../public/common/roles.js';
 import {
   mergeOperationLogs,
   newOperation,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
-import type { AccountApi, Change, Page, Role } from '../../../public/ui/page.js';
+import type { AccountApi, Change, Page } from '../../../public/ui/page.js';
 import { signedReply } from '../../support/signed-reply.js';
 
 type Fields = Readonly<Record<string, unknown>>;

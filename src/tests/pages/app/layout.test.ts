@@ -74,6 +74,22 @@ test("a wide window shows the member's own lists in its first screen", async () 
   assert.ok(box && box.y + box.height < 800);
 });
 
+test('on a phone, a long dialog can be closed from its end', async () => {
+  await page.setViewportSize({ width: 390, height: 600 });
+  await page.getByRole('button', { name: 'Invite people' }).first().click();
+  const close = page.getByRole('dialog').getByRole('button', { name: 'Close' });
+  await close.waitFor();
+  const scrolled = await page.getByRole('dialog').evaluate((dialog) => {
+    dialog.scrollTop = dialog.scrollHeight;
+    return dialog.scrollTop;
+  });
+  assert.ok(scrolled > 100);
+  // By its place, since a click on the element would first scroll to it.
+  const { x, y, width, height } = (await close.boundingBox()) ?? assert.fail();
+  await page.mouse.click(x + width / 2, y + height / 2);
+  assert.equal(await page.getByRole('dialog').count(), 0);
+});
+
 test('the typeface loads, and every icon that a page names is drawn', async () => {
   const loaded = await page.evaluate(async () => {
     const faces = await document.fonts.load('1em Inter', 'Łódź');

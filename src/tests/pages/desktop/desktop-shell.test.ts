@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -6,7 +7,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { createFile } from '../../../node-runtime/common/files.js';
 import { PASSWORD } from '../../support/accounts.js';
-import { installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
+import { endProcesses, installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
 import { until } from '../../support/until.js';
 import {
   type Bridged,
@@ -215,6 +216,20 @@ test(
       assert.equal(visits, 0);
     });
 
+    await t.test('the command that removes a member names the folder of this node', async () => {
+      const command = await page.evaluate(async (module) => {
+        const { commandOf } = (await import(
+          module
+        )) as typeof import('../../../public/accounts/account-ui/member-removal.js');
+        return commandOf('organization', 'member');
+      }, '/accounts/account-ui/member-removal.js');
+      const words = execFileSync('sh', ['-c', `printf '%s\\n' ${command}`], {
+        env: machine.environment,
+        encoding: 'utf8',
+      });
+      assert.equal(words.split('\n')[2], `--root=${machine.dataRoot}`);
+    });
+
     await t.test(
       'without a credential store the member is told, and the node outlives the window',
       async () => {
@@ -250,6 +265,10 @@ test(
     assert.equal(await hud.locator('#linkedOrganization').textContent(), 'Rowing club');
     assert.deepEqual(await hud.evaluate(() => [innerWidth, innerHeight]), [412, 484]);
     assert.equal(await waveLevel(hud, 'LISTENING'), 0.25);
+    const listening = await listeners();
+    await shell.page.reload();
+    await shell.page.locator('#accountButton').getByText('Ann Example').waitFor();
+    assert.deepEqual(await listeners(), listening, 'the microphone is the voice window’s');
     await say('vesk');
     assert.ok((await waveLevel(hud, 'SPEAKING')) > 0);
     await soon(async () => (await listeners()).length === 1);
@@ -346,6 +365,16 @@ test(
       return events;
     });
     assert.deepEqual(heard, ['ready']);
+
+    // Neither a reload nor a crash leaves the microphone open behind it.
+    await shell.page.reload();
+    await soon(async () => (await listeners()).length === 0);
+    await startInShell();
+    await soon(async () => (await listeners()).length === 1);
+    const session = await shell.browser.newBrowserCDPSession();
+    const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+    await endProcesses(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
+    await soon(async () => (await listeners()).length === 0);
   },
 );
 

@@ -81,6 +81,20 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   assert.equal((await stored()).length, 2);
 });
 
+test('a register that cannot be read says so until it can, and never that it is empty', async (t) => {
+  const { page, press } = await openDocuments(t);
+  const register = page.getByRole('region', { name: 'Register' });
+  await page.route('**/documents', (route) => route.fulfill({ status: 500 }));
+  await press('Refresh register');
+  await register.getByText('Document list unavailable').waitFor();
+  assert.equal(await register.getByText('No matching documents').count(), 0);
+
+  await page.unroute('**/documents');
+  await press('Refresh register');
+  await register.getByText('No matching documents').waitFor();
+  assert.equal(await register.getByText('Document list unavailable').count(), 0);
+});
+
 test('a file goes only where it was meant to go', async (t) => {
   const library = await openDocuments(t);
   const { page, press, choose, notice, rows, stored, write, switchTo, otherId } = library;

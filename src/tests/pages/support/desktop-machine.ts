@@ -9,7 +9,11 @@ import { delimiter, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../../../desktop/browser/finder.js';
-import { COMPANION_NAME, programFolders, SHELL_NAME } from '../../../desktop/folders.js';
+import {
+  COMPANION_NAME,
+  programFolders,
+  SHELL_NAME,
+} from '../../../node-runtime/common/desktop-folders.js';
 import {
   makeFolder,
   readTextFile,

@@ -1,9 +1,10 @@
 // A device of a member as its page has it, on a storage that tests can fill, with as many windows as
 // they like.
 
+import type { Role } from '../../../public/common/roles.js';
 import { itemsByType } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
-import type { OrganizationView, Role } from '../../../public/ui/page.js';
+import type { OrganizationView } from '../../../public/ui/page.js';
 import type { WorkspaceState } from '../../../public/workspace/state.js';
 import type { DeviceDatabase } from '../../../public/workspace/store/database.js';
 import { createPageStore, type PageStore, STORE_KEY } from '../../../public/workspace/store.js';

@@ -180,7 +180,7 @@ test('what cannot be spoken is shown, with the reason', async (t) => {
   await node.setUpVESK();
   for (const [answer, note] of [
     ['Rinse. '.repeat(210), /10 to 1400 characters\.$/],
-    ['Dry them. '.repeat(230), /Nor was it stored/],
+    ['Dry them. '.repeat(230), /10 to 1400 characters\.$/],
     ['No', /Nor was it stored/],
     [SCRIPTED_ANSWER, /identity changed before playback/],
   ] as const) {

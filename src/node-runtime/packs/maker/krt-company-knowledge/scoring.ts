@@ -10,7 +10,7 @@ const MOST_OCCURRENCES = 4;
 const PHRASE_POINTS = 10;
 const SHORTEST_PHRASE = 9;
 
-export interface Passage {
+interface Passage {
   readonly title: string;
   readonly content: string;
 }

@@ -18,7 +18,7 @@ export const MAX_BYTES = 80 * 1024 * 1024;
 const FRESH_MS = 180_000;
 const DEEPEST_FOLDER = 9;
 
-export interface ListedFile {
+interface ListedFile {
   readonly path: string;
   readonly identity: string | null;
   readonly entry: CatalogEntry;

@@ -1,7 +1,7 @@
 // What the scan can find, how grave each is, and the repair that it proposes and never makes.
 
 export const SEVERITIES = ['critical', 'high', 'medium', 'low'] as const;
-export type Severity = (typeof SEVERITIES)[number];
+type Severity = (typeof SEVERITIES)[number];
 
 export interface DiagnosticFinding {
   readonly severity: Severity;

@@ -2,7 +2,7 @@
 
 export const EMAIL_ADDRESS = /\b[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/i;
 export const TELEPHONE_NUMBER = /(?:\+?\d[\s\-.()]*){10,}/;
-export const MARKUP_TAG = /<\/?[a-z][^>]*>/i;
+const MARKUP_TAG = /<\/?[a-z][^>]*>/i;
 
 const SENSITIVE_WORD =
   /\b(?:confidential|protected|private|patient|medical|health record|diagnosis|prescription|payroll|salary|SIN|social insurance|passport|password|token|api[-\s]?key|secret|credit card|bank account|child(?:ren)?(?:'s)? personal|minor's personal|personnel record|membership address|access code|birth ?date|school records)\b/i;

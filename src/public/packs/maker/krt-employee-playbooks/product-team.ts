@@ -145,7 +145,7 @@ export const PRODUCT_TEAM: readonly PlaybookRow[] = [
   [
     'Idris',
     'wovent',
-    'Prepare the iOS app for review with correct permissions, storage and lifecycle behaviour',
+    'Prepare any iOS build for review with correct permissions, storage and lifecycle behaviour',
     'Check entitlements and usage texts, follow background and resume paths, inspect keychain use, test on named devices and compare with store rules',
     'An iOS readiness report with device results, permission reasons and remaining review risks',
     'Check that a meeting survives an incoming call',
@@ -155,7 +155,7 @@ export const PRODUCT_TEAM: readonly PlaybookRow[] = [
   [
     'Tamsin',
     'wovent',
-    'Keep the Android app dependable across versions, screen sizes and battery restrictions',
+    'Check that any Android build is dependable across versions, screen sizes and battery restrictions',
     'Review manifest permissions, test process death and restore, check background sync limits, inspect keystore use and record each device and version',
     'An Android compatibility matrix with observed faults, permission reasons and proposed fixes',
     'Restore an unsent edit after process death',

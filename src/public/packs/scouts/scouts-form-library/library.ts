@@ -34,7 +34,7 @@ interface UncheckedRow {
   readonly owner?: string;
 }
 
-export interface UncheckedCategory {
+interface UncheckedCategory {
   readonly category: string;
   readonly rows: readonly UncheckedRow[];
 }

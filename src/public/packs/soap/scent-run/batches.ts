@@ -3,20 +3,20 @@ import { SCENT_GRAMS_PER_BATCH, SCENT_TOLERANCE_GRAMS } from '../soap-formula/co
 import { numberOf, sum, trimmed } from '../soap-formula/reading.js';
 
 /** One scented batch as entered. Grams may be text. */
-export interface ScentBatchInput {
+interface ScentBatchInput {
   readonly id?: unknown;
   readonly name?: unknown;
   readonly components?: unknown;
 }
 
-export interface ScentComponentInput {
+interface ScentComponentInput {
   readonly name?: unknown;
   readonly grams?: unknown;
   /** What is documented of the supplier, even if that is "unverified". */
   readonly supplierSource?: unknown;
 }
 
-export interface ScentComponent {
+interface ScentComponent {
   readonly material: string;
   readonly grams: number;
   readonly supplierSource: string;

@@ -1,6 +1,6 @@
 import { deepFreeze } from '../../../common/frozen.js';
 
-export interface SampleOil {
+interface SampleOil {
   readonly name: string;
   readonly grams: number;
   readonly sapGramsPerGram: number;
@@ -17,7 +17,7 @@ export interface SampleScentBatch {
   }[];
 }
 
-export interface SampleScentRun {
+interface SampleScentRun {
   readonly name: string;
   readonly oils: readonly SampleOil[];
   readonly superfatPercent: number;

@@ -12,7 +12,7 @@ export interface RunPrices {
   readonly overheadCost?: unknown;
 }
 
-export interface RunQuantities {
+interface RunQuantities {
   readonly oils: readonly Oil[];
   readonly alkaliGrams: number;
   readonly fragranceGrams: number;

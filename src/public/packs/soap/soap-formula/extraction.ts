@@ -1,6 +1,6 @@
 import { readNumber, round } from './reading.js';
 
-export interface ExtractionRequirement {
+interface ExtractionRequirement {
   readonly requiredExtractGrams?: unknown;
   readonly extractionYieldPercent?: unknown;
   /** What is lost after the extraction, in filtering and handling. */

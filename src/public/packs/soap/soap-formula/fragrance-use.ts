@@ -1,6 +1,6 @@
 import { readNumber, readSource, round, trimmed } from './reading.js';
 
-export interface FragranceUse {
+interface FragranceUse {
   readonly fragranceGrams?: unknown;
   readonly measuredFinishedProductGrams?: unknown;
   readonly maximumPermittedPercent?: unknown;

@@ -5,12 +5,12 @@ import { fieldsOf, textOrEmpty } from '../../../common/fields.js';
 import { compareTexts } from '../../../common/text.js';
 import { readNumber, round, trimmed } from './reading.js';
 
-export interface MaterialRequirement {
+interface MaterialRequirement {
   readonly materialId?: unknown;
   readonly requiredGrams?: unknown;
 }
 
-export interface MaterialLot {
+interface MaterialLot {
   readonly materialId?: unknown;
   readonly lotId?: unknown;
   readonly availableGrams?: unknown;
@@ -18,14 +18,14 @@ export interface MaterialLot {
   readonly expiresAt?: unknown;
 }
 
-export interface MaterialNeeds {
+interface MaterialNeeds {
   readonly requirements?: readonly MaterialRequirement[];
   readonly lots?: readonly MaterialLot[];
   /** YYYY-MM-DD; a lot that expires on this day can still be used. */
   readonly needByDate?: unknown;
 }
 
-export interface MrpRequirement {
+interface MrpRequirement {
   readonly materialId: string;
   readonly requiredGrams: number;
   readonly proposedFEFO: readonly {

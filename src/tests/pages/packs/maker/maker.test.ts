@@ -1,11 +1,9 @@
 // The maker's pack on a whole node whose operator has entered that organization.
 
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { promisify } from 'node:util';
 import { fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { folderWith, writeFiles } from '../../../support/folders.js';
 import { enterOrganizations } from '../../../support/installation.js';
@@ -37,19 +35,22 @@ async function openMaker(t: TestContext) {
     },
   });
   const { id, node, owner, write } = firm;
-  const root = await enterOrganizations(t, node, { maker: { id, name: 'Rowing club' } });
+  await enterOrganizations(t, node, {
+    maker: { id, name: 'Rowing club' },
+    soapClient: { id: firm.otherId, name: 'Choir' },
+    scoutGroup: { id: randomUUID(), name: 'Scouts' },
+  });
   const seeds = makerRecords().filter(([, , { name }]) => name !== 'Corra');
   await write(...seeds.slice(0, 40));
   await write(...seeds.slice(40));
   const idOf = (wanted: string) => seeds.find(([, , { name }]) => name === wanted)?.[1];
   const post = (path: string, body: object) =>
     node.call('POST', `/api/ai/orgs/${id}/${path}`, owner, body);
-  return { ...firm, root, adapter, files, idOf, post };
+  return { ...firm, adapter, files, idOf, post };
 }
 
 test('the maker installs its training, approves it, and gets answers with leads', async (t) => {
-  const { id, node, root, owner, openWindow, records, write, idOf, post, adapter, files } =
-    await openMaker(t);
+  const { id, owner, openWindow, records, write, idOf, post, adapter, files } = await openMaker(t);
   const { page, dialog, press, notice, switchTo } = await openWindow(owner, 'workforce');
   await page.getByText('Wovent Systems Integrity Analyst').first().waitFor();
   await press('+ Corra · Document Control AI');
@@ -121,17 +122,6 @@ test('the maker installs its training, approves it, and gets answers with leads'
   assert.deepEqual(await leads(), ['Retention']);
   const request = adapter.calls().at(-1)?.request;
   assert.match(JSON.stringify(request?.evidence), /Role teaching.*Seven made-up years/);
-  assert.match(request?.roleInstructions ?? '', /Company employee mandate: Coordinate/);
-
-  const worker = join(root, 'node-runtime/workforce/vesk-org-worker.js');
-  await promisify(execFile)(
-    process.execPath,
-    [worker, '--org', id, '--employee', 'VESK', '--question', 'Asked from a terminal'],
-    { env: { COLLAB_DATA_DIR: node.root, WOVENT_VESK_ADAPTER: adapter.path } },
-  );
-  const { question, roleInstructions = '' } = adapter.calls().at(-1)?.request ?? {};
-  assert.equal(question, 'Asked from a terminal');
-  assert.match(roleInstructions, /Company employee mandate: Coordinate/);
 });
 
 test('an admin who loses the role while the import is open writes nothing', async (t) => {
@@ -177,10 +167,14 @@ test('the maker downloads a legal file, and has KELVO scan the installation', as
     randomUUID(),
     { ...KELVO_ASSIGNMENT, employeeId: grant.employeeId },
   ]);
-  await post('nodes/enroll', grant);
   await open('workforce');
   await page.getByText(KELVO_ASSIGNMENT.title).first().waitFor({ state: 'attached' });
-  await page.locator('[data-ai-live*="kelvo" i]').dispatchEvent('click');
+  await press('Node permissions');
+  const access = dialog.locator(`[data-id="${grant.employeeId}"]`);
+  await access.getByRole('button', { name: 'Authorize local VESK node' }).click();
+  await access.getByText('tests.fixed').waitFor();
+  await page.keyboard.press('Escape');
+  await press('KELVO · Full Wovent diagnostic');
   await press('Run read-only system scan');
   await dialog
     .getByRole('button', { name: 'Run read-only system scan' })

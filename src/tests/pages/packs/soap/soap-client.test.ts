@@ -2,6 +2,7 @@
 
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
 import { writeFiles } from '../../../support/folders.js';
@@ -123,7 +124,18 @@ test('the client installs its workforce once, around the manager that it has', a
   await press(SAVE_WORKFORCE);
   await notice('Current Fernwick organization admin authorization required');
   await switchTo('Rowing club');
+
+  // The node is slow to confirm the role, so the owner gives up and tries again.
+  const held: Route[] = [];
+  let isSlow = true;
+  await page.route('**/api/auth/me', (route) => (isSlow ? held.push(route) : route.continue()));
   await press(SAVE_WORKFORCE);
+  await press('Close');
+  await press(POPULATE);
+  await press(SAVE_WORKFORCE);
+  await eventually(async () => held.length >= 2, true);
+  isSlow = false;
+  await Promise.all(held.map((route) => route.continue()));
   await notice('Fernwick company workforce saved; all lessons require review');
   await eventually(async () => (await records('ai-assignment')).length, 45);
   assert.equal((await records('ai-employee')).length, 45);

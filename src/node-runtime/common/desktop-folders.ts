@@ -2,7 +2,7 @@
 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { Environment } from '../node-runtime/common/settings.js';
+import type { Environment } from './settings.js';
 
 export const SHELL_NAME = 'Wovent';
 export const COMPANION_NAME = 'VESK Organization Voice HUD';

@@ -1,0 +1,11 @@
+// The roles of an organization's members. Pages ask what to offer; the node asks again at every call.
+
+export type Role = 'owner' | 'admin' | 'editor' | 'viewer';
+
+export const MANAGERS: readonly Role[] = ['owner', 'admin'];
+export const WRITERS: readonly Role[] = [...MANAGERS, 'editor'];
+export const READERS: readonly Role[] = [...WRITERS, 'viewer'];
+
+export const isRole = (role: unknown): role is Role => READERS.some((each) => each === role);
+export const isManager = (role: unknown): boolean => MANAGERS.some((each) => each === role);
+export const isWriter = (role: unknown): boolean => WRITERS.some((each) => each === role);
