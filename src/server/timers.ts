@@ -1,6 +1,6 @@
 // The node's four schedulers. A tick that finds nothing to do loads nothing that would do it.
 
-import type { Lifecycle } from '../node-runtime/common/lifecycle.js';
+import { type Lifecycle, logTick } from '../node-runtime/common/lifecycle.js';
 import { readSetting } from '../node-runtime/common/settings.js';
 import { createTELKContinuityHost } from '../node-runtime/workforce/telk-continuity-host.js';
 import type { Core } from './core.js';
@@ -16,6 +16,7 @@ export function startTimers(core: Core, services: Services, { repeat }: Lifecycl
   const continuity = createTELKContinuityHost({
     queue,
     workforce,
+    onError: (error) => logTick('TELK continuity:', error),
     graphRunner: {
       runDue: async () =>
         graph.hasOpenSteps() ? (await management()).graphRunner.runDue() : { processed: false },

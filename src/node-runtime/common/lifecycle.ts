@@ -31,6 +31,17 @@ export interface Lifecycle {
   close(): Promise<void>;
 }
 
+const STOPPING = 'The node is stopping';
+
+/** Logs a failed tick, unless all that it met was a node that no longer builds services. */
+export function logTick(
+  label: string,
+  error: unknown,
+  log: (line: string) => void = logFailure,
+): void {
+  if (messageOf(error) !== STOPPING) log(`${label} ${messageOf(error)}`);
+}
+
 export function createLifecycle(log: (line: string) => void = logFailure): Lifecycle {
   const stops: (() => unknown)[] = [];
   const timers: NodeJS.Timeout[] = [];
@@ -52,7 +63,7 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
   function onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services> {
     let assembled: Promise<Services> | undefined;
     async function services(): Promise<Services> {
-      if (closing && !assembled) throw refusal(503, 'The node is stopping');
+      if (closing && !assembled) throw refusal(503, STOPPING);
       assembled ??= assemble();
       return assembled;
     }
@@ -68,7 +79,7 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
       const run = (): void => {
         const running = Promise.resolve()
           .then(tick)
-          .catch((error: unknown) => log(`${label} ${messageOf(error)}`))
+          .catch((error: unknown) => logTick(label, error, log))
           .finally(() => ticks.delete(running));
         ticks.add(running);
       };

@@ -1,6 +1,7 @@
 // Has the node narrate one of the member's reports, and plays the recording.
 
 import { messageOf } from '../../common/text.js';
+import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
 import type { Member, ReportingOptions } from './options.js';
 
@@ -30,7 +31,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
       await catchUp();
       if (!isCurrent()) throw new Error(TEXTS.interrupted);
       if (stops !== stopsBefore) return;
-      const { voice } = await narrator.speak({
+      const speaking = narrator.speak({
         service: narrationService({
           base: `/api/ai/orgs/${workspace.id}/reports/voice`,
           body: { reportId },
@@ -42,6 +43,8 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
         patience: { polls: 120, intervalMs: 2500 },
         texts: TEXTS,
       });
+      // The notice fades long before a briefing has been synthesized.
+      const { voice } = await showWaiting(speaking);
       notify(`Playing original VESK voice narration${voice && ` · ${voice}`}`);
     } catch (error) {
       // The member has stopped it, or asked for another report.
