@@ -166,7 +166,7 @@ test('two newcomers work together and with an AI employee, and all of it outlast
   await press('Open report');
   await dialog.getByText('Tully has a reviewed work receipt').waitFor();
   await press('Listen with VESK');
-  await page.waitForFunction(() => Reflect.get(window, 'played')[0]?.currentTime > 0);
+  await page.waitForFunction(() => Reflect.get(window, 'played').at(-1)?.currentTime > 0);
   assert((await anna.ears.skipToEnd()) > 10);
   await page.keyboard.press('Escape');
 
