@@ -68,14 +68,24 @@ function entryText(entry: unknown): string {
   return text;
 }
 
-function journalText(journal: object): string {
+/** A change often leaves the longest list as it is, and that one is not put together again. */
+const listBytes = new WeakMap<readonly unknown[], Buffer>();
+
+function valueBytes(value: unknown): Buffer {
+  if (!Array.isArray(value)) return Buffer.from(entryText(value));
+  const bytes = listBytes.get(value) ?? Buffer.from(`[${value.map(entryText).join(',')}]`);
+  listBytes.set(value, bytes);
+  return bytes;
+}
+
+function journalParts(journal: object): Buffer[] {
   const fields = Object.entries(journal)
     .filter(([, value]) => value !== undefined)
-    .map(([name, value]) => {
-      const text = Array.isArray(value) ? `[${value.map(entryText).join(',')}]` : entryText(value);
-      return `${JSON.stringify(name)}:${text}`;
-    });
-  return `{${fields.join(',')}}`;
+    .flatMap(([name, value], place) => [
+      Buffer.from(`${place > 0 ? ',' : ''}${JSON.stringify(name)}:`),
+      valueBytes(value),
+    ]);
+  return [Buffer.from('{'), ...fields, Buffer.from('}')];
 }
 
 const isSame = (before: unknown, after: unknown): boolean =>
@@ -115,10 +125,12 @@ export function openJournalFile<Value extends object>({
         );
         const answer = await change(draft as JournalDraft<Value>);
         const names = Object.keys({ ...before, ...draft });
-        if (!names.every((name) => isSame(Reflect.get(before, name), draft[name]))) {
-          const text = journalText(draft);
+        const unchanged = names.filter((name) => isSame(Reflect.get(before, name), draft[name]));
+        if (unchanged.length < names.length) {
+          for (const name of unchanged) draft[name] = Reflect.get(before, name);
+          const parts = journalParts(draft);
           for (const value of Object.values(draft)) Object.freeze(value);
-          await file.replace(text, Object.freeze(draft) as Value);
+          await file.replace(parts, Object.freeze(draft) as Value);
         }
         return answer;
       }),

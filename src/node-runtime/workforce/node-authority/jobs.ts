@@ -52,6 +52,17 @@ export interface ReceiptVerification {
   readonly outcome: NodeJob['status'];
 }
 
+/** A loop, because `findLast` is slow on a frozen list, and the journal's lists are frozen. */
+function latestWithId<Job extends { readonly id: string }>(
+  jobs: readonly Job[],
+  id: unknown,
+): Job | undefined {
+  for (let place = jobs.length - 1; place >= 0; place -= 1) {
+    if (jobs[place]?.id === id) return jobs[place];
+  }
+  return undefined;
+}
+
 export function createJobs(
   { journal, identity, now }: AuthorityState,
   isProcessAlive: (processId: number) => boolean,
@@ -160,7 +171,7 @@ export function createJobs(
     }
     const text = JSON.stringify(receipt);
     if (!isSignedBy(node, text, signature)) throw refusal(403, 'Node signature does not verify');
-    const job = (await journal.read()).jobs.findLast(({ id }) => id === receipt.taskId);
+    const job = latestWithId((await journal.read()).jobs, receipt.taskId);
     if (
       job?.organizationId !== organizationId ||
       job.employeeId !== receipt.employeeId ||
