@@ -13,6 +13,8 @@ import { openLanguageModel } from './local-adapter/runtime.js';
 import { type Draft, readRequest } from './local-adapter/sources.js';
 import { REASONING_SCHEMA, type ReasoningReceipt, type ReasoningRequest } from './reasoning.js';
 
+const READER_PROBE_MS = 500;
+
 async function draftFor(request: ReasoningRequest, manifest: string): Promise<Draft> {
   const installed = await readInstalledModel(manifest);
   if (!installed) return answerByQuoting(request);
@@ -42,7 +44,19 @@ function finish(exitCode: number, output: object): void {
   process.stdout.write(JSON.stringify(output), () => process.exit(exitCode));
 }
 
+/**
+ * A node that is killed cannot stop its adapter, which would hold the model's gigabytes until it has
+ * an answer for nobody. Writing to a reader that is gone fails on every system, and blanks before a
+ * JSON text mean nothing.
+ */
+function endWithReader(): void {
+  // `exit` would wait for a thread that is loading or running the model.
+  process.stdout.on('error', () => process.kill(process.pid, 'SIGKILL'));
+  setInterval(() => process.stdout.write(' '), READER_PROBE_MS).unref();
+}
+
 if (isMainModule(import.meta.url)) {
+  endWithReader();
   try {
     finish(0, await receiptFor(await text(process.stdin), process.argv[2] ?? ''));
   } catch (error) {
