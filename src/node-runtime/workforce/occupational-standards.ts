@@ -3,6 +3,7 @@
 
 import { cutText, oneLine } from '../../public/common/text.js';
 import type { SectorGuideId } from '../../public/packs/scouts/policy-summaries.js';
+import { MANAGER_TEMPLATE } from '../../public/workforce/named-employees.js';
 import type { NocMatch, OnetMatch, RoleKnowledge } from '../../public/workforce/role-knowledge.js';
 import { sha256Hex } from '../common/digests.js';
 import { readSetting } from '../common/settings.js';
@@ -113,7 +114,7 @@ export function professionalStandards(
   catalog: OccupationalCatalog = loadOccupationalCatalog(),
 ): RoleStandard[] {
   const role = roleKnowledge(roleId, catalog);
-  if (!role || role.roleId === 'vesk-universal') return [];
+  if (!role || role.roleId === MANAGER_TEMPLATE) return [];
   if (role.sectorGuides.length > 0) return [charter(role), ...sectorGuides(role)];
 
   const { onet, noc } = role;

@@ -6,6 +6,8 @@ import type { MaterializedRecord } from '../log/core.js';
 type Employee = Pick<MaterializedRecord, 'values'>;
 
 export const MANAGER_ROLE = 'universal-ai-manager';
+/** The directory profile from which a manager is made. */
+export const MANAGER_TEMPLATE = 'vesk-universal';
 
 export const isVESK = ({ values }: Employee): boolean =>
   values.managementRole === MANAGER_ROLE || values.name === 'VESK';

@@ -5,11 +5,9 @@ import { is } from '../../../public/common/shapes.js';
 import { compareTexts } from '../../../public/common/text.js';
 import { NAME_SPELLINGS } from '../../../public/voice/vesk-name.js';
 import { AI_DIRECTORY, type DirectoryProfile } from '../../../public/workforce/ai-directory.js';
+import { MANAGER_TEMPLATE } from '../../../public/workforce/named-employees.js';
 
 export const VESK_STAFFING_DIRECTORY_SCHEMA = 'wovent.vesk.staff-directory.v1';
-
-/** The manager's own profile, which is never staffed. */
-export const MANAGER_TEMPLATE = 'vesk-universal';
 
 const EXACT_TITLE_SCORE = 30;
 const LOWEST_SCORE = 5;

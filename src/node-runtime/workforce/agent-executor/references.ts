@@ -8,7 +8,7 @@ import {
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
-import { MANAGER_ROLE } from '../../../public/workforce/named-employees.js';
+import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { hasErrorCode } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
@@ -79,7 +79,7 @@ export async function publicReferences(
   reader?: PublicTrainingReader,
 ): Promise<Partial<ReasoningRequest>> {
   const roleId = textOf(employee.values.templateId);
-  if (!reader || roleId === 'vesk-universal' || isManager(employee)) return {};
+  if (!reader || roleId === MANAGER_TEMPLATE || isManager(employee)) return {};
   // The reader refuses any other role, and with it the task of every custom employee.
   const { directoryPreset } = await import('../../../public/workforce/ai-directory.js');
   if (!directoryPreset(roleId)) return {};

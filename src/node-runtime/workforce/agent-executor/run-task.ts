@@ -32,7 +32,6 @@ type WorkforceProvider = (order: {
   readonly employeeId: string;
   readonly requester: ManagerPrincipal;
   readonly reasoningRequest: ReasoningRequest;
-  readonly signal: AbortSignal;
 }) => Promise<ReasoningReceipt | null | undefined>;
 
 export interface Collaborators extends FixedTools {
@@ -87,7 +86,7 @@ async function think(
     const { organizationId, employeeId } = request;
     const templateId = textOf(employee.values.templateId) || 'custom';
     const reasoningRequest = { ...request, templateId };
-    const order = { organizationId, employeeId, requester, reasoningRequest, signal };
+    const order = { organizationId, employeeId, requester, reasoningRequest };
     const delegated = await workforceProvider(order);
     if (delegated) return guardAnswer(request, delegated, features);
   }

@@ -2,10 +2,11 @@
 
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { itemsByType } from '../../../public/log/core.js';
+import { isVESK } from '../../../public/workforce/named-employees.js';
 import { refusal } from '../../common/refusal.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { requireAdministrator } from '../administrator.js';
-import { activeEmployee, isManager, isRevoked, isWorkDescription } from '../employees.js';
+import { activeEmployee, isRevoked, isWorkDescription } from '../employees.js';
 import type { Asker, UnattendedServices } from '../unattended-work.js';
 
 /** An employee with the assignment that names it. */
@@ -54,7 +55,7 @@ export async function inspectStep(
 
   const organization = await loadOrganization(organizationId);
   const manager = itemsByType(organization.ops, 'ai-employee').find(
-    (employee) => (employee.values.name === 'VESK' || isManager(employee)) && !isRevoked(employee),
+    (employee) => isVESK(employee) && !isRevoked(employee),
   );
   if (!manager) throw refusal(403, 'Organization VESK assistant and manager must be enrolled');
 

@@ -9,7 +9,7 @@ import {
   DIRECTORY_VERSION,
   directoryPreset,
 } from '../../workforce/ai-directory.js';
-import { isActive, MANAGER_ROLE } from '../../workforce/named-employees.js';
+import { isActive, MANAGER_ROLE, MANAGER_TEMPLATE } from '../../workforce/named-employees.js';
 import {
   createPlanner,
   DIGEST_OF_CONTENT,
@@ -40,7 +40,6 @@ export const FERNWICK_PACK = 'fernwick-soap-workforce-20261119-v2';
 const EARLIER_PACK = 'fernwick-soap-workforce-20261119-v1';
 export const MISSING_EVIDENCE = 'Company document evidence is missing for';
 
-const MANAGER_PROFILE = 'vesk-universal';
 const MANAGER_FIELDS = {
   managementRole: MANAGER_ROLE,
   intelligenceProvider: 'existing-vesk-telk-si',
@@ -61,7 +60,7 @@ function holderOf(
   employees: readonly MaterializedRecord[],
   organizationId: string,
 ): MaterializedRecord | undefined {
-  if (id === MANAGER_PROFILE) {
+  if (id === MANAGER_TEMPLATE) {
     // The node has made every organization its manager before any pack is installed.
     const manager = employees.find(
       (each) => each.values.managementRole === MANAGER_ROLE && isActive(each),
@@ -110,7 +109,7 @@ const planEmployee = ({ planner, organizationId, now }: Planning, facts: RoleFac
     executionState: 'not-provisioned',
     curriculumStatus: 'prepared-not-certified',
     providerState: 'requires-explicit-employee-node-enrollment',
-    ...(facts.id === MANAGER_PROFILE && MANAGER_FIELDS),
+    ...(facts.id === MANAGER_TEMPLATE && MANAGER_FIELDS),
     fernwickPack: FERNWICK_PACK,
     scopeOrganizationId: organizationId,
     createdAt: now,

@@ -1,6 +1,7 @@
+import { MANAGER_TEMPLATE } from '../named-employees.js';
 import type { DirectoryProfile } from './profile.js';
 
-const id = 'vesk-universal';
+const id = MANAGER_TEMPLATE;
 const title = 'Universal AI Assistant & Workforce Manager';
 const department = 'Leadership';
 

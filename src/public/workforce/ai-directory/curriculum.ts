@@ -2,6 +2,7 @@
 
 import { textOrEmpty } from '../../common/fields.js';
 import { deepFreeze } from '../../common/frozen.js';
+import { cutText } from '../../common/text.js';
 import { directoryPreset } from './lookup.js';
 
 export type TrainingAreaId =
@@ -61,13 +62,13 @@ export interface CurriculumModule {
 
 const curriculum = (
   objectives: Readonly<Record<TrainingAreaId, string>>,
-  longest?: number,
+  longest = Infinity,
 ): CurriculumModule[] =>
   TRAINING_AREAS.map((area, position) => ({
     moduleId: area.id,
     sequence: position + 1,
     title: area.title,
-    objective: objectives[area.id].slice(0, longest),
+    objective: cutText(objectives[area.id], longest),
     evidenceRequired:
       area.id === 'assessment'
         ? 'independent-reviewed-task-receipt'
@@ -96,7 +97,7 @@ export function createCustomCurriculum(
   instructions?: unknown,
   knowledgeScope?: unknown,
 ): CurriculumModule[] {
-  const name = (textOrEmpty(role) || 'Custom specialist').slice(0, 120);
+  const name = cutText(textOrEmpty(role) || 'Custom specialist', 120);
   const charter = textOrEmpty(instructions);
   const sources = textOrEmpty(knowledgeScope) || 'Approved organizational sources';
   const objectives = {

@@ -5,6 +5,7 @@ import {
   INDUSTRY_ROLE_TEMPLATES,
   type IndustryRoleTemplate,
 } from '../industry-role-catalog.js';
+import { MANAGER_ROLE } from '../named-employees.js';
 import { ASSISTANT_PROFILE } from './assistant.js';
 import { FAMILY_NAMES, FIRST_NAMES } from './names.js';
 import { PRESETS } from './presets.js';
@@ -54,7 +55,7 @@ function industryProfile(template: IndustryRoleTemplate, position: number): Dire
 export const AI_DIRECTORY: readonly DirectoryProfile[] = deepFreeze([
   ASSISTANT_PROFILE,
   // The assistant stands in the place of the catalog's own manager role.
-  ...ROLE_TEMPLATES.filter(({ id }) => id !== 'universal-ai-manager').map(specialistProfile),
+  ...ROLE_TEMPLATES.filter(({ id }) => id !== MANAGER_ROLE).map(specialistProfile),
   ...INDUSTRY_ROLE_TEMPLATES.map(industryProfile),
 ]);
 

@@ -1,6 +1,6 @@
 // What an organization teaches its AI employees, and how far along each of them is.
 
-import { textOrEmpty } from '../../common/fields.js';
+import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
 import { TRAINING_AREAS, type TrainingAreaId } from './curriculum.js';
 
 export const TRAINING_KINDS = [
@@ -34,28 +34,21 @@ interface TrainingProgress {
   modelCompetenceVerified: false;
 }
 
-const moduleIdOf = (entry: unknown): unknown =>
-  typeof entry === 'object' && entry !== null && 'moduleId' in entry ? entry.moduleId : undefined;
-
 /** How many modules of an employee's plan have approved teaching behind them. */
 export function trainingProgress(
   employee: { readonly id: string; readonly trainingPlan?: unknown },
   trainingRecords: readonly { readonly values: Readonly<Record<string, unknown>> }[] = [],
 ): TrainingProgress {
-  const plan: readonly unknown[] = Array.isArray(employee.trainingPlan)
-    ? employee.trainingPlan
-    : [];
-  const approved = new Set<unknown>();
-  for (const { values } of trainingRecords) {
-    if (
-      values['employeeId'] === employee.id &&
-      values['reviewState'] === 'approved' &&
-      typeof values['moduleId'] === 'string'
-    ) {
-      approved.add(values['moduleId']);
-    }
-  }
-  const approvedModules = plan.filter((entry) => approved.has(moduleIdOf(entry))).length;
+  const plan = listOf(employee.trainingPlan);
+  const approved = new Set<unknown>(
+    trainingRecords
+      .filter(
+        ({ values }) => values.employeeId === employee.id && values.reviewState === 'approved',
+      )
+      .map(({ values }) => values.moduleId)
+      .filter((moduleId) => typeof moduleId === 'string'),
+  );
+  const approvedModules = plan.filter((entry) => approved.has(fieldsOf(entry).moduleId)).length;
   return {
     approvedModules,
     totalModules: plan.length,

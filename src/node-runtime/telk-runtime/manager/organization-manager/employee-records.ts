@@ -7,8 +7,8 @@ import {
   type DirectoryProfile,
   directoryPreset,
 } from '../../../../public/workforce/ai-directory.js';
+import { MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
-import { MANAGER_TEMPLATE } from '../directory-staffing.js';
 import { type ManagerServices, timestamp } from './services.js';
 
 export const MOST_EMPLOYEES = 550;

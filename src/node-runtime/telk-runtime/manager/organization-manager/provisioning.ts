@@ -11,7 +11,7 @@ import {
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
-import { MANAGER_ROLE } from '../../../../public/workforce/named-employees.js';
+import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
 import {
   memberByUserId,
   organizationById,
@@ -22,7 +22,6 @@ import { organizationKey, roomProof } from '../../../common/envelopes.js';
 import { activeEmployee, findManager, isRevoked } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
-import { MANAGER_TEMPLATE } from '../directory-staffing.js';
 import {
   CUSTOM_TEMPLATE,
   MOST_EMPLOYEES,
