@@ -117,7 +117,7 @@ export const ENTRIES = [
     topics:
       'pipeda federal privacy consumer information commercial interprovincial crossborder breach consent',
     url: 'https://www.priv.gc.ca/en/privacy-topics/privacy-laws-in-canada/the-personal-information-protection-and-electronic-documents-act-pipeda/pipeda_brief/',
-    text: 'PIPEDA governs personal information in commercial activities, except within provinces that have a substantially similar law, and whenever it crosses a provincial or national border in the course of business. It requires meaningful consent, limited collection, safeguards and accountability for data sent to processors. An AI employee must not transfer or disclose personal information without an authorized human.',
+    text: 'PIPEDA governs personal information in commercial activities: always when it crosses a provincial or national border, and within a province unless that province has a substantially similar law. It requires meaningful consent, limited collection, safeguards and accountability for data sent to processors. An AI employee must not transfer or disclose personal information without an authorized human.',
   },
   {
     id: 'ca-pipeda-breach',
