@@ -7,7 +7,6 @@ import { subscribe } from 'node:diagnostics_channel';
 import { promises, readdirSync, readlinkSync } from 'node:fs';
 import { Session } from 'node:inspector';
 import { syncBuiltinESMExports } from 'node:module';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 
 export interface Observation {
   /** By the period of each scheduler that runs, how often it has ticked. */
@@ -94,17 +93,8 @@ function leftRunning(): string[] {
   ];
 }
 
-/** The SQLite package gives a closed database's files back only when its statements are collected. */
-async function filesLeftOpen(): Promise<string[]> {
-  const inDataFolder = () =>
-    openFiles().filter((path) => path.startsWith(process.env.COLLAB_DATA_DIR ?? ''));
-  const others = inDataFolder().filter((path) => !path.includes('.sqlite'));
-  for (let round = 0; round < 3; round += 1) {
-    globalThis.gc?.();
-    await nextTurn();
-  }
-  return [...others, ...inDataFolder()];
-}
+const filesLeftOpen = (): string[] =>
+  openFiles().filter((path) => path.startsWith(process.env.COLLAB_DATA_DIR ?? ''));
 
 const { startNode } = await import('../../server.js');
 const node = await startNode();
@@ -112,7 +102,7 @@ const node = await startNode();
 async function answer(question: unknown): Promise<Observation | string[]> {
   if (question === 'observe') return { ticks, opened, modules: loadedModules() };
   await node.close();
-  return [...leftRunning(), ...(await filesLeftOpen())];
+  return [...leftRunning(), ...filesLeftOpen()];
 }
 
 process.on('message', (question) => void answer(question).then((value) => process.send?.(value)));

@@ -21,7 +21,7 @@ export function forkNode(t: TestContext, root: string, settings: Environment = {
   };
   const child = fork(programFile('tests/support/hurried-node'), {
     env,
-    execArgv: ['--expose-gc'],
+    execArgv: [],
     silent: true,
   });
   t.after(() => void child.kill('SIGKILL'));
@@ -52,7 +52,7 @@ export function forkNode(t: TestContext, root: string, settings: Environment = {
   async function call(path: string, token: string, body?: object, headers = {}): Promise<Answer> {
     const response = await fetch(`${await address}${path}`, {
       headers: { authorization: `Bearer ${token}`, ...headers },
-      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      ...(body && { method: 'POST', body: Buffer.isBuffer(body) ? body : JSON.stringify(body) }),
     });
     const answer = (await response.json()) as Answer;
     if (!response.ok) throw new Refused(`${response.status} ${path}: ${String(answer.error)}`);
@@ -61,7 +61,7 @@ export function forkNode(t: TestContext, root: string, settings: Environment = {
 
   return {
     address,
-    /** A POST when there is a body. */
+    /** A POST when there is a body: bytes as they are, anything else as JSON. */
     call,
     log: () => log,
     observe: () => ask<Observation>('observe'),

@@ -15,24 +15,35 @@ export interface Database {
   close(): void;
 }
 
-export function openDatabase(path: string, schema: string): Database {
+const PATIENCE = 'PRAGMA busy_timeout = 5000';
+
+/**
+ * The package cannot finalize a statement, and a closed connection keeps its own file open until the
+ * last of them is garbage-collected. An attached file can be given back at any time, so the database
+ * is attached to an empty one in memory; SQLite finds its tables by their plain names.
+ */
+function attach(path: string, schema: string): Sqlite.DatabaseSyncInstance {
   const { DatabaseSync } = createRequire(import.meta.url)(
     '@photostructure/sqlite',
   ) as typeof Sqlite;
   // SQLite gives its `-wal` and `-shm` files the rights of this one.
   reserveFile(path);
-  const connection = new DatabaseSync(path);
+  // On the other connection a new table would be made in memory. This one keeps no statement.
+  const direct = new DatabaseSync(path);
   try {
-    connection.exec(`
-      PRAGMA busy_timeout = 5000;
-      PRAGMA journal_mode = WAL;
-      PRAGMA synchronous = FULL;
-      PRAGMA foreign_keys = ON;
-      ${schema}`);
-  } catch (error) {
-    connection.close();
-    throw error;
+    direct.exec(`${PATIENCE}; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
+    const connection = new DatabaseSync(':memory:');
+    connection.exec(`${PATIENCE}; PRAGMA foreign_keys = ON`);
+    connection.prepare('ATTACH ? AS stored').run(path);
+    connection.exec('PRAGMA stored.synchronous = FULL');
+    return connection;
+  } finally {
+    direct.close();
   }
+}
+
+export function openDatabase(path: string, schema: string): Database {
+  const connection = attach(path, schema);
   const statements = new Map<string, Sqlite.StatementSyncInstance>();
 
   return {
@@ -58,9 +69,7 @@ export function openDatabase(path: string, schema: string): Database {
     close() {
       statements.clear();
       try {
-        // The files stay open until the statements are collected, so closing alone would leave the
-        // newest commits in `-wal`.
-        connection.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+        connection.exec('DETACH stored');
       } finally {
         connection.close();
       }
