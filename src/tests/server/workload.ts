@@ -1,13 +1,14 @@
 // Everything that members ask a node to keep or do, with a record of what it has acknowledged.
 
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomInt, randomUUID } from 'node:crypto';
 import type { TestContext } from 'node:test';
 import {
   organizationById,
   readAccounts,
 } from '../../node-runtime/accounts/auth-service/database.js';
-import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
+import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { roomProof, seal, sealOperation, unseal } from '../../node-runtime/common/envelopes.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { MAX_ORG_ATTEMPTS_UTC_DAY } from '../../node-runtime/workforce/autonomy-controls.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
@@ -24,7 +25,16 @@ import type { NodeProcess } from '../support/node-process.js';
 import { QUESTION, startWorkforceNode } from '../support/workforce.js';
 
 const SLOTS = ['morning', 'midday', 'evening'].map((mode) => ({ mode, at: '00:00' }));
-const KINDS = ['pushes', 'messages', 'vault', 'members', 'queue', 'missions', 'graph'] as const;
+const KINDS = [
+  'pushes',
+  'messages',
+  'vault',
+  'documents',
+  'members',
+  'queue',
+  'missions',
+  'graph',
+] as const;
 
 const rowsOf = (list: unknown) => listOf(list).map(fieldsOf);
 const idOf = (value: unknown): string => String(fieldsOf(value).id);
@@ -40,6 +50,7 @@ export async function openWorkload(t: TestContext, settings: Environment) {
   const { root, organizationId, ai, owner, admin, viewer, employeeId } = node;
   const messenger = `/api/orgs/${organizationId}/messenger`;
   const vault = `/api/private/orgs/${organizationId}/records`;
+  const library = `/api/organizations/${organizationId}/documents`;
   const load = createOrganizationLoader({ root, rooms: createWorkspaceRooms(root) });
   const userOf = async (token: string) =>
     idOf((await node.call('GET', '/api/auth/me', token)).user);
@@ -69,12 +80,18 @@ export async function openWorkload(t: TestContext, settings: Environment) {
   >;
   const subscribers = new Set<string>();
   acknowledged.members.add(await userOf(viewer));
+  /** By its id, the version and the digest of each acknowledged document. */
+  const uploads = new Map<string, readonly unknown[]>();
   let clock = 1000;
 
-  /** `progress` is how much of the run is over, from 0 to 1. */
-  async function writersFor({ call }: NodeProcess, progress: number) {
+  async function currentKey(): Promise<Buffer> {
     const organization = organizationById((await readAccounts(root)).orgs, organizationId);
-    const key = Buffer.from(organization?.secret ?? '', 'base64url');
+    return Buffer.from(organization?.secret ?? '', 'base64url');
+  }
+
+  /** `progress` is how much of the run is over, from 0 to 1. */
+  async function writersFor({ call }: Pick<NodeProcess, 'call'>, progress: number) {
+    const key = await currentKey();
 
     async function push(entityType: EntityType, patch: Readonly<Record<string, unknown>>) {
       const [opId, entityId] = [randomUUID(), randomUUID()];
@@ -105,6 +122,22 @@ export async function openWorkload(t: TestContext, settings: Environment) {
     async function keepRecord(): Promise<void> {
       const record = { classification: 'board', title: 'Minutes', content: 'The fee stays.' };
       acknowledged.vault.add(idOf(await call(vault, owner, record)));
+    }
+
+    /** The next version of one of three files. */
+    async function upload(): Promise<void> {
+      const content = randomBytes(randomInt(1, 200_000));
+      const { iv, data } = seal(key, content);
+      const { document } = await call(library, owner, data, {
+        'content-type': 'application/octet-stream',
+        'x-wovent-file-type': 'application/pdf',
+        'x-wovent-file-iv': iv.toString('base64url'),
+        'x-wovent-filename': `Chart-${randomInt(3)}.pdf`,
+        'x-wovent-data-classification': 'general',
+        'x-workspace-proof': roomProof(key),
+      });
+      acknowledged.documents.add(idOf(document));
+      uploads.set(idOf(document), [fieldsOf(document).version, sha256Hex(content)]);
     }
 
     async function joinAndSubscribe(): Promise<void> {
@@ -151,6 +184,7 @@ export async function openWorkload(t: TestContext, settings: Environment) {
       { rounds: 150, write: () => push('note', { title: 'Regatta' }) },
       { rounds: 40, write: sendMessage },
       { rounds: 40, write: keepRecord },
+      { rounds: 40, write: upload },
       { rounds: 1, write: joinAndSubscribe },
       { rounds: 1, write: () => push('task', { title: `Paint boat ${clock}` }) },
       { rounds: 1, write: enqueue },
@@ -193,6 +227,25 @@ export async function openWorkload(t: TestContext, settings: Environment) {
     return [...ids, ...(await inboxOf(process, Number(page.cursor)))];
   }
 
+  /** Every listed version opens with today's key, also one whose answer a kill has cut off. */
+  async function downloadAll(process: NodeProcess): Promise<string[]> {
+    const documents = rowsOf((await process.call(library, admin)).documents);
+    const key = await currentKey();
+    for (const { id, iv, version } of documents) {
+      const response = await fetch(`${await process.address}${library}/${String(id)}`, {
+        headers: { authorization: `Bearer ${admin}` },
+      });
+      assert.equal(response.status, 200);
+      const data = Buffer.from(await response.arrayBuffer());
+      const content = unseal(key, Buffer.from(String(iv), 'base64url'), data);
+      const sent = uploads.get(String(id));
+      if (sent) assert.deepEqual([version, sha256Hex(content)], sent);
+    }
+    const versions = new Set(documents.map(({ name, version }) => [name, version].join()));
+    assert.equal(versions.size, documents.length, 'two documents have the same version');
+    return documents.map(idOf);
+  }
+
   /** Fails when something is lost or there twice; completes with what there was. */
   async function check(process: NodeProcess) {
     const { queue, missions, steps } = await workOf(process);
@@ -201,6 +254,7 @@ export async function openWorkload(t: TestContext, settings: Environment) {
       pushes: ops.map(({ opId }) => opId),
       messages: await inboxOf(process),
       vault: rowsOf((await process.call(vault, owner)).records).map(idOf),
+      documents: await downloadAll(process),
       members: org.members.map(({ userId }) => userId),
       queue: queue.map(idOf),
       missions: missions.map(idOf),
