@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
-import { classifyVESKInternalWork } from '../../telk-runtime/manager/internal-work-policy.js';
+import { classifyVESKInternalWork } from '../../common/internal-work-policy.js';
 import { organizationById } from '../auth-service/database.js';
 import { changeRow } from '../auth-service/lists.js';
 import { isPlainText } from '../auth-service/people.js';

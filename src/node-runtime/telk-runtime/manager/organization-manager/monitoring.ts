@@ -2,9 +2,9 @@
 
 import { is } from '../../../../public/common/shapes.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
+import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
-import { classifyVESKInternalWork } from '../internal-work-policy.js';
 import type { SourceType } from '../organization-work-context.js';
 import { collectVESKObservedWork, type ObservedWork } from '../organization-work-observer.js';
 import { approvedRecords, standingApproval } from '../standing-approval.js';

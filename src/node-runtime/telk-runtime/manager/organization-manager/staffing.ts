@@ -12,8 +12,11 @@ import {
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
+import {
+  classifyVESKInternalWork,
+  type InternalWorkVerdict,
+} from '../../../common/internal-work-policy.js';
 import { isManager, isRevoked } from '../../../workforce/employees.js';
-import { classifyVESKInternalWork, type InternalWorkVerdict } from '../internal-work-policy.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
 import { chooseRoles, customRoleOf } from './role-choice.js';
 import { managerRefusal } from './services.js';
@@ -38,7 +41,7 @@ export interface TeamSlot {
   readonly stage: 'lead' | 'independent-review';
 }
 
-export interface StaffingPlan {
+interface StaffingPlan {
   readonly organizationId: string;
   readonly objective: string;
   readonly riskHeld: boolean;

@@ -3,12 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
+import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { createQueueLock } from '../../../common/queue-lock.js';
 import { isRefusal } from '../../../common/refusal.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { hasStopped, type MissionHeading, type MissionStep } from '../../missions/durable-graph.js';
-import { classifyVESKInternalWork } from '../internal-work-policy.js';
 import { isSourceType } from '../organization-work-context.js';
 import {
   type PreparedAssignment,

@@ -2,7 +2,7 @@
 // an assignment that the whole AI workforce can read; effects outside the organization may be planned
 // there but not performed.
 
-import { refusal } from '../../common/refusal.js';
+import { refusal } from './refusal.js';
 
 export const VESK_INTERNAL_WORK_POLICY_SCHEMA = 'krt.telk.internal-work-policy.v1';
 

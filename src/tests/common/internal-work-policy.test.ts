@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { classifyVESKInternalWork } from '../../../node-runtime/telk-runtime/manager/internal-work-policy.js';
+import { classifyVESKInternalWork } from '../../node-runtime/common/internal-work-policy.js';
 
 const ALLOWED = 'INTERNAL_WORK_ALLOWED';
 const PLAN_ONLY = 'DELEGATE_INTERNAL_PLAN_ONLY_NO_EXTERNAL_EFFECT';
