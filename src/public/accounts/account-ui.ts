@@ -187,7 +187,7 @@ export function setupAccounts({
   async function signIn(credentials: Credentials, mode: 'login' | 'register'): Promise<void> {
     const token = readToken(await session.request(`/api/auth/${mode}`, 'POST', credentials));
     await apply(token);
-    panel.forgetPassword();
+    panel.forgetTyped();
     if (!desktopLogin) return;
     try {
       if (panel.remembers) await desktopLogin.save({ email: credentials.email, token });

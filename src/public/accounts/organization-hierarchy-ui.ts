@@ -60,7 +60,7 @@ export function makeOrganizationHierarchyUI({
   readonly refresh: () => Promise<void>;
   readonly workspace: () => LocalWorkspace | null;
 }): OrganizationHierarchyUI {
-  const dialog = createDialog('hierarchyDialog');
+  const dialog = createDialog('hierarchyDialog', { emptiesOnClose: true });
   const blueprint = createBlueprintImport(dialog, request);
   /** The organization that the dialog was opened on. */
   let openId = '';
@@ -68,7 +68,7 @@ export function makeOrganizationHierarchyUI({
 
   /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
   function say(id: string, message: string, isError = false): void {
-    const line = dialog.element.querySelector('[role="status"]');
+    const line = dialog.element.querySelector('footer [role="status"]');
     if (line && openId === id) lineWriter(line)(message, isError);
   }
 

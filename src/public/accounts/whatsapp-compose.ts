@@ -2,9 +2,14 @@
 // and never learns what becomes of it.
 
 import { textOf } from '../common/text.js';
-import { createDialog, lineWriter, onSubmit, type PageDialog } from '../ui/dialogs.js';
-import { html, type Markup } from '../ui/markup.js';
-import { show } from '../ui/render.js';
+import {
+  CLOSE_BUTTON,
+  createDialog,
+  lineWriter,
+  onSubmit,
+  type PageDialog,
+} from '../ui/dialogs.js';
+import { html } from '../ui/markup.js';
 
 /** The messaging service's own address for drafts. */
 const CLICK_TO_CHAT = 'https://wa.me';
@@ -32,10 +37,7 @@ export function whatsappDraftURL(draft: {
   return `${CLICK_TO_CHAT}/${phone}?text=${encodeURIComponent(message)}`;
 }
 
-const contentFor = (organization: string): Markup => html`<header class="dialog-header">
-    <h2 id="whatsappDialogTitle">WhatsApp · ${organization}</h2>
-    <button type="button" class="round" aria-label="Close" data-icon="close" data-dialog-action="close"></button>
-  </header>
+const CONTENT = html`${CLOSE_BUTTON}
   <p class="muted">
     This opens the WhatsApp application for you to review and send a message. Wovent and VESK cannot
     read your chats or send messages without separately authorized Meta Business access.
@@ -70,10 +72,10 @@ export function setupWhatsAppComposer({
   let dialog: PageDialog | undefined;
 
   function open(): void {
-    dialog ??= createDialog('whatsappDialog');
-    const { element, part, close } = dialog;
+    dialog ??= createDialog('whatsappDialog', { emptiesOnClose: true });
+    const { fill, part, close } = dialog;
     const organization = workspace()?.name || 'Wovent';
-    show(element, contentFor(organization));
+    fill(`WhatsApp · ${organization}`, CONTENT);
     const phone = part('input', HTMLInputElement);
     const message = part('textarea', HTMLTextAreaElement);
     const say = lineWriter(part('[role="alert"]', HTMLElement));

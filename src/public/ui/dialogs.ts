@@ -27,8 +27,21 @@ export const CLOSE_ACTION: Markup = html`<div class="actions">
 export const CLOSE_BUTTON: Markup = html`<button type="button" class="round dialog-close"
   data-dialog-action="close" data-icon="close" aria-label="Close"></button>`;
 
+/** The browser reports a closing a moment later, when the dialog may have been opened again. */
+export function whenClosed(dialog: HTMLDialogElement, listener: () => void): void {
+  dialog.addEventListener('close', () => {
+    if (!dialog.open) listener();
+  });
+}
+
 /** Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. */
-export function createDialog(id: string): PageDialog {
+export function createDialog(
+  id: string,
+  options: {
+    /** For one that is filled at every opening: whoever signs in next finds nothing of it. */
+    readonly emptiesOnClose?: boolean;
+  } = {},
+): PageDialog {
   const element = elementOf(
     html`<dialog class="dialog" id="${id}" aria-labelledby="${id}Title"></dialog>`,
   ) as HTMLDialogElement;
@@ -38,6 +51,7 @@ export function createDialog(id: string): PageDialog {
       element.close();
     }
   });
+  if (options.emptiesOnClose) whenClosed(element, () => element.replaceChildren());
   const titled = (title: string, content: Markup): Markup =>
     html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`;
   return {

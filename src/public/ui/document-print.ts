@@ -136,7 +136,7 @@ export function openPrintPreview(source: PrintDocument): {
   const preview: Preview = { dialog, sheet, url };
 
   const say = (message: string) => {
-    const status = dialog.querySelector('[role="status"]');
+    const status = dialog.querySelector('.actions [role="status"]');
     if (!status) return;
     status.textContent = message;
     status.scrollIntoView({ block: 'nearest' });

@@ -31,15 +31,15 @@ const CONTENT = html`<p class="muted">
       required
     />
     <div class="actions">
+      <button type="button" class="quiet" data-dialog-action="close">Close</button>
       <button class="primary">Upload logo</button>
       <p class="message" role="status"></p>
-      <button type="button" data-dialog-action="close">Close</button>
     </div>
   </form>`;
 
 /** Makes the function that opens the upload dialog; `saved` runs once a logo is in use. */
 export function createLogoDialog(session: Session, logos: Logos, saved: () => void): () => void {
-  const dialog = createDialog('logoDialog');
+  const dialog = createDialog('logoDialog', { emptiesOnClose: true });
 
   return () => {
     const organization = session.active();

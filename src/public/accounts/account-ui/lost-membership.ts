@@ -8,7 +8,7 @@ import type { OrganizationView } from '../../ui/page.js';
 export function createLostMembership(): (lost: readonly OrganizationView[]) => void {
   let dialog: PageDialog | null = null;
   return (lost) => {
-    dialog ??= createDialog('lostMembershipDialog');
+    dialog ??= createDialog('lostMembershipDialog', { emptiesOnClose: true });
     dialog.fill(
       `You no longer belong to ${lost.map(({ name }) => name).join(', ')}`,
       html`<p>

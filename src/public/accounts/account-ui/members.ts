@@ -44,7 +44,7 @@ export function createMembers(
   session: Session,
   selfChanged: () => Promise<void>,
 ): () => Promise<void> {
-  const dialog = createDialog('membersDialog');
+  const dialog = createDialog('membersDialog', { emptiesOnClose: true });
 
   function wireRow(row: Element, member: Member, organization: OrganizationView, say: Say): void {
     const path = `/api/orgs/${organization.id}/members/${member.id}`;
@@ -109,7 +109,8 @@ export function createMembers(
     } catch (error) {
       failure = messageOf(error);
     }
-    if (dialog.element.open) return;
+    // The member may have signed out, or pressed twice, while the node was asked.
+    if (session.active()?.id !== organization.id || dialog.element.open) return;
     if (failure === '') fill(organization, members);
     else {
       dialog.fill(

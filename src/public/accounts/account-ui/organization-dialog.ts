@@ -79,6 +79,8 @@ export function createOrganizationDialog({
   otherWay.addEventListener('click', () => open(createForm.hidden ? 'create' : 'join'));
   byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
     dialog.close();
+    // An invitation stays in its field: it may be meant for the account that signs in next.
+    createForm.reset();
     signOut();
   });
   byId('organizationDialogClose', HTMLButtonElement).addEventListener('click', () => {

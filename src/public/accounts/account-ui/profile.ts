@@ -6,7 +6,7 @@ import type { Session } from './session.js';
 
 /** Makes the function that opens the profile dialog; `saved` runs after a change. */
 export function createProfile(session: Session, saved: () => Promise<void>): () => void {
-  const dialog = createDialog('profileDialog');
+  const dialog = createDialog('profileDialog', { emptiesOnClose: true });
 
   return () => {
     const { user } = session;
@@ -39,10 +39,10 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
               required
             />
           </label>
-          <p class="message error" role="alert"></p>
           <div class="actions">
+            <button type="button" class="quiet" data-dialog-action="close">Close</button>
             <button class="primary">Save identity</button>
-            <button type="button" data-dialog-action="close">Close</button>
+            <p class="message error" role="alert"></p>
           </div>
         </form>`,
     );

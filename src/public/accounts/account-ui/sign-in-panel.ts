@@ -16,7 +16,8 @@ export interface SignInPanel {
   readonly remembers: boolean;
   /** Fills in a remembered address; `remembered` says whether its session is remembered too. */
   restore(email: string, remembered: boolean): void;
-  forgetPassword(): void;
+  /** Empties the password and the name; the address stays for the next sign-in. */
+  forgetTyped(): void;
   setOpen(open: boolean): void;
   /** Writes into the panel's message line. */
   say(message: string, tone?: 'news' | 'error'): void;
@@ -114,7 +115,8 @@ export function createSignInPanel({
       email.value = address;
       if (remembered) remember.checked = true;
     },
-    forgetPassword() {
+    forgetTyped() {
+      name.value = '';
       password.value = '';
     },
     setOpen,

@@ -48,7 +48,7 @@ export function createSwitcher({
   /** Learns why the memberships could not be read; the dialog then stays closed. */
   readonly onRefusal: (error: unknown) => void;
 }): () => Promise<void> {
-  const dialog = createDialog('switcherDialog');
+  const dialog = createDialog('switcherDialog', { emptiesOnClose: true });
 
   async function showLogo(image: HTMLImageElement, organizationId: string): Promise<void> {
     try {

@@ -13,7 +13,7 @@ interface NameQuestion {
 }
 
 export function createNameDialog() {
-  const dialog = createDialog('sheetNameDialog');
+  const dialog = createDialog('sheetNameDialog', { emptiesOnClose: true });
 
   function ask({ title, label, proposal, action, onName }: NameQuestion): void {
     dialog.fill(
