@@ -101,12 +101,15 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   /** Pulls the page behind the cursor, and completes with the number of envelopes in the room. */
   async function pullPage(): Promise<number> {
     // Read before the request: joining another window's record may move the cursor while it is out.
-    const { cursor, lastIv } = workspace;
+    const { cursor, lastIv, sent } = workspace;
+    // Edits that were pushed and never pulled lie behind the cursor, so only their number shows that
+    // the room has lost them. A viewer could not give them back.
+    const leastTotal = Math.max(cursor, exchange.mayPush() ? sent.size : 0);
     // The page starts one envelope early, to see whether that one is still there. A node restored from
     // a backup loses the end of the room, and `total` no longer shows it once others have pushed again.
     const page = await fetchPage(Math.max(cursor - 1, 0));
     const isSameRoom = cursor === 0 || lastIv === undefined || lastIv === page.messages[0]?.iv;
-    if (page.total < cursor || !isSameRoom) {
+    if (page.total < leastTotal || !isSameRoom) {
       forgetRoom(workspace);
       return page.total;
     }

@@ -347,6 +347,23 @@ test('what a node lost comes back even when others have filled the gap since', (
     assert(other.titles().includes('Tent') && one.titles().includes('Later 0'));
   }));
 
+test('an edit comes back that a node lost between its push and the next pull', (t) =>
+  withNode(async (node) => {
+    await fill(node, 10);
+    const window = makeDevice().open(node.address, { secret });
+    await window.sync.syncNow();
+    const copy = await node.rooms.readRoom(ORGANIZATION);
+    assert(copy);
+    window.edit('tent', 'Tent');
+    const pulls = t.mock.method(globalThis, 'fetch');
+    pulls.mock.mockImplementationOnce(() => Promise.reject(new Error('The node is gone')), 1);
+    await window.sync.syncNow();
+    assert.deepEqual([window.shown[1], unsentEdits(window.workspace())], ['The node is gone', []]);
+    await node.rooms.writeRoom(ORGANIZATION, copy);
+    await window.sync.syncNow();
+    assert((await titlesInRoom(node)).includes('Tent'));
+  }));
+
 test('with a full storage and no database the page goes on, and the next load fetches the rest', () =>
   withNode(async (node) => {
     await fill(node, 1000);
