@@ -25,17 +25,31 @@ async function chooseModel({ environment }: Core) {
 export async function assembleServices(core: Core, { onClose, onDemand }: Lifecycle) {
   const { root, environment, accounts } = core;
 
+  const stores = onDemand(async () => (await import('./stores.js')).assembleStores(core));
+  const legalLibrary = onDemand(async () => {
+    const pack = await import('../node-runtime/packs/maker/krt-legal-templates.js');
+    return pack.createKRTLegalTemplateLibrary({
+      principal: accounts.authorizePrivateVault,
+      environment,
+    });
+  });
+  const model = onDemand(() => chooseModel(core));
+  const engine = onDemand(async () =>
+    (await import('./engine.js')).assembleEngine(core, journals, await model()),
+  );
+  const reports = onDemand(async () => {
+    const wing = await import('../node-runtime/reports/report-scheduler.js');
+    const scheduler = wing.createReportScheduler({
+      ...core,
+      authorize: accounts.authorizeAIManager,
+    });
+    return { scheduler, routes: [wing.createReportScheduleRoute(scheduler)] };
+  });
+  const mesh = onDemand(async () => (await import('./mesh.js')).assembleMesh(core, journals));
   const journals: Journals = assembleJournals(core, {
     executeApproved: async (task) => (await engine()).executor.executeApproved(task),
   });
   onClose(journals.graph.close);
-
-  const model = onDemand(() => chooseModel(core));
-  const stores = onDemand(async () => (await import('./stores.js')).assembleStores(core));
-  const mesh = onDemand(async () => (await import('./mesh.js')).assembleMesh(core, journals));
-  const engine = onDemand(async () =>
-    (await import('./engine.js')).assembleEngine(core, journals, await model()),
-  );
   const management = onDemand(async () =>
     (await import('./management.js')).assembleManagement(
       core,
@@ -47,24 +61,9 @@ export async function assembleServices(core: Core, { onClose, onDemand }: Lifecy
   const voice = onDemand(async () =>
     (await import('./voice.js')).assembleVoice(core, journals, await engine(), await management()),
   );
-  const reports = onDemand(async () => {
-    const wing = await import('../node-runtime/reports/report-scheduler.js');
-    const scheduler = wing.createReportScheduler({
-      ...core,
-      authorize: accounts.authorizeAIManager,
-    });
-    return { scheduler, routes: [wing.createReportScheduleRoute(scheduler)] };
-  });
   const delegation = onDemand(async () => {
     const wing = await import('../node-runtime/workforce/training-delegation.js');
     return wing.createTrainingDelegationService(core);
-  });
-  const legalLibrary = onDemand(async () => {
-    const pack = await import('../node-runtime/packs/maker/krt-legal-templates.js');
-    return pack.createKRTLegalTemplateLibrary({
-      principal: accounts.authorizePrivateVault,
-      environment,
-    });
   });
 
   // A wrong setting must stop the start, and not some later request.
@@ -72,15 +71,15 @@ export async function assembleServices(core: Core, { onClose, onDemand }: Lifecy
   if (readSetting('VESK_CUSTOM_TTS_QA_ENABLED', environment)) await voice();
 
   return {
-    journals,
     stores,
-    mesh,
+    legalLibrary,
     engine,
+    reports,
+    mesh,
+    journals,
     management,
     voice,
-    reports,
     delegation,
-    legalLibrary,
 
     /** Marks what an earlier process left running as interrupted. Fails on a damaged journal. */
     async recover(): Promise<void> {

@@ -34,9 +34,9 @@ export function assembleVoice(
 ) {
   const voices = chooseVoices(environment, ownerLocal.localOwnerRequest);
   const shared = { authorize: accounts.authorizeAIManager, authority, loadOrganization };
-  const hud = createVESKHUDService({ ...shared, writeToRoom, environment });
-  const assistantVoice = createAssistantVoice({ ...shared, voice: voices.answers });
   const reportVoice = createReportVoiceService({ ...shared, voice: voices.reports });
+  const assistantVoice = createAssistantVoice({ ...shared, voice: voices.answers });
+  const hud = createVESKHUDService({ ...shared, writeToRoom, environment });
   const managerVoice = createVESKManagerVoice({ ...shared, manager, voice: voices.manager });
   const providerVoice = createVESKUnifiedProviderVoice({
     ...shared,

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { fieldsOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { isKeyText } from '../../../public/common/identifiers.js';
 import { sameSecret, sha256Hex } from '../../common/digests.js';
 import { readJsonFile, removeFile } from '../../common/files.js';
@@ -22,8 +22,6 @@ import {
   type Sources,
 } from './sessions.js';
 import { publicUser } from './views.js';
-
-type Fields = Readonly<Record<string, unknown>>;
 
 const invalidCredentials = () => refusal(401, 'Invalid credentials');
 

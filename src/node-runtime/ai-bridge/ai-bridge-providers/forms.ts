@@ -1,13 +1,11 @@
 // The five forms in which providers are asked and answer. A reader takes any JSON value: what is not
 // where it belongs counts as absent.
 
-import { fieldsOf, listOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf, listOf } from '../../../public/common/fields.js';
 import { parseJson, textOf } from '../../../public/common/text.js';
 import { PROPOSAL_TOOLS, TOOL_PARAMETERS } from './proposals.js';
 
 const OUTPUT_TOKENS = 1300;
-
-type Fields = Readonly<Record<string, unknown>>;
 
 export interface Question {
   readonly model: string;

@@ -18,8 +18,6 @@ export interface Rekeying {
   readonly stageFile: StageFile;
 }
 
-export type Fields = Readonly<Record<string, unknown>>;
-
 export const bytesOf = (text: unknown): Buffer => Buffer.from(textOrEmpty(text), 'base64url');
 
 export const parsed = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf8'));

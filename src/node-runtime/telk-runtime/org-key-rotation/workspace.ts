@@ -3,7 +3,7 @@
 // before any file changes.
 
 import { join } from 'node:path';
-import { fieldsOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { roomProof } from '../../common/envelopes.js';
@@ -19,7 +19,6 @@ import { refused, workOn } from './refused.js';
 import {
   bytesOf,
   compact,
-  type Fields,
   open,
   openIfOwn,
   parsed,
