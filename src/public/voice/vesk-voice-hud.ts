@@ -5,7 +5,7 @@ import { findVeskDesktop, type VeskDesktop } from '../common/desktop-bridge.js';
 import { MAKER_ORGANIZATION } from '../common/feature-organizations.js';
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
-import { createDialog } from '../ui/dialogs.js';
+import { createDialog, whenClosed } from '../ui/dialogs.js';
 import { useStyles } from '../ui/styles.js';
 import { followOrganizationVoice } from './organization-voice.js';
 import type { VoiceHudOptions } from './vesk-voice-hud/options.js';
@@ -104,9 +104,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   document.addEventListener('wovent:vesk-unified-open', () => open());
   // Escape: "cancel" comes at once, but a browser may leave it out.
   dialog.element.addEventListener('cancel', close);
-  dialog.element.addEventListener('close', () => {
-    if (!dialog.element.open) close();
-  });
+  whenClosed(dialog.element, close);
   mountHeaderWave(button, options);
 
   return { open: () => open(), close, reset: () => visit?.follow() };
