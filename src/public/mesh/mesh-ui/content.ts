@@ -2,9 +2,10 @@
 
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { localTime } from '../../workforce/workbench/markup.js';
+import { isActive } from '../../workforce/named-employees.js';
 import {
   type Enrolment,
   type JobView,
@@ -27,9 +28,6 @@ const TONES = {
 
 const badge = ({ status }: NodeView | JobView): Markup =>
   html`<span class="badge" data-tone="${TONES[status]}">${status}</span>`;
-
-const time = (instant: string): Markup =>
-  html`<time datetime="${instant}" title="${instant}">${localTime(instant)}</time>`;
 
 const option = (value: string, what: unknown, whose: string): Markup =>
   html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
@@ -63,7 +61,7 @@ const jobRow = (job: JobView): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
       <b>${badge(job)}</b>
-      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${time(job.createdAt)}</small>
+      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${timeMarkup(job.createdAt)}</small>
       ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
       ${job.error ? html`<small>${job.error}</small>` : ''}
     </span>
@@ -77,9 +75,7 @@ export function listingContent(
   { ops }: LocalWorkspace,
   isOwner: boolean,
 ): Markup {
-  const employees = itemsByType(ops, 'ai-employee').filter(
-    ({ values }) => values.executionState !== 'revoked',
-  );
+  const employees = itemsByType(ops, 'ai-employee').filter(isActive);
   const nameOf = (id: unknown, otherwise: string): string =>
     textOf(employees.find((employee) => employee.id === id)?.values.name) || otherwise;
   const active = nodes.filter(({ status }) => status === 'active');
@@ -92,7 +88,7 @@ export function listingContent(
       <span>
         <b>${node.label}</b>
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
-        <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? time(node.lastSeenAt) : 'never'}</small>
+        <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
     </li>`;

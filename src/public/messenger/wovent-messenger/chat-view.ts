@@ -1,5 +1,6 @@
 // The conversations, and beside them the selected one with its compose form.
 
+import { timeMarkup } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
@@ -12,7 +13,6 @@ import {
   memberLabel,
 } from './conversations.js';
 import { invitedRoom } from './invitation.js';
-import { localTime } from './local-time.js';
 import type { Session } from './session.js';
 
 const SHOWN_MESSAGES = 150;
@@ -47,7 +47,7 @@ function conversationButton(session: Session, row: Conversation, isSelected: boo
     <span class="avatar" aria-hidden="true">${row.participants.length > 2 ? icon('member') : initialsOf(label)}</span>
     <span>
       <b class="truncate">${label}</b>
-      <small class="muted">${row.date === '' ? 'New conversation' : localTime(row.date)}</small>
+      <small class="muted">${row.date === '' ? 'New conversation' : timeMarkup(row.date)}</small>
     </span>
   </button>`;
 }
@@ -67,7 +67,7 @@ function message(session: Session, record: MessageRecord): Markup {
   const failure = opened && 'failure' in opened ? opened.failure : 'unlocking…';
   const roomId = invitedRoom(text ?? '');
   return html`<li class="chat-message ${senderUserId === session.userId && 'own'}" data-key="${payload.id}">
-    <small class="muted">${memberLabel(session, senderUserId)} · ${localTime(payload.createdAt)}</small>
+    <small class="muted">${memberLabel(session, senderUserId)} · ${timeMarkup(payload.createdAt)}</small>
     <p class="chat-text ${text === null && 'locked'}" dir="auto">${text ?? `[Encrypted message: ${failure}]`}</p>
     ${roomId && html`<button type="button" class="small" data-icon="video" data-messenger-join-room="${roomId}">Join invited meeting</button>`}
     ${deliveryMark(session, record)}

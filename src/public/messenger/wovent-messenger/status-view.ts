@@ -1,8 +1,8 @@
 // How the messenger stands with its relay, and the member's own devices.
 
+import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { MOST_OWN_DEVICES } from '../message-format.js';
-import { localTime } from './local-time.js';
 import { deliveryFailure } from './outbox.js';
 import type { Session } from './session.js';
 
@@ -40,7 +40,7 @@ export function renderDevices(session: Session): Markup {
   const own = session.directory.filter(({ userId }) => userId === session.userId);
   const rows = own.map(
     ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
-      <span><b>${deviceName(deviceId)}</b><small class="muted">Enrolled ${localTime(registeredAt)}</small></span>
+      <span><b>${deviceName(deviceId)}</b><small class="muted">Enrolled ${timeMarkup(registeredAt)}</small></span>
       ${deviceId === session.identity.deviceId && html`<span class="badge" data-tone="done">This device</span>`}
       <button type="button" class="danger" data-messenger-action="revoke" data-device="${deviceId}">Revoke device</button>
     </li>`,

@@ -3,17 +3,11 @@
 import { fieldsOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isAnalyst, isKELVO, isOrvan } from '../named-employees.js';
 import type { Answer } from '../workbench/dialog-frame.js';
-import {
-  caution,
-  fold,
-  localTime,
-  MARKED,
-  MESSAGE_LINE,
-  pressButton,
-} from '../workbench/markup.js';
+import { caution, fold, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
 import { activeGrants, type Grant, nameOf } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 

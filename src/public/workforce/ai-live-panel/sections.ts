@@ -3,9 +3,10 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
-import { badge, emptySection, footnote, heading, localTime } from '../workbench/markup.js';
+import { badge, emptySection, footnote, heading } from '../workbench/markup.js';
 import { assignmentTitleOf, type Roster } from '../workbench/roster.js';
 
 const MOST_RECEIPTS = 10;
@@ -64,10 +65,8 @@ function originOf({ workerId, model, modelCpuOnly, executionNodeSigned }: Values
 const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'pending';
 
 /** The page's worklogs name their time differently from the node's. */
-function timeOf({ completedAt, createdAt }: Values): string {
-  const instant = Date.parse(textOf(completedAt ?? createdAt));
-  return Number.isNaN(instant) ? '' : localTime(instant);
-}
+const timeOf = ({ completedAt, createdAt }: Values): string =>
+  localTime(textOf(completedAt ?? createdAt));
 
 function receiptCard(
   log: MaterializedRecord,

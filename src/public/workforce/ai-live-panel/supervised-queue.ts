@@ -1,10 +1,10 @@
 // Schedules one assignment for a single run at a chosen time; lists and cancels such jobs.
 
 import { textOf } from '../../common/text.js';
-import { deviceTime } from '../../ui/device-time.js';
+import { deviceTime, localTime } from '../../ui/device-time.js';
 import { html } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
-import { caution, checkField, choiceField, entered, form, localTime } from '../workbench/markup.js';
+import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
 import { nameOf, type Records, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import {

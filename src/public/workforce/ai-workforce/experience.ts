@@ -3,6 +3,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
@@ -16,7 +17,6 @@ import {
   footnote,
   form,
   identifier,
-  localTime,
   MESSAGE_LINE,
   pressButton,
   submitButton,

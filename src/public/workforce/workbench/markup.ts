@@ -46,9 +46,6 @@ const TONES: ReadonlyMap<string, string> = new Map([
 export const badge = (state: string): Markup =>
   html`<span class="badge" data-tone="${TONES.get(state)}">${state}</span>`;
 
-export const localTime = (instant: number | string | Date): string =>
-  new Date(instant).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
-
 export const outsideLink = (url: string, text: string): Markup =>
   html`<a href="${url}" target="_blank" rel="noopener noreferrer">${text}</a>`;
 
