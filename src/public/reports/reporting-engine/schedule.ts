@@ -1,5 +1,7 @@
 // A member's schedule of briefings: its checks, and what is due.
 
+import { fieldsOf } from '../../common/fields.js';
+import { is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay, localMinutes } from './local-time.js';
@@ -23,9 +25,6 @@ export interface ReportSchedule {
 const TIME_OF_DAY = /^(?:[01]\d|2[0-3]):[0-5]\d$/;
 const MONDAY = 1;
 
-const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null;
-
 function knownTimeZone(timeZone: string): boolean {
   try {
     localDay(0, timeZone);
@@ -36,7 +35,7 @@ function knownTimeZone(timeZone: string): boolean {
 }
 
 function briefingSlot(slot: unknown): BriefingSlot {
-  const { mode: name, at, weekday } = isObject(slot) ? slot : {};
+  const { mode: name, at, weekday } = fieldsOf(slot);
   const mode = SCHEDULED_MODES.find((known) => known === name);
   if (!mode || typeof at !== 'string' || !TIME_OF_DAY.test(at)) {
     throw new Error('Invalid briefing slot');
@@ -49,7 +48,7 @@ function briefingSlot(slot: unknown): BriefingSlot {
 
 /** Brings a schedule from a form, a request or a record into its normal form, or refuses it. */
 export function validateSchedule(input: unknown): ReportSchedule {
-  if (!isObject(input)) throw new Error('Reporting schedule required');
+  if (!is.fields(input)) throw new Error('Reporting schedule required');
   const timeZone = textOf(input.timeZone) || DEFAULT_TIME_ZONE;
   if (!knownTimeZone(timeZone)) throw new Error('Invalid reporting timezone');
   const slots = Array.isArray(input.slots) ? input.slots.map(briefingSlot) : [];
