@@ -72,7 +72,7 @@ export function renderScoutsTemplates(
   const count = resources.length;
   const drafts = resources.filter(({ mode }) => mode === 'draft').length;
   return html`<div class="stack">
-    <header>
+    <header class="section-heading">
       <h2>Scouts Canada forms &amp; templates</h2>
       <p class="muted">${group.name} · ${count} indexed resources · ${drafts} editable Wovent preparation drafts</p>
     </header>
@@ -81,7 +81,7 @@ export function renderScoutsTemplates(
       <p>Editable drafts are original Wovent planning worksheets and are not prescribed Scouts Canada forms, approved waivers, official signatures or submissions. For consent, youth medical information, incidents, screening and banking, use the official protected system. Corra may manage non-sensitive draft metadata after human review.</p>
     </section>
     <section class="stack" aria-label="Find Scouts forms">
-      <div class="field-columns">
+      <div class="toolbar">
         <label class="field">
           Find a form or template
           <input
@@ -99,9 +99,10 @@ export function renderScoutsTemplates(
           </select>
         </label>
       </div>
-      <p class="muted" id="scoutsTemplateCount" role="status">Showing ${count} of ${count}</p>
+      <p class="lead" id="scoutsTemplateCount" role="status">Showing ${count} of ${count}</p>
     </section>
     <div class="grid wide" id="scoutsTemplateResults">${resources.map(card)}</div>
+    <p class="empty" id="scoutsTemplateNone" data-icon="template" hidden>No form matches this search.</p>
   </div>`;
 }
 
@@ -119,5 +120,6 @@ export function filterScoutsCards(root: ParentNode): number {
   }
   const line = root.querySelector('#scoutsTemplateCount');
   if (line !== null) line.textContent = `Showing ${shown} of ${cards.length} resources`;
+  root.querySelector('#scoutsTemplateNone')?.toggleAttribute('hidden', shown > 0);
   return shown;
 }

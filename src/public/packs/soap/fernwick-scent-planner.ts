@@ -2,9 +2,17 @@
 
 import { isWriter } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { lineWriter } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit } from '../../ui/page.js';
-import { choiceField, entered, footnote, submitButton } from '../../workforce/workbench/markup.js';
+import {
+  choiceField,
+  entered,
+  footnote,
+  MESSAGE_LINE,
+  submitButton,
+} from '../../workforce/workbench/markup.js';
 import {
   linesField,
   openResearchDialog,
@@ -113,12 +121,13 @@ export function openFernwickScentPlanner(
       'Fernwick is a soap and cosmetics business. Select single (1000g oils / 25g scent cap), double (2000g / 50g), or triple (3000g / 75g). Unverified concept scents are not approved for manufacturing; product-specific IFRA and allergen evidence is required.',
     fields: html`${BATCH_COUNT_FIELD}<div class="scents">${SAMPLES.map(scentSection)}</div>`,
     buttons: html`<button type="button" data-save disabled>Save validated R&amp;D draft to company notes</button>
-      ${submitButton('Validate selected scent formulas')}`,
+      ${submitButton('Validate selected scent formulas')}${MESSAGE_LINE}`,
   });
   if (!opened) return;
   const dialog = opened;
   const saveButton = dialog.part('[data-save]', HTMLButtonElement);
   const batchCount = dialog.part('select', HTMLSelectElement);
+  const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
   /** Only ever the result of exactly what the form holds now. */
   let validated: ScentResearchResult | null = null;
 
@@ -128,22 +137,20 @@ export function openFernwickScentPlanner(
   }
 
   async function save(): Promise<void> {
-    saveButton.disabled = true;
     await refreshRole();
     const result = validated;
     if (!result || !dialog.isAtHome() || !isWriter(getRole())) {
-      keep(result);
-      return notify('A valid current company formulation is required');
+      throw new Error('A valid current company formulation is required');
     }
-    try {
-      const note = draftNote(result, dialog.organizationId);
-      const isStored = await commit('note', crypto.randomUUID(), note);
-      dialog.close();
-      if (isStored) notify('Scent draft saved to Fernwick company notes for qualified review');
-    } catch (error) {
-      keep(result);
-      notify(messageOf(error));
-    }
+    const note = draftNote(result, dialog.organizationId);
+    const isStored = await commit('note', crypto.randomUUID(), note);
+    dialog.close();
+    if (isStored) notify('Scent draft saved to Fernwick company notes for qualified review');
+  }
+
+  function refuse(message: string): void {
+    say(message);
+    notify(message);
   }
 
   dialog.form.addEventListener('input', () => {
@@ -154,7 +161,8 @@ export function openFernwickScentPlanner(
     });
   });
   dialog.onSubmit((data) => {
-    if (!dialog.isAtHome()) return notify('Company context changed; reload before calculation');
+    say('');
+    if (!dialog.isAtHome()) return refuse('Company context changed; reload before calculation');
     try {
       const result = evaluate(data);
       keep(result);
@@ -164,5 +172,10 @@ export function openFernwickScentPlanner(
       dialog.showResult(`Scent research calculation rejected: ${messageOf(error)}`);
     }
   });
-  saveButton.addEventListener('click', () => void save());
+  saveButton.addEventListener('click', () => {
+    say('');
+    void whileDisabled(saveButton, save)
+      .catch((error: unknown) => refuse(messageOf(error)))
+      .finally(() => keep(validated));
+  });
 }

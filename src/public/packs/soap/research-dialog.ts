@@ -2,8 +2,7 @@
 // they read a text area of lines.
 
 import { isFernwickWorkspace } from '../../common/feature-organizations.js';
-import type { Role } from '../../common/roles.js';
-import { isWriter } from '../../common/roles.js';
+import { isWriter, type Role } from '../../common/roles.js';
 import { createDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
@@ -71,9 +70,13 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
       });
     },
 
-    /** A record is shown as indented JSON. */
+    /** A record is shown as indented JSON; a text tells why there is none. */
     showResult(result: string | object): void {
-      output.textContent = typeof result === 'string' ? result : JSON.stringify(result, null, 2);
+      const isFailure = typeof result === 'string';
+      output.textContent = isFailure ? result : JSON.stringify(result, null, 2);
+      output.classList.toggle('error', isFailure);
+      // It scrolls, so the keyboard has to be able to reach it.
+      output.tabIndex = 0;
       output.scrollTop = 0;
       dialog.element.scrollTop = dialog.element.scrollHeight;
     },

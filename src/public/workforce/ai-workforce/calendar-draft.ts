@@ -4,6 +4,7 @@ import { fieldsOf } from '../../common/fields.js';
 import { isSha256Hex } from '../../common/identifiers.js';
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
+import { CLOSE_ACTION } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
@@ -50,14 +51,14 @@ const confirmedEarlier = (confirmation: Answer): Markup => html`
   ])}
   ${sourceLine(confirmation, 'Original source remains current.', 'The original source changed after confirmation. Revalidation is required.')}
   ${footnote('No external invitations or third-party bookings were made. Professional qualification is not implied.')}
-  ${actions(closeButton('Close'))}
+  ${CLOSE_ACTION}
 `;
 
 const confirmedNow = (confirmation: Answer): Markup => html`
   ${meeting('Internal meeting confirmed.', confirmation)}
   ${fold('Approval', identifier('Confirmation SHA-256: ', confirmation.confirmationPayloadSha256))}
   ${footnote('No external invitations were sent. This confirmation does not book attendees, rooms, or third-party calendars.')}
-  ${actions(closeButton('Close'))}
+  ${CLOSE_ACTION}
 `;
 
 const draftMarkup = (draft: Answer, conflicts: number, mayConfirm: boolean): Markup =>

@@ -39,7 +39,7 @@ function cellTable(title: string, cells: unknown, column: string, none?: string)
     );
   return html`<section class="stack tight">
     <h3>${title}</h3>
-    ${rows.length > 0 ? html`<div class="table audit-cells"><table><tbody>${rows}</tbody></table></div>` : none && html`<p class="muted">${none}</p>`}
+    ${rows.length > 0 ? html`<div class="table audit-cells" tabindex="0"><table><tbody>${rows}</tbody></table></div>` : none && html`<p class="muted">${none}</p>`}
   </section>`;
 }
 
@@ -57,7 +57,7 @@ const auditMarkup = (audit: Answer): Markup => html`
   ${cellTable('Calculated bounded formulas', audit.calculatedFormulas, 'computedValue')}
   ${cellTable('Issues requiring human assessment', audit.unsupportedOrInvalid, 'reason', 'No errors detected in supported formulas in the verified sample.')}
   ${footnote('Bounded sample only; not a complete financial or tax audit. No user cells were changed and no professional qualification was issued.')}
-  <div class="section stack" data-peer hidden></div>
+  <div class="section stack" data-peer tabindex="-1" hidden></div>
   ${actions(closeButton('Close audit'))}
 `;
 
@@ -144,6 +144,8 @@ export function viewVerifiedSpreadsheetAudit(
     showPeerArea(
       html`<p class="message success" role="status">Second-specialist verification saved and independently signed. ${textOf(answer.computedFormulaCount)} formulas matched; ${textOf(answer.issuesNeedingHumanReview)} issues still require qualified human review.</p>`,
     );
+    // The button that had the focus is gone.
+    if (dialog.isShown()) dialog.part('[data-peer]', HTMLElement).focus();
   }
 
   async function draw(): Promise<void> {

@@ -149,7 +149,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
           await draw();
         } catch (error) {
           const message = worded(error, wording);
-          if (isShown()) show(html`<p class="panel caution urgent" role="alert">${message}</p>`);
+          if (isShown()) show(html`<p class="message error" role="alert">${message}</p>`);
           else notify(message);
         }
       },

@@ -93,7 +93,7 @@ export function reviewMarkup({ name, role, lessons, sourceMaps }: EmployeeReview
       <h3>${name} — ${role}</h3>
       <p class="muted">${lessons.length} lessons · ${pending} pending source reviews. External tools and professional certification remain unapproved.</p>
     </div>
-    <div>${lessons.map(lessonSection)}${sourceMaps.map(sourceMapSection)}</div>
+    <div class="stack tight">${lessons.map(lessonSection)}${sourceMaps.map(sourceMapSection)}</div>
     ${caution('Approval makes source text eligible for scoped AI retrieval; it does not test model competence, update model weights, approve tax/legal/medical decisions, or confer service permissions.')}
     ${
       !isUntouched &&

@@ -67,7 +67,11 @@ export async function reviewKRTCompanyTraining(page: WorkforcePage): Promise<voi
     if (await page.commitBatch(shown.pending.map((record) => approvalOf(record, reviewedAt)))) {
       page.notify(`${shown.name} company teaching approved for scoped retrieval`);
     }
-    if (dialog.isShown()) review(dialog.part('select', HTMLSelectElement).value);
+    if (!dialog.isShown()) return;
+    // The button goes with the approval, and the next employee is chosen here.
+    const selector = dialog.part('select', HTMLSelectElement);
+    review(selector.value);
+    selector.focus();
   }
 
   function review(name: string): void {
