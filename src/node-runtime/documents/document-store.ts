@@ -8,6 +8,7 @@ import { MANAGERS } from '../../public/common/roles.js';
 import {
   type ControlledDocumentEntry,
   KEY_CHANGED,
+  LARGEST_DOCUMENT,
   lifecycleOf,
 } from '../../public/documents/document-entry.js';
 import type { AuthService } from '../accounts/auth-service.js';
@@ -26,8 +27,8 @@ import { readReview, review } from './document-store/review.js';
 import { readUploadOrder } from './document-store/upload.js';
 
 const PATH = /^\/api\/organizations\/([0-9a-f-]{36})\/documents(?:\/([0-9a-f-]{36}))?$/;
-/** 12 MiB of content, and room for what encryption adds. */
-const MOST_BYTES = 12 * 1024 * 1024 + 32;
+/** With room for what encryption adds. */
+const MOST_BYTES = LARGEST_DOCUMENT + 32;
 const WRITING: ReadonlySet<string | undefined> = new Set(['POST', 'PATCH', 'DELETE']);
 
 /** What the store reads of a request, so that services of this node can call it directly. */

@@ -1,8 +1,7 @@
 // The one door to the specialist tools. It checks that the employee's role or an owner's explicit
 // approval covers the tool, and that its receipt answers this request. Grants are the host's to check.
 
-import type { Fields } from '../../public/common/fields.js';
-import { fieldsOf, listOf } from '../../public/common/fields.js';
+import { type Fields, fieldsOf, listOf } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
@@ -20,7 +19,7 @@ export { availableSpecialistTools };
 export const SPECIALIST_TOOLS_VERSION = 'wovent.telk.specialist-tool-router.v1';
 
 /** An employee as the host has found them in the workspace. */
-export interface TrustedEmployeeView {
+interface TrustedEmployeeView {
   readonly id: string;
   readonly organizationId: string;
   readonly executionState?: unknown;

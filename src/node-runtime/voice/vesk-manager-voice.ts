@@ -2,7 +2,7 @@
 
 import { fieldsOf } from '../../public/common/fields.js';
 import { MANAGERS } from '../../public/common/roles.js';
-import { is } from '../../public/common/shapes.js';
+import { areFunctions, is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route } from '../http/route.js';
@@ -48,7 +48,7 @@ export function createVESKManagerVoice(
   },
 ) {
   const { authorize, manager, voice } = options;
-  if ([authorize, manager?.status, voice?.synthesize].some((one) => typeof one !== 'function')) {
+  if (!areFunctions(authorize, manager?.status, voice?.synthesize)) {
     throw new Error('Manager voice requires validated organization sources');
   }
   const jobs = createNarrationJobs(options, {

@@ -3,7 +3,7 @@
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
-import { type Infer, is } from '../../public/common/shapes.js';
+import { areFunctions, type Infer, is } from '../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import { sha256Hex } from '../common/digests.js';
 import { refusal } from '../common/refusal.js';
@@ -77,9 +77,7 @@ export function createVeskTELKSpeechAdapter(options: {
   const { verifySignedVeskAnswer, requireVoiceGrant } = options;
   const { synthesize = synthesizeApprovedVESK, maxCharacters = 1600 } = options;
   if (
-    [verifySignedVeskAnswer, requireVoiceGrant, synthesize].some(
-      (one) => typeof one !== 'function',
-    ) ||
+    !areFunctions(verifySignedVeskAnswer, requireVoiceGrant, synthesize) ||
     !is.integer({ min: 100, max: 3000 })(maxCharacters)
   ) {
     throw new Error(

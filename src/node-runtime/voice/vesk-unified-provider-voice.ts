@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { MANAGERS } from '../../public/common/roles.js';
-import { is } from '../../public/common/shapes.js';
+import { areFunctions, is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
 import type { UniversalAIBridge } from '../ai-bridge/universal-ai-bridge.js';
@@ -36,7 +36,7 @@ export function createVESKUnifiedProviderVoice(
   options: NarrationOptions & { readonly bridge: Pick<UniversalAIBridge, 'run'> },
 ) {
   const { bridge, authorize, voice, clock = Date.now } = options;
-  if ([bridge?.run, authorize, voice?.synthesize].some((one) => typeof one !== 'function')) {
+  if (!areFunctions(bridge?.run, authorize, voice?.synthesize)) {
     throw new Error(
       'VESK coordination requires bridge authorization and the established voice engine',
     );

@@ -1,7 +1,7 @@
 // The node's scheduler for AI work that an owner or admin has authorized. Queue, missions and graph all
 // end in the executor, which takes one task at a time, so each tick runs them one after another.
 
-import { is } from '../../public/common/shapes.js';
+import { areFunctions, is } from '../../public/common/shapes.js';
 import { messageOf } from '../../public/common/text.js';
 import { logFailure } from '../common/log.js';
 import { isoTime } from '../common/time.js';
@@ -51,10 +51,7 @@ export function createTELKContinuityHost({
   readonly clock?: () => number;
 }) {
   const functions = [queue?.runDue, workforce?.runDue, onError, clock];
-  if (
-    functions.some((each) => typeof each !== 'function') ||
-    !is.integer({ min: 1000 })(intervalMs)
-  ) {
+  if (!areFunctions(...functions) || !is.integer({ min: 1000 })(intervalMs)) {
     throw new TypeError('TELK continuity host requires real queues and a valid clock');
   }
 

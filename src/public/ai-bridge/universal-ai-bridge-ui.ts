@@ -39,7 +39,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
   function begin(): Acting | null {
     const [workspace, account] = [options.workspace(), options.account()];
     const role = roleIn(account, workspace);
-    if (!workspace || !account?.user || role === '') return null;
+    if (!workspace || !account.user || role === '') return null;
     if (state.organizationId !== workspace.id) startOver(workspace.id);
     const { user, token } = account;
     const own = state;
@@ -53,22 +53,34 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
       isCurrent: () =>
         state === own &&
         options.workspace()?.id === workspace.id &&
-        options.account()?.user?.id === user.id,
+        options.account().user?.id === user.id,
       call: (route, ...rest) => account.request(routeOf(workspace.id, route), ...rest),
     };
   }
 
   const action =
     (work: (acting: Acting, ...pressed: Parameters<Action>) => unknown): Action =>
-    async (...pressed) => {
+    async (id, button) => {
       const acting = begin();
+      const own = state;
+      const hadFocus = document.activeElement === button;
+      if (own.isErrorPinned) {
+        own.isErrorPinned = false;
+        onUpdated();
+      }
       try {
         if (!acting) throw new Error('Sign in to a current Wovent organization first');
-        await work(acting, ...pressed);
+        await work(acting, id, button);
       } catch (error) {
-        (acting?.state ?? state).error = messageOf(error);
+        own.error = messageOf(error);
+        own.isErrorPinned = true;
         onUpdated();
         throw error;
+      } finally {
+        // A button that was disabled while a provider worked has lost the focus.
+        if (hadFocus && document.activeElement === document.body) {
+          button.focus({ preventScroll: true });
+        }
       }
     };
 
@@ -80,7 +92,9 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     run: action(async (acting) => {
       await run(acting);
       // It stands below the coordination, where it would arrive unseen.
-      document.getElementById('bridgeResult')?.scrollIntoView({ block: 'nearest' });
+      const result = document.getElementById('bridgeResult');
+      result?.scrollIntoView({ block: 'nearest' });
+      if (document.activeElement === document.body) result?.focus({ preventScroll: true });
     }),
     'save-proposal': action((acting, index, { value }) => saveProposal(acting, index, value)),
     'save-document': action((acting) => save(acting, 'document')),

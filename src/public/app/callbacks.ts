@@ -12,10 +12,10 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
   const { workspace, account, role: getRole, toast: notify, setPage, catchUp } = page;
   const commits = createCommits(page);
   const observed = createObservedWrites(page, modules);
-  const getUser = () => account()?.user ?? null;
-  const getToken = () => account()?.token ?? '';
+  const getUser = () => account().user;
+  const getToken = () => account().token;
 
-  const request: AccountApi['request'] = async (...call) => account()?.request(...call);
+  const request: AccountApi['request'] = (...call) => account().request(...call);
   const signedInRequest =
     (refusal: string): AccountApi['request'] =>
     async (...call) => {
@@ -85,9 +85,9 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
     },
     workforce: {
       workspace,
-      commit: commits.quiet,
+      commit: commits.shareable,
       commitBatch: commits.companyBatch,
-      refreshRole: async () => account()?.checkMemberships({ atOnce: true }),
+      refreshRole: async () => account().checkMemberships({ atOnce: true }),
       getRole,
       notify,
       setPage,
@@ -127,7 +127,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       notify,
     },
     assistant: {
-      getOrganizations: () => account()?.organizations ?? [],
+      getOrganizations: () => account().organizations,
       getWorkspace: workspace,
       getToken,
       request,

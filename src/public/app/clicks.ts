@@ -23,7 +23,7 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
 
   async function saveWork(type: string, id: string): Promise<void> {
     const workspace = page.workspace();
-    if (!workspace || !page.account()?.user) {
+    if (!workspace || !page.account().user) {
       page.toast('Organization sign-in required');
       return;
     }
@@ -42,15 +42,15 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
   }
 
   function uploadLogo(): void {
-    if (isManager(page.role())) page.account()?.uploadOrganizationLogo();
+    if (isManager(page.role())) page.account().uploadOrganizationLogo();
     else page.toast('An organization owner or administrator must upload its logo');
   }
 
   const homeActions: ReadonlyMap<string, () => unknown> = new Map<string, () => unknown>([
-    ['new-workspace', () => page.account()?.openOrg('create')],
-    ['switch-workspace', () => page.account()?.switchOrg()],
-    ['join-workspace', () => page.account()?.openOrg('join')],
-    ['members', () => page.account()?.managePeople()],
+    ['new-workspace', () => page.account().openOrg('create')],
+    ['switch-workspace', () => page.account().switchOrg()],
+    ['join-workspace', () => page.account().openOrg('join')],
+    ['members', () => page.account().managePeople()],
     ['upload-logo', uploadLogo],
     [
       'sync',

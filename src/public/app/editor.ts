@@ -2,6 +2,7 @@
 
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
+import { whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { looksConfidential } from './editor/confidential.js';
@@ -88,7 +89,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
 
   /** Whether the account still belongs to the organization that the editor was opened in. */
   function mayWrite({ workspace }: Editing): boolean {
-    const belongs = page.account()?.organizations.some(({ id }) => id === workspace.id) ?? false;
+    const belongs = page.account().organizations.some(({ id }) => id === workspace.id);
     if (!belongs) page.toast('Organization sign-in required');
     return belongs;
   }
@@ -116,7 +117,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     const patch = {
       ...changes,
       veskContextUpdatedAt: savedAt,
-      veskContextUserId: page.account()?.user?.id ?? null,
+      veskContextUserId: page.account().user?.id ?? null,
     };
     write(workspace, { entityType: type, entityId, patch }, 'Saved on this device');
     void observe(values, savedAt, entityId);
@@ -130,7 +131,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   }
 
   async function printEditorDraft(): Promise<void> {
-    if (!editing || !page.workspace() || !page.account()?.user) {
+    if (!editing || !page.workspace() || !page.account().user) {
       page.toast('Sign in to your organization to print');
       return;
     }
@@ -156,6 +157,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
     printEditorDraft().catch((error: unknown) => page.toast(messageOf(error)));
   });
+  // A record must not stay in the document for whoever signs in next.
+  whenClosed(dialog, () => form.fill('', {}));
   dialog.addEventListener('input', () => {
     clearTimeout(observing);
     observing = setTimeout(() => {

@@ -19,7 +19,7 @@ export function wireFixedControls(page: Page, modules: PageModules): void {
   const onClick = (id: string, action: () => unknown): void =>
     byId(id, HTMLButtonElement).addEventListener('click', action);
 
-  onClick('createWorkspace', () => page.account()?.openOrg('create'));
+  onClick('createWorkspace', () => page.account().openOrg('create'));
   onClick('checkSync', () => page.syncNow());
   onClick('emailButton', () => composeEmail(page));
   // The assistant serves its button itself; a press that comes before it has loaded is repeated.

@@ -5,7 +5,7 @@
 import { cutText, messageOf, textOf } from '../common/text.js';
 import type { WorkspaceOperation } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
-import { createDialog, type PageDialog } from '../ui/dialogs.js';
+import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { KeyEpochQuarantine, Page } from '../ui/page.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
@@ -35,11 +35,12 @@ const content = (edits: readonly WorkspaceOperation[]): Markup => html`
     ${edits.map(heldEdit)}
   </ul>
   <div class="actions">
-    <button type="button" data-dialog-action="close">Keep held for later</button>
+    <button type="button" class="quiet" data-dialog-action="close">Keep held for later</button>
     <button type="button" class="danger" data-review="discard">Discard held offline changes</button>
     <button type="button" class="primary" data-review="reapply">
       Reapply reviewed offline changes
     </button>
+    <p class="message error" role="alert"></p>
   </div>
 `;
 
@@ -52,13 +53,13 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
     const workspace = page.workspace();
     const held = workspace?.keyEpochQuarantine;
     const isOwn =
-      held?.organizationId === workspace?.id && held?.userId === page.account()?.user?.id;
+      held?.organizationId === workspace?.id && held?.userId === page.account().user?.id;
     return held && held.edits.length > 0 && isOwn ? held : null;
   }
 
   /** Whether the member would decide on what they have seen, and on nothing else; says why not. */
   function isStillReviewed({ organizationId, userId, edits }: KeyEpochQuarantine): boolean {
-    if (page.workspace()?.id !== organizationId || page.account()?.user?.id !== userId) {
+    if (page.workspace()?.id !== organizationId || page.account().user?.id !== userId) {
       page.toast('Your identity or organization changed. Review cancelled');
       return false;
     }
@@ -108,17 +109,20 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
       return;
     }
     const { edits } = held;
-    dialog ??= createDialog('heldEditsDialog');
+    dialog ??= createDialog('heldEditsDialog', { emptiesOnClose: true });
     dialog.fill(
       `Review ${edits.length} offline changes after organization key rotation`,
       content(edits),
     );
+    const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     for (const action of ['discard', 'reapply'] as const) {
       const button = dialog.part(`[data-review="${action}"]`, HTMLButtonElement);
       button.addEventListener('click', () => {
-        void whileDisabled(button, () => review(action, held)).catch((error: unknown) =>
-          page.toast(messageOf(error)),
-        );
+        say('');
+        void whileDisabled(button, () => review(action, held)).catch((error: unknown) => {
+          say(messageOf(error));
+          page.toast(messageOf(error));
+        });
       });
     }
     dialog.open();

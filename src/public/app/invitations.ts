@@ -11,7 +11,7 @@ import { isManager } from '../common/roles.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
-import { lineWriter } from '../ui/dialogs.js';
+import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
 
@@ -77,10 +77,18 @@ export function createInvitations(page: Page): void {
     emailCopy.hidden = code === '';
   }
 
-  async function showQR(code: string): Promise<void> {
+  /** Whoever finds a code here can join with it, so none stays in a dialog that is not shown. */
+  function empty(): void {
+    codeBox.value = '';
     qrImage.hidden = true;
     qrImage.removeAttribute('src');
     qrStatus.textContent = '';
+    emailForm.reset();
+    sayOfEmail('');
+    showEmailCode('');
+  }
+
+  async function showQR(code: string): Promise<void> {
     try {
       qrImage.src = await drawQR(invitationQRPayload(code, location.origin));
       qrImage.hidden = false;
@@ -95,7 +103,7 @@ export function createInvitations(page: Page): void {
   async function prepareInvitation(): Promise<boolean> {
     const account = page.account();
     const workspace = page.workspace();
-    if (!workspace || !account?.user) {
+    if (!workspace || !account.user) {
       page.toast('Sign in before inviting another person');
       return false;
     }
@@ -108,10 +116,8 @@ export function createInvitations(page: Page): void {
       if (!code) throw new Error('Invalid invitation issued by the organization service');
       // Whoever switched meanwhile would hand out the code of another organization.
       if (page.workspace()?.id !== workspace.id) return false;
+      empty();
       codeBox.value = code;
-      emailForm.reset();
-      sayOfEmail('');
-      showEmailCode('');
       await showQR(code);
       return true;
     } catch (error) {
@@ -129,7 +135,7 @@ export function createInvitations(page: Page): void {
   async function createEmailInvitation(): Promise<void> {
     const account = page.account();
     const workspace = page.workspace();
-    if (!workspace || !account?.user) {
+    if (!workspace || !account.user) {
       sayOfEmail('Sign in to the organization before inviting a member', true);
       return;
     }
@@ -145,7 +151,7 @@ export function createInvitations(page: Page): void {
         role: emailRole.value,
       });
       const invitation = readEmailInvitation(answer, email.toLowerCase());
-      showEmailCode(invitation.code);
+      if (dialog.open) showEmailCode(invitation.code);
       sayOfEmail(
         'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.',
       );
@@ -161,6 +167,7 @@ export function createInvitations(page: Page): void {
     page.toast(isCopied ? copied : 'Copy the selected invitation manually');
   }
 
+  whenClosed(dialog, empty);
   inviteButton.addEventListener('click', () => void invite());
   byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
   byId('invitationCopy', HTMLButtonElement).addEventListener(

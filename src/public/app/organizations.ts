@@ -59,11 +59,11 @@ export function createOrganizations(
       closePrintPreview();
       modules.aiBridge?.clear();
       modules.coach?.clear();
-      store.useMemberships(organizations, page.account()?.user?.id ?? '');
+      store.useMemberships(organizations, page.account().user?.id ?? '');
       renderInviteButton();
       page.setPage('overview');
       void page.syncNow();
-      if (!page.account()?.user) return;
+      if (!page.account().user) return;
       // One that fails to load says so when its page is opened.
       void Promise.allSettled(IN_BACKGROUND.map(modules.load));
     },

@@ -47,9 +47,9 @@ export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRec
         compareDates(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
     );
 
-function signedInLabel(account: AccountApi | null, workspace: LocalWorkspace): string {
-  const name = account?.user?.displayName ?? '';
-  const position = account?.organizations.find(({ id }) => id === workspace.id)?.positionTitle;
+function signedInLabel(account: AccountApi, workspace: LocalWorkspace): string {
+  const name = account.user?.displayName ?? '';
+  const position = account.organizations.find(({ id }) => id === workspace.id)?.positionTitle;
   return name !== '' && position ? `${name} · ${position}` : name;
 }
 
@@ -63,7 +63,7 @@ const heldEdits = (
   <div><button type="button" data-home="review-rekey-edits">Review held offline edits</button></div>
 </section>`;
 
-function welcome(workspace: LocalWorkspace, account: AccountApi | null): Markup {
+function welcome(workspace: LocalWorkspace, account: AccountApi): Markup {
   const own = getRecord(workspace.ops, 'workspace', workspace.id);
   const profile = categoryFor(own?.values.kind || workspace.kind);
   const label = signedInLabel(account, workspace);
@@ -114,7 +114,7 @@ const list = (records: readonly MaterializedRecord[], otherwise: string): Markup
 /** The overview's pieces from top to bottom. */
 export function renderOverview(
   workspace: LocalWorkspace,
-  account: AccountApi | null,
+  account: AccountApi,
   now: Date = new Date(),
 ): Piece[] {
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);

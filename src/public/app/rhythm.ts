@@ -18,7 +18,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
   }, LOOP_MS);
   setInterval(() => {
     const isNeeded = onMessenger() || modules.messenger?.hasQueued();
-    if (isNeeded && page.account()?.user) void modules.messenger?.refresh();
+    if (isNeeded && page.account().user) void modules.messenger?.refresh();
   }, MESSENGER_MS);
   onMessageNotice(() => modules.messenger?.onNotice());
 

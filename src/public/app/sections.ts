@@ -77,7 +77,7 @@ export function createSections(
   function render(): void {
     const workspace = page.workspace();
     const before = owner;
-    owner = `${page.account()?.user?.id}/${workspace?.id}`;
+    owner = `${page.account().user?.id}/${workspace?.id}`;
     if (owner !== before) for (const module of modules.loaded()) module.reset?.();
     renderSelector();
     draw(workspace ? pieces(workspace) : SETUP, `${owner}/${current}`);

@@ -117,7 +117,7 @@ export function createTemplateActions(
   }
 
   function printTemplate(id: string): void {
-    if (!page.workspace() || !page.account()?.user) {
+    if (!page.workspace() || !page.account().user) {
       page.toast('Organization sign-in required');
       return;
     }

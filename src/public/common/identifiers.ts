@@ -25,5 +25,9 @@ export const isIvText = (value: unknown): value is string =>
 export const isSha256Hex = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value);
 
+/** A SHA-256 digest as people and other programs may write it, in letters of either case. */
+export const isTypedSha256Hex = (value: unknown): value is string =>
+  typeof value === 'string' && SHA256_HEX.test(value.toLowerCase());
+
 /** The rough form of an e-mail address. Only a delivery shows whether it is one. */
 export const EMAIL_FORM = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;

@@ -102,6 +102,10 @@ export const is = {
   },
 } as const;
 
+/** For factories that refuse to start without their collaborators. */
+export const areFunctions = (...values: readonly unknown[]): boolean =>
+  values.every((each) => typeof each === 'function');
+
 /** The value with its type, or the caller's own error. */
 export function read<Value>(shape: Shape<Value>, value: unknown, fail: () => Error): Value {
   if (!shape(value)) throw fail();

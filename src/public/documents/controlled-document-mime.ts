@@ -1,9 +1,9 @@
 // Which files the document store takes, and under which media type.
 
+import { DOCX_TYPE, XLSX_TYPE } from '../common/media-types.js';
 import { parseJson, textOf } from '../common/text.js';
-import { DOCX_TYPE, XLSX_TYPE } from './document-entry.js';
+import { LARGEST_DOCUMENT } from './document-entry.js';
 
-const JSON_BYTES = 12 * 1024 * 1024;
 const UNKNOWN_FILE = 'application/octet-stream';
 
 interface FileType {
@@ -15,20 +15,8 @@ interface FileType {
 const JPEG: FileType = { mime: 'image/jpeg', aliases: ['image/jpg', 'image/pjpeg'] };
 const FILE_TYPES: ReadonlyMap<string, FileType> = new Map([
   ['pdf', { mime: 'application/pdf', aliases: [] }],
-  [
-    'docx',
-    {
-      mime: DOCX_TYPE,
-      aliases: ['application/zip'],
-    },
-  ],
-  [
-    'xlsx',
-    {
-      mime: XLSX_TYPE,
-      aliases: ['application/zip'],
-    },
-  ],
+  ['docx', { mime: DOCX_TYPE, aliases: ['application/zip'] }],
+  ['xlsx', { mime: XLSX_TYPE, aliases: ['application/zip'] }],
   [
     'json',
     { mime: 'application/json', aliases: ['text/plain', 'text/json', 'application/x-json'] },
@@ -71,7 +59,7 @@ export function validateJSONDocument(
   bytes: Uint8Array | ArrayBuffer,
 ): void {
   if (type !== 'application/json') return;
-  if (bytes.byteLength > JSON_BYTES) throw new Error('JSON document exceeds 12 MB');
+  if (bytes.byteLength > LARGEST_DOCUMENT) throw new Error('JSON document exceeds 12 MB');
   const text = textOfFile(bytes);
   if (parseJson(text) === undefined) throw new Error('Selected .json file is not valid JSON');
 }

@@ -13,7 +13,8 @@ import type { DocumentControlOptions } from './document-control/options.js';
 import { documentsMarkup, type PageChoices } from './document-control/page-markup.js';
 import { createRegister } from './document-control/register.js';
 import { createSavers } from './document-control/savers.js';
-import { createTransfers, LARGEST_DOCUMENT } from './document-control/transfers.js';
+import { createTransfers } from './document-control/transfers.js';
+import { LARGEST_DOCUMENT } from './document-entry.js';
 
 useStyles('./document-control.css', import.meta.url);
 

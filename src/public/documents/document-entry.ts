@@ -2,13 +2,14 @@
 // logical key are the versions of one document.
 
 import { isIvText } from '../common/identifiers.js';
+import { DOCX_TYPE, XLSX_TYPE } from '../common/media-types.js';
 import { type Infer, is } from '../common/shapes.js';
 
 /** The store's refusal of a file that was encrypted under an earlier organization key. */
 export const KEY_CHANGED = 'Organization key changed; upload the document again';
 
-export const DOCX_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
-export const XLSX_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
+/** In bytes, before encryption. */
+export const LARGEST_DOCUMENT = 12 * 1024 * 1024;
 
 export const FileType = is.oneOf(
   'application/pdf',

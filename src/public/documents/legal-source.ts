@@ -1,7 +1,18 @@
 // A file of the maker organization's legal catalog, as the node describes it.
 
+import { isFeatureOrganization, MAKER_ORGANIZATION } from '../common/feature-organizations.js';
+import { DOCX_TYPE } from '../common/media-types.js';
+import { isManager } from '../common/roles.js';
 import { type Infer, is } from '../common/shapes.js';
-import { DOCX_TYPE } from './document-entry.js';
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { roleIn } from '../ui/roles.js';
+
+/** Only the maker organization's owner and admins may, and only while it is the active one. */
+export const mayUseLegalSources = (
+  account: AccountApi,
+  workspace: LocalWorkspace | null,
+): boolean =>
+  isFeatureOrganization(MAKER_ORGANIZATION, workspace) && isManager(roleIn(account, workspace));
 
 /** The sources that are handed on as files and not as text, by their media type. */
 export const ORIGINAL_EXTENSIONS: ReadonlyMap<string, string> = new Map([

@@ -1,7 +1,6 @@
 // The dialog "Private AI worker nodes". It belongs to the organization that it was opened for.
 
-import type { Role } from '../common/roles.js';
-import { isManager } from '../common/roles.js';
+import { isManager, type Role } from '../common/roles.js';
 import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
@@ -14,6 +13,8 @@ import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-lis
 import { activationBox, listingContent } from './mesh-ui/content.js';
 
 const TITLE = 'Private AI worker nodes';
+const WAITING = html`<p class="muted">Verifying registered worker nodes...</p>
+  <progress aria-hidden="true"></progress>`;
 
 interface MeshUIOptions {
   readonly workspace: () => LocalWorkspace | null;
@@ -50,16 +51,16 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     const shown = workspaceOf(visit);
     if (visit !== current || !shown) return;
     const { listing, enrolment, failure } = visit;
-    const waiting = failure ? '' : html`<p class="muted">Verifying registered worker nodes...</p>`;
+    const waiting = failure ? '' : WAITING;
     dialog?.update(
       TITLE,
       html`${CLOSE_BUTTON}<div class="stack" aria-live="polite">
           ${enrolment ? activationBox(enrolment) : ''}
           ${listing ? listingContent(listing, shown, getRole() === 'owner') : waiting}
         </div>
-        <p class="message error" role="alert">${failure}</p>
         <div class="actions">
           <button type="button" data-icon="sync" data-mesh-action="refresh">Refresh nodes</button>
+          <p class="message error" role="alert">${failure}</p>
         </div>`,
     );
   }
@@ -74,9 +75,6 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     visit.enrolment = undefined;
     visit.refreshing = undefined;
     draw(visit);
-    // The last listing stays, with what is typed in its forms, and may fill the dialog.
-    if (visit.failure)
-      dialog?.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' });
   }
 
   function refreshVisit(visit: Visit): Promise<void> {
@@ -105,8 +103,9 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
   }
 
   async function enroll(visit: Visit, form: HTMLFormElement): Promise<void> {
-    if (getRole() !== 'owner')
+    if (getRole() !== 'owner') {
       throw new Error('Only the organization owner can enroll worker identities');
+    }
     const typed = new FormData(form);
     await catchUp();
     const answer = await call(visit, 'nodes', {
@@ -135,12 +134,9 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
       ({ id }) => id === assignmentId,
     );
     if (!assignment) throw new Error('Selected assignment no longer exists');
-    if (
-      !confirm(
-        'Authorize this exact assignment on the private AI worker? Result requires human review.',
-      )
-    )
-      return;
+    const question =
+      'Authorize this exact assignment on the private AI worker? Result requires human review.';
+    if (!confirm(question)) return;
     await catchUp();
     await call(visit, 'jobs', { nodeId, assignmentId, employeeId: assignment.values.employeeId });
     notify('Signed private AI work job queued');
@@ -154,9 +150,11 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
   ): void {
     const visit = current;
     if (!visit || !workspaceOf(visit)) return;
-    whileDisabled(button, () => action(visit)).catch((error: unknown) =>
-      notify(prefix + messageOf(error)),
-    );
+    whileDisabled(button, () => action(visit)).catch((error: unknown) => {
+      visit.failure = prefix + messageOf(error);
+      draw(visit);
+      notify(visit.failure);
+    });
   }
 
   function makeDialog(): PageDialog {

@@ -3,7 +3,7 @@ import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 /** What chats and meetings get from the page around them. */
 export interface Surroundings {
   readonly workspace: () => LocalWorkspace | null;
-  readonly account: () => AccountApi | null;
+  readonly account: () => AccountApi;
   /** Shows a short message. */
   readonly notify: (message: string) => void;
   /** Asks for the page to be drawn again. */
@@ -19,7 +19,7 @@ export interface Owner {
 /** Who works where at this moment; an id is empty while there is none. */
 export const currentOwner = ({ workspace, account }: Surroundings): Owner => ({
   orgId: workspace()?.id ?? '',
-  userId: account()?.user?.id ?? '',
+  userId: account().user?.id ?? '',
 });
 
 export function isCurrentOwner(surroundings: Surroundings, owner: Owner): boolean {

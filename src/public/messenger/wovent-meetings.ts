@@ -64,7 +64,7 @@ export function createWoventMeetings(options: Surroundings) {
   let members: readonly Pick<Member, 'id' | 'displayName'>[] = [];
 
   const attachLocal = (): void =>
-    stage.showLocal(current?.local ?? null, account()?.user?.displayName ?? '');
+    stage.showLocal(current?.local ?? null, account().user?.displayName ?? '');
 
   const mountRemote = (): void =>
     stage.showRemote(
@@ -141,7 +141,7 @@ export function createWoventMeetings(options: Surroundings) {
   async function join(roomId: string): Promise<void> {
     if (!isUuid(roomId)) throw new Error('Select a valid meeting invitation');
     const owner = currentOwner(options);
-    const token = account()?.token ?? '';
+    const token = account().token;
     if (token === '' || owner.orgId === '')
       throw new Error('Sign in to an organization before joining');
     requireCallsPossible();

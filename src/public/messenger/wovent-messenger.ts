@@ -1,6 +1,7 @@
 // The "Messenger & Meetings" page: end-to-end encrypted chats, the agenda and live meetings.
 
 import { messageOf } from '../common/text.js';
+import { hasKeyboard, isSendKey } from '../ui/keyboard.js';
 import { html } from '../ui/markup.js';
 import type { Commit } from '../ui/page.js';
 import type { Drawing } from '../ui/render.js';
@@ -30,7 +31,6 @@ const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
 const composeField = () => document.querySelector<HTMLTextAreaElement>(COMPOSE_FIELD);
 const isComposeField = (target: unknown): target is HTMLTextAreaElement =>
   target !== null && target === composeField();
-const hasKeyboard = (): boolean => matchMedia('(pointer: fine)').matches;
 
 export function createWoventMessenger(options: Surroundings & { readonly commit: Commit }) {
   const { workspace, account, notify, onUpdated } = options;
@@ -144,7 +144,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
 
   function render(): Drawing {
     const active = workspace();
-    if (!active || !account()?.user) {
+    if (!active || !account().user) {
       return html`<p class="empty" data-icon="messenger">Sign in and choose an organization to access its private inbox.</p>`;
     }
     const { session, isConnected, lastError } = connection.state();
@@ -168,10 +168,8 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     void connection.resume();
   }
 
-  // Enter sends and Shift+Enter breaks the line; a touch keyboard has only the one key, for breaks.
   document.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
-    if (!isComposeField(event.target) || !hasKeyboard()) return;
+    if (!isSendKey(event) || !isComposeField(event.target)) return;
     event.preventDefault();
     sendDraft().catch(report);
   });

@@ -92,8 +92,8 @@ export type Commit = (
 
 /** The page-wide functions. */
 export interface Page {
-  /** The account, or null until it has been set up. */
-  account(): AccountApi | null;
+  /** The account; its `user` is null while nobody is signed in. */
+  account(): AccountApi;
   /** The active workspace, and only while the signed-in account belongs to it. */
   workspace(): LocalWorkspace | null;
   /** The account's role in the active workspace, or "". */

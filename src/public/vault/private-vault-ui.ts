@@ -21,7 +21,7 @@ type Row = Infer<typeof Row>;
 
 interface PrivateVaultOptions {
   readonly workspace: () => LocalWorkspace | null;
-  readonly account: () => AccountApi | null;
+  readonly account: () => AccountApi;
   readonly request: AccountApi['request'];
   readonly notify: (message: string) => void;
   readonly onUpdated: () => void;
@@ -81,7 +81,7 @@ export function makePrivateVaultUI({
   /** The load that is under way; an earlier one that ends later counts for nothing. */
   let loading: VaultAccess | null = null;
 
-  const currentUserId = (): string => account()?.user?.id ?? '';
+  const currentUserId = (): string => account().user?.id ?? '';
 
   function openVault(): VaultAccess | null {
     const { id, name = '' } = workspace() ?? {};

@@ -6,6 +6,7 @@ import {
   hasPngSignature,
   hasZipSignature,
 } from '../common/file-signatures.js';
+import { DOCX_TYPE, XLSX_TYPE } from '../common/media-types.js';
 import { type Infer, is } from '../common/shapes.js';
 
 export const CLASSIFICATIONS = [
@@ -29,18 +30,12 @@ interface AttachmentType {
   readonly hasSignature: (bytes: Uint8Array) => boolean;
 }
 
-const OFFICE = 'application/vnd.openxmlformats-officedocument';
-
 export const ATTACHMENT_TYPES: readonly AttachmentType[] = [
   { mime: 'application/pdf', endings: ['.pdf'], hasSignature: hasPdfSignature },
   { mime: 'image/jpeg', endings: ['.jpg', '.jpeg'], hasSignature: hasJpegSignature },
   { mime: 'image/png', endings: ['.png'], hasSignature: hasPngSignature },
-  {
-    mime: `${OFFICE}.wordprocessingml.document`,
-    endings: ['.docx'],
-    hasSignature: hasZipSignature,
-  },
-  { mime: `${OFFICE}.spreadsheetml.sheet`, endings: ['.xlsx'], hasSignature: hasZipSignature },
+  { mime: DOCX_TYPE, endings: ['.docx'], hasSignature: hasZipSignature },
+  { mime: XLSX_TYPE, endings: ['.xlsx'], hasSignature: hasZipSignature },
 ];
 
 const SAFE_NAME = /^[\w .(),-]{4,140}$/;

@@ -3,6 +3,7 @@
 
 import { fieldsOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
+import { pause as pauseByTimer } from '../ui/pause.js';
 import { type PlaybackEnd, playRecording } from './narration/player.js';
 import type { NarrationService } from './narration/service.js';
 
@@ -60,19 +61,7 @@ export class NarrationInterrupted extends Error {
   }
 }
 
-/** Completes after a time, or at once when the signal is raised. */
 type Pause = (ms: number, signal: AbortSignal) => Promise<void>;
-
-const pauseByTimer: Pause = (ms, signal) =>
-  new Promise((resolve) => {
-    const timer = setTimeout(wake, ms);
-    signal.addEventListener('abort', wake);
-    function wake(): void {
-      clearTimeout(timer);
-      signal.removeEventListener('abort', wake);
-      resolve();
-    }
-  });
 
 function* pollDelays({ polls, intervalMs }: NarrationRequest['patience']): Generator<number> {
   let left = polls * intervalMs;

@@ -1,5 +1,7 @@
 // Finds the organization that a request concerns among the member's own, and what is wanted of it.
 
+import { listOf } from '../common/fields.js';
+import { type Infer, is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
@@ -13,13 +15,10 @@ export interface VoiceIntent {
   readonly normalizedText: string;
 }
 
-interface Organization {
-  readonly id: string;
-  readonly name: string;
-}
+const Organization = is.object({ id: is.text(), name: is.text({ min: 3 }) });
+type Organization = Infer<typeof Organization>;
 
 const MAX_LENGTH = 1800;
-const MIN_NAME_LENGTH = 3;
 
 const ADDRESS = new RegExp(`^(?:hey )?(?:${NAME_SPELLINGS.join('|')})\\s*`);
 
@@ -64,12 +63,6 @@ export const normalizeOrgSpeech = (value: unknown): string =>
 /** Whether a phrase occurs in a normalized text as whole words. */
 const says = (text: string, phrase: string): boolean =>
   phrase !== '' && ` ${text} `.includes(` ${phrase} `);
-
-function isOrganization(value: unknown): value is Organization {
-  if (typeof value !== 'object' || value === null) return false;
-  const { id, name } = value as Readonly<Record<string, unknown>>;
-  return typeof id === 'string' && typeof name === 'string' && name.length >= MIN_NAME_LENGTH;
-}
 
 /** The longest of an organization's names that a text says; empty when it says none. */
 function nameIn(text: string, organization: Organization): string {
@@ -135,7 +128,7 @@ export function resolveVESKVoiceIntent(
     throw new Error('VESK voice instruction is missing or too long');
   }
   const text = normalizeOrgSpeech(spokenText).replace(ADDRESS, '');
-  const organizations = Array.isArray(memberships) ? memberships.filter(isOrganization) : [];
+  const organizations = listOf(memberships).filter(Organization);
   const named = namedOrganization(text, organizations);
   const chosen = named ?? ourScouts(text, organizations);
   const organization = chosen ?? organizations.find(({ id }) => id === currentId);

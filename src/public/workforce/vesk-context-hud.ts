@@ -3,6 +3,7 @@
 
 import { fieldsOf } from '../common/fields.js';
 import { isManager } from '../common/roles.js';
+import { areFunctions } from '../common/shapes.js';
 import { cutText, messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
@@ -98,7 +99,7 @@ export function mountVESKContextHUD({
   readonly request: (path: string, method: HttpMethod, body: unknown) => Promise<unknown>;
   readonly notify: (message: string) => void;
 }): ContextHUD {
-  if ([getContext, request, notify].some((handler) => typeof handler !== 'function')) {
+  if (!areFunctions(getContext, request, notify)) {
     throw new Error('VESK context assistant requires signed-in context and request handlers');
   }
   const editor = byId('itemDialog', HTMLDialogElement);

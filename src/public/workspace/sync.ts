@@ -31,7 +31,7 @@ interface SyncChannels {
 
 interface SyncOptions {
   readonly store: Pick<PageStore, 'ready' | 'workspace' | 'persist' | 'saveDownload'>;
-  readonly account: () => Pick<AccountApi, 'token' | 'organizations'> | null;
+  readonly account: () => Pick<AccountApi, 'token' | 'organizations'>;
   readonly redraw: () => void;
   readonly status: SyncStatusArea;
   readonly channels: SyncChannels;
@@ -82,7 +82,7 @@ export function createSync(options: SyncOptions): Sync {
   const isActive = (record: WorkspaceState): boolean => store.workspace() === record;
 
   const mayPush = ({ id }: WorkspaceState): boolean =>
-    account()?.organizations.find((organization) => organization.id === id)?.role !== 'viewer';
+    account().organizations.find((organization) => organization.id === id)?.role !== 'viewer';
 
   /** Completes with the number of edits that are too long for the relay. */
   function exchange(record: WorkspaceState, credentials: Credentials): Promise<number> {
@@ -156,7 +156,7 @@ export function createSync(options: SyncOptions): Sync {
       // A pull before then would download the log that the database is about to deliver.
       await store.ready;
       const { secret } = record;
-      const token = account()?.token ?? '';
+      const token = account().token;
       const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
       const credentials = { secret, key, proof, token };
       showResult(record, await exchange(record, credentials));

@@ -184,22 +184,25 @@ export function createOwnerOperations(mesh: Collaborators) {
     const isBounded = is.text({ min: 10, max: LONGEST_QUESTION });
     demand(isBounded, work.text, 400, 'Assignment is missing a bounded description');
     const { request, digest } = work.prepare(requester);
-    if (JSON.stringify(request).length > LONGEST_REQUEST)
+    if (JSON.stringify(request).length > LONGEST_REQUEST) {
       throw refusal(413, 'Evidence context too large');
+    }
 
     return registry.change((draft) => {
       const { jobs } = draft;
       const now = clock();
       const node = chooseNode(draft, { ...what, nodeId: input.nodeId }, now);
-      if (!node)
+      if (!node) {
         throw refusal(503, 'Worker is not activated, healthy, or authorized for this employee');
+      }
       if (jobs.length >= MOST_JOBS) {
         throw refusal(507, 'Wovent worker queue storage requires an administrator archive');
       }
       const isSame = (job: MeshJob) =>
         job.organizationId === organizationId && job.assignmentId === assignmentId;
-      if (jobs.some((job) => isOpen(job) && isSame(job)))
+      if (jobs.some((job) => isOpen(job) && isSame(job))) {
         throw refusal(409, 'Assignment already dispatched');
+      }
       const id = randomUUID();
       const job: MeshJob = {
         id,

@@ -40,8 +40,9 @@ function gatewayOf(url: string): URL {
   const gateway = new URL(url);
   const isLocal =
     gateway.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(gateway.hostname);
-  if (gateway.protocol !== 'https:' && !isLocal)
+  if (gateway.protocol !== 'https:' && !isLocal) {
     throw new Error('Private worker gateway must use TLS');
+  }
   if (gateway.username || gateway.password || gateway.search || gateway.hash) {
     throw new Error('Gateway address must not contain credentials');
   }
@@ -120,8 +121,9 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
       externalActionExecuted: is.oneOf(false),
     });
     const receipt = await reason(request as ReasoningRequest);
-    if (!isReceipt(receipt) || receipt.citationStatus === BLOCKED_OUTPUT)
+    if (!isReceipt(receipt) || receipt.citationStatus === BLOCKED_OUTPUT) {
       throw new Error(NO_RECEIPT);
+    }
     const result = {
       schema: receipt.schema,
       organizationId,

@@ -24,8 +24,9 @@ export async function workerLoop({
   wait = setTimeout,
   log = console.error,
 }: LoopOptions): Promise<void> {
-  if (!is.number({ min: 1000, max: 300_000 })(pollMs))
+  if (!is.number({ min: 1000, max: 300_000 })(pollMs)) {
     throw new Error('Invalid worker poll interval');
+  }
   for (let isFirst = true; !signal.aborted; isFirst = false) {
     if (!isFirst) await wait(pollMs);
     if (signal.aborted) return;

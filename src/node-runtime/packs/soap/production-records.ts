@@ -53,6 +53,3 @@ export const ProductionReleaseRecord = is.object({
 export type ProductionReleaseRecord = Infer<typeof ProductionReleaseRecord>;
 
 export const digestOf = (value: unknown): string => sha256Hex(JSON.stringify(value));
-
-export const areFunctions = (...collaborators: readonly unknown[]): boolean =>
-  collaborators.every((each) => typeof each === 'function');

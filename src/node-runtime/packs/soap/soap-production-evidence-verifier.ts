@@ -4,12 +4,11 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { DAY_MS } from '../../common/time.js';
 import {
-  areFunctions,
   type BatchIds,
   EVIDENCE_KINDS,
   type EvidenceKind,

@@ -6,17 +6,12 @@
 import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 import { seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
 import { hasErrorCode, makePrivateFolder, publishFile } from '../../common/files.js';
 import { demand, refusal } from '../../common/refusal.js';
-import {
-  areFunctions,
-  type BatchIds,
-  digestOf,
-  ProductionReleaseRecord,
-} from './production-records.js';
+import { type BatchIds, digestOf, ProductionReleaseRecord } from './production-records.js';
 
 const MAGIC = Buffer.from('WVN-PROD-RELEASE-V1\n');
 const TAG_START = MAGIC.length + 12;

@@ -4,7 +4,7 @@
 
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { MANAGERS } from '../../../public/common/roles.js';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { messageOf } from '../../../public/common/text.js';
 import {
   calculateSoapFormula,
@@ -12,7 +12,6 @@ import {
 } from '../../../public/packs/soap/soap-formula.js';
 import { demand, refusal } from '../../common/refusal.js';
 import {
-  areFunctions,
   digestOf,
   PRODUCTION_RELEASE_SCHEMA,
   type ProductionReleaseRecord,

@@ -4,7 +4,7 @@
 import { type Fields, fieldsOf, hasOnlyFields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { MANAGERS } from '../../../public/common/roles.js';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { evaluateSoapScentRun } from '../../../public/packs/soap/scent-run.js';
 import {
   OIL_GRAMS_PER_BATCH,
@@ -12,7 +12,7 @@ import {
 } from '../../../public/packs/soap/soap-formula/company-limits.js';
 import { calculateSoapFormula } from '../../../public/packs/soap/soap-formula.js';
 import { demand, refusal } from '../../common/refusal.js';
-import { areFunctions, digestOf } from './production-records.js';
+import { digestOf } from './production-records.js';
 
 export const SOAP_RESEARCH_SCHEMA = 'wovent.telk.soap-research.v1';
 

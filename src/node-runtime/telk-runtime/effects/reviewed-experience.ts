@@ -105,8 +105,7 @@ function currentLessons(
   );
   return own.filter(({ reviewerUserId, taskId, lesson, lessonSha256 }) => {
     const role = memberByUserId(organization.org.members, reviewerUserId)?.role;
-    const isReviewer = isManager(role);
-    return isReviewer && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
+    return isManager(role) && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
   });
 }
 
@@ -135,8 +134,9 @@ export function createTELKReviewedExperience(options: {
     const { organizationId, requester, worklogId, verdict, lesson, sourceReference = '' } = order;
     requireReviewer(order);
     if (!isVerdict(verdict)) throw refuse(400, 'human feedback verdict required');
-    if (!isLesson(lesson))
+    if (!isLesson(lesson)) {
       throw refuse(400, 'Feedback lesson invalid, unsafe or not specific enough');
+    }
     if (!isSourceReference(sourceReference)) throw refuse(400, 'review source reference invalid');
 
     return withLock(organizationId, async () => {

@@ -1,8 +1,7 @@
 // Checked work and its review over HTTP, on any node and not only the owner's own machine. A row
 // lets every member through to its service, which then asks for the role that it needs.
 
-import type { Fields } from '../../../public/common/fields.js';
-import { hasOnlyFields } from '../../../public/common/fields.js';
+import { type Fields, hasOnlyFields } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';

@@ -1,8 +1,7 @@
 // An analyst's audit of a sheet's authenticated sample. It is stored and read back before it is
 // signed, so that the signature covers the very bytes on disk. No cell is ever changed.
 
-import type { Fields } from '../../../public/common/fields.js';
-import { fieldsOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { ANALYST_ROLES } from '../../../public/workforce/named-employees.js';
 import { removeFile } from '../../common/files.js';
 import { refusalsOf } from '../../common/refusal.js';

@@ -1,8 +1,7 @@
 // A second analyst's check of a signed audit: the audit's own calculator must give the same again on
 // the live sheet, and the independent engine must agree. It is stored only once it is signed.
 
-import type { Fields } from '../../../public/common/fields.js';
-import { fieldsOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { ANALYST_ROLES } from '../../../public/workforce/named-employees.js';

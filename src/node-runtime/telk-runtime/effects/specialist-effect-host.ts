@@ -41,7 +41,7 @@ const OUTCOME_SCHEMA = 'krt.telk.specialist-effect-outcome.v1';
 const refuse = refusalsOf('TELK_EFFECT_HOST');
 
 /** All but the organization and the actor may come straight from a request's body. */
-export interface EffectRequest<Capability = unknown> {
+interface EffectRequest<Capability = unknown> {
   readonly organizationId: string;
   readonly actorUserId: string;
   readonly capability?: Capability;

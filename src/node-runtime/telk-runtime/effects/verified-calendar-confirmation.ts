@@ -2,9 +2,8 @@
 // the employee who drafted it, so it needs that employee's grants as they are now.
 
 import { randomUUID } from 'node:crypto';
-import type { Fields } from '../../../public/common/fields.js';
-import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
+import { isTypedSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { historyOf } from '../../../public/log/core.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -31,8 +30,6 @@ const MODEL = 'source-bound-owner-approved-calendar-confirm-v1';
 const CONFIRMED = 'confirmed-internal';
 
 const refuse = refusalsOf('VESK_CALENDAR_CONFIRM');
-
-const TypedDigest = is.text({ pattern: /^[0-9a-f]{64}$/i });
 
 const ConfirmedEvent = is.object({
   status: is.oneOf(CONFIRMED),
@@ -276,7 +273,7 @@ export async function confirmVerifiedCalendarDraft(
   if (
     !mayOrder(approval) ||
     !isTypedUuid(approvalId) ||
-    !TypedDigest(approval.expectedDraftSha256)
+    !isTypedSha256Hex(approval.expectedDraftSha256)
   ) {
     throw refuse(403, 'explicit authenticated owner approval required');
   }

@@ -1,8 +1,7 @@
 // A scheduling employee turns a shared event into a tentative one in the workspace, which waits for
 // the owner's confirmation. Nobody is invited and no outside calendar is touched.
 
-import type { Fields } from '../../../public/common/fields.js';
-import { fieldsOf } from '../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';

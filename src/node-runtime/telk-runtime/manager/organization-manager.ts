@@ -2,6 +2,7 @@
 // missions. It calls no model, performs nothing outside the organization and approves nothing.
 
 import { MAKER_ORGANIZATION } from '../../../public/common/feature-organizations.js';
+import { areFunctions } from '../../../public/common/shapes.js';
 import type { Asker } from '../../workforce/unattended-work.js';
 import { setMonitoring, tick } from './organization-manager/monitoring.js';
 import {
@@ -24,7 +25,7 @@ export type ManagerOptions = Omit<ManagerServices, Optional> &
 export function createVESKOrganizationManager(options: ManagerOptions) {
   const { root, authority, graphRunner, resolvePrincipal, withLock } = options;
   const functions = [authority?.requireGrant, graphRunner?.submit, resolvePrincipal, withLock];
-  if (!root || functions.some((each) => typeof each !== 'function')) {
+  if (!root || !areFunctions(...functions)) {
     throw new Error('VESK management needs current tenant, node grants and durable graph');
   }
   const services: ManagerServices = {

@@ -2,7 +2,7 @@
 // again and goes on only if the digest is the reviewed one. Nothing is kept between the two.
 
 import { randomUUID } from 'node:crypto';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -60,7 +60,7 @@ export function createTELKGoalAdmission(
   const { infer, resolveAssignments, resolveManager, runner } = options;
   const { planFactory = createVESKMissionPlanner } = options;
   const functions = [infer, resolveAssignments, resolveManager, runner?.submit, planFactory];
-  if (functions.some((each) => typeof each !== 'function')) {
+  if (!areFunctions(...functions)) {
     throw new Error('Verified model, organization assignments and graph are required');
   }
 

@@ -3,6 +3,7 @@
 // did up to then may exist.
 
 import { isUuid } from '../../../public/common/identifiers.js';
+import { areFunctions } from '../../../public/common/shapes.js';
 import { logFailure } from '../../common/log.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
 import { verifyJobReceipt } from '../../workforce/node-authority.js';
@@ -94,7 +95,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
     services.loadOrganization,
     ...(effectHost ? [effectHost.execute] : []),
   ];
-  if (!root || functions.some((each) => typeof each !== 'function')) {
+  if (!root || !areFunctions(...functions)) {
     throw new Error('TELK graph runner needs existing verified Wovent execution dependencies');
   }
 

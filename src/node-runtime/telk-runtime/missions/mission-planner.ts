@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { is } from '../../../public/common/shapes.js';
+import { areFunctions, is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, parseJson, textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -145,7 +145,7 @@ function readPlan(
 
 export function createVESKMissionPlanner(options: PlannerOptions) {
   const { infer, submit, resolveAssignments, resolveManager } = options;
-  if ([infer, submit, resolveAssignments, resolveManager].some((f) => typeof f !== 'function')) {
+  if (!areFunctions(infer, submit, resolveAssignments, resolveManager)) {
     throw new Error('VESK goal planner requires verified Wovent capabilities');
   }
 

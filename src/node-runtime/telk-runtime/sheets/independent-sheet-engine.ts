@@ -3,8 +3,9 @@
 
 import { fieldsOf } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
-import { messageOf } from '../../../public/common/text.js';
+import { messageOf, parseJson } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
+import { VESK_WORK_CONTEXT_SCHEMA } from '../manager/organization-work-context.js';
 import {
   isAddress,
   isWithinBound,
@@ -16,7 +17,6 @@ import { classify, failure, type IssueClass } from './independent-sheet-engine/f
 export const INDEPENDENT_SHEET_ENGINE_SCHEMA = 'krt.telk.independent-rpn-sheet-engine.v1';
 
 const ENGINE = 'independent-shunting-yard-ast-v1';
-const CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';
 const MAX_CELLS = 24;
 const MAX_CELL_TEXT = 250;
 /** How far two sound calculators may be apart, relative to values above 1. */
@@ -66,14 +66,6 @@ interface SheetSample {
   readonly texts: ReadonlyMap<string, string>;
 }
 
-function parseSnapshot(excerpt: string): unknown {
-  try {
-    return JSON.parse(excerpt);
-  } catch {
-    throw failure('invalid source snapshot JSON');
-  }
-}
-
 function readCells(cells: readonly unknown[]): Map<string, string> {
   const texts = new Map<string, string>();
   for (const cell of cells) {
@@ -99,7 +91,7 @@ function readSample(sourceContext: unknown): SheetSample {
   const context = fieldsOf(sourceContext);
   const { excerpt, sourceSha256, organizationId, sourceId } = context;
   if (
-    context.schema !== CONTEXT_SCHEMA ||
+    context.schema !== VESK_WORK_CONTEXT_SCHEMA ||
     context.sourceType !== 'sheet' ||
     typeof excerpt !== 'string' ||
     typeof sourceSha256 !== 'string' ||
@@ -107,7 +99,9 @@ function readSample(sourceContext: unknown): SheetSample {
   ) {
     throw failure('verified current source context required');
   }
-  const snapshot = fieldsOf(parseSnapshot(excerpt));
+  const parsed = parseJson(excerpt);
+  if (parsed === undefined) throw failure('invalid source snapshot JSON');
+  const snapshot = fieldsOf(parsed);
   const { cells } = fieldsOf(snapshot.fields);
   if (
     typeof organizationId !== 'string' ||

@@ -4,16 +4,24 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { parseJson } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
-import { isRefusal, refusal } from '../../common/refusal.js';
-import { cellReader, failure, isAddress, readAddress } from './verified-sheet-math/formula.js';
+import { isRefusal } from '../../common/refusal.js';
+import { VESK_WORK_CONTEXT_SCHEMA } from '../manager/organization-work-context.js';
+import {
+  cellReader,
+  failure,
+  isAddress,
+  readAddress,
+  refuse,
+} from './verified-sheet-math/formula.js';
 
 export const SHEET_MATH_SCHEMA = 'krt.telk.verified-sheet-math.v1';
 
-const CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';
 const MAX_CELLS = 24;
 const MAX_CELL_TEXT = 250;
 const MAX_REASON = 145;
+/** U+0000 to U+001F; unlike in prose, a tab or a line break counts too. */
 const CONTROL_CHARACTER = /(?![\u007f-\u009f])\p{Cc}/u;
 
 interface CalculatedFormula {
@@ -63,7 +71,7 @@ function readContext(value: unknown): SheetContext {
   const { schema, sourceType, organizationId, sourceId, writerUserId, sourceSha256, excerpt } =
     fieldsOf(value);
   if (
-    schema !== CONTEXT_SCHEMA ||
+    schema !== VESK_WORK_CONTEXT_SCHEMA ||
     sourceType !== 'sheet' ||
     !isTypedUuid(organizationId) ||
     !isTypedUuid(sourceId) ||
@@ -72,28 +80,19 @@ function readContext(value: unknown): SheetContext {
     typeof sourceSha256 !== 'string' ||
     sha256Hex(excerpt) !== sourceSha256
   ) {
-    throw refusal(
-      403,
-      'TELK_SHEET_AUDIT: authenticated current organization spreadsheet context required',
-    );
+    throw refuse(403, 'authenticated current organization spreadsheet context required');
   }
   return { organizationId, sourceId, writerUserId, sourceSha256, excerpt };
 }
 
-function parseSnapshot(excerpt: string): unknown {
-  try {
-    return JSON.parse(excerpt);
-  } catch {
-    throw failure('source snapshot not valid JSON');
-  }
-}
-
 /** The sample's cells by address, in its order; the sample must be the one that the context names. */
 function readCells(context: SheetContext): ReadonlyMap<string, string> {
-  const snapshot = fieldsOf(parseSnapshot(context.excerpt));
+  const parsed = parseJson(context.excerpt);
+  if (parsed === undefined) throw failure('source snapshot not valid JSON');
+  const snapshot = fieldsOf(parsed);
   const { cells: listed } = fieldsOf(snapshot.fields);
   if (
-    snapshot.schema !== CONTEXT_SCHEMA ||
+    snapshot.schema !== VESK_WORK_CONTEXT_SCHEMA ||
     snapshot.sourceType !== 'sheet' ||
     snapshot.organizationId !== context.organizationId ||
     snapshot.sourceId !== context.sourceId ||
@@ -101,7 +100,7 @@ function readCells(context: SheetContext): ReadonlyMap<string, string> {
     !Array.isArray(listed) ||
     listed.length > MAX_CELLS
   ) {
-    throw refusal(403, 'TELK_SHEET_AUDIT: source snapshot identity or bounded cell list invalid');
+    throw refuse(403, 'source snapshot identity or bounded cell list invalid');
   }
   const cells = new Map<string, string>();
   for (const cell of listed) {
@@ -116,6 +115,7 @@ function readCells(context: SheetContext): ReadonlyMap<string, string> {
     ) {
       throw failure('malformed, duplicate or unverified spreadsheet cell');
     }
+    // Refuses a column beyond the last one.
     readAddress(address);
     cells.set(address, value.trim());
   }

@@ -1,7 +1,6 @@
 // What the document action accepts. Title and text may be a model's words or a request's body.
 
-import type { Fields } from '../../../public/common/fields.js';
-import { hasOnlyFields } from '../../../public/common/fields.js';
+import { type Fields, hasOnlyFields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { MANAGERS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';

@@ -3,6 +3,7 @@
 
 import { findDesktopEdit } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
+import { pause } from '../../ui/pause.js';
 import { ConnectionScope, type ConnectionsAnswer, LONGEST_CREDENTIAL } from '../bridge-answers.js';
 import { isLocalProvider } from '../provider-table.js';
 import { fieldOf, readFields, remember, setField } from './draft.js';
@@ -86,7 +87,7 @@ export async function pasteKey({ state, notify, isCurrent }: Acting): Promise<vo
   if (desktop?.paste) {
     await desktop.paste();
     // The program answers when it has begun to paste, not when the text is there.
-    await new Promise((resolve) => setTimeout(resolve, DESKTOP_PASTE_MS));
+    await pause(DESKTOP_PASTE_MS);
   } else {
     const text = await readClipboard();
     if (text.length > LONGEST_CREDENTIAL) throw new Error('API credential is too long');

@@ -8,7 +8,7 @@ import { type Draft, newDraft } from './draft.js';
 
 export interface BridgePageOptions {
   workspace(): LocalWorkspace | null;
-  account(): AccountApi | null;
+  account(): AccountApi;
   readonly commit: Commit;
   readonly documentControl: Pick<DocumentControl, 'saveRecord'>;
   notify(message: string): void;
@@ -50,6 +50,8 @@ export interface PageState {
   receipt: BridgeWorkReceipt | null;
   coordination: Coordination | null;
   error: string;
+  /** The error of the last action stays in view while the page scrolls, until the next one. */
+  isErrorPinned: boolean;
   busy: boolean;
 }
 
@@ -64,6 +66,7 @@ export const newState = (organizationId: string): PageState => ({
   receipt: null,
   coordination: null,
   error: '',
+  isErrorPinned: false,
   busy: false,
 });
 

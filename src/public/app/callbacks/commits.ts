@@ -6,8 +6,8 @@ import {
   MAKER_ORGANIZATION,
   SOAP_CLIENT_ORGANIZATION,
 } from '../../common/feature-organizations.js';
-import { fieldsOf } from '../../common/fields.js';
 import { isManager, isWriter } from '../../common/roles.js';
+import { is } from '../../common/shapes.js';
 import { newOperation, validOperation } from '../../log/core.js';
 import type { Change, Commit, Page } from '../../ui/page.js';
 
@@ -20,12 +20,10 @@ const TRAINING_TYPES: ReadonlySet<string> = new Set([
 const WORKFORCE_TYPES: ReadonlySet<string> = new Set([...TRAINING_TYPES, 'ai-employee']);
 const LARGEST_BATCH = 400;
 
-const isFields = (value: unknown): boolean => fieldsOf(value) === value;
-
 const isPatchOf =
   (types: ReadonlySet<string>) =>
   ({ entityType, entityId, patch, deleted }: Change): boolean =>
-    types.has(entityType) && typeof entityId === 'string' && isFields(patch) && !deleted;
+    types.has(entityType) && typeof entityId === 'string' && is.fields(patch) && !deleted;
 
 /** Whether the log would take a change; it drops the others without a word. */
 const makesOperation = (change: Change): boolean =>
@@ -36,7 +34,7 @@ export function createCommits(
   maker = MAKER_ORGANIZATION,
   soapClient = SOAP_CLIENT_ORGANIZATION,
 ) {
-  const isSignedIn = (): boolean => Boolean(page.workspace() && page.account()?.user);
+  const isSignedIn = (): boolean => Boolean(page.workspace() && page.account().user);
 
   function write(changes: readonly Change[]): Promise<boolean> {
     const workspace = page.workspace();
@@ -47,6 +45,14 @@ export function createCommits(
   }
 
   const quiet: Commit = (entityType, entityId, patch) => write([{ entityType, entityId, patch }]);
+
+  /** For records with long texts: in some scripts these outgrow an envelope, and would reach nobody. */
+  const shareable: Commit = (entityType, entityId, patch) => {
+    if (page.isTooLongToShare({ entityType, entityId, patch })) {
+      throw new Error('Too long to share; shorten the text');
+    }
+    return quiet(entityType, entityId, patch);
+  };
 
   const strict =
     (refusal: string): Commit =>
@@ -64,7 +70,7 @@ export function createCommits(
     if (!isSignedIn() || !isWriter(page.role())) {
       throw new Error('Active signed-in organizational editor required for AI Bridge changes');
     }
-    if (!BRIDGE_TYPES.has(type) || !id || !isFields(patch)) {
+    if (!BRIDGE_TYPES.has(type) || !id || !is.fields(patch)) {
       throw new Error('AI Bridge tool action denied');
     }
     return quiet(type, id, patch);
@@ -87,5 +93,5 @@ export function createCommits(
     return write(changes);
   }
 
-  return { quiet, strict, messenger, bridge, companyBatch };
+  return { quiet, shareable, strict, messenger, bridge, companyBatch };
 }

@@ -14,7 +14,7 @@ const OBSERVED_CELLS = 400;
 export function createObservedWrites(page: Page, modules: PageModules) {
   const stamp = () => ({
     veskContextUpdatedAt: new Date().toISOString(),
-    veskContextUserId: page.account()?.user?.id ?? null,
+    veskContextUserId: page.account().user?.id ?? null,
   });
 
   /** The coach loads after the sign-in, and may still be on its way. Without it the write stands. */
@@ -26,7 +26,7 @@ export function createObservedWrites(page: Page, modules: PageModules) {
 
   function observeVESKSharedWrite({ entityType, entityId, deleted }: Change): void {
     const ops = page.workspace()?.ops;
-    if (deleted || !ops || !page.account()?.user) return;
+    if (deleted || !ops || !page.account().user) return;
     if (entityType !== 'sheet' && entityType !== 'cell' && entityType !== 'form') return;
     const isForm = entityType === 'form';
     const recordId =
@@ -89,7 +89,7 @@ export function createObservedWrites(page: Page, modules: PageModules) {
   ): void {
     const { id, name: title, sha256, classification } = entry;
     const workspace = page.workspace();
-    if (!workspace || !page.account()?.user || !id || classification !== 'general') return;
+    if (!workspace || !page.account().user || !id || classification !== 'general') return;
     const version = entry.version || 1;
     const source = { title, version, classification };
     void page.append(workspace, {

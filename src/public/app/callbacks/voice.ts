@@ -4,6 +4,7 @@ import { fieldsOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
 import { byId } from '../../ui/elements.js';
 import type { AccountApi, Page } from '../../ui/page.js';
+import { pause } from '../../ui/pause.js';
 import { askVESK } from '../../voice/spoken-answers.js';
 import { isVESK } from '../../workforce/named-employees.js';
 import type { SignedReply } from '../../workforce/signed-execution.js';
@@ -48,9 +49,9 @@ export function createVoiceCallbacks(
   const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
 
   async function onAsk({ id }: { readonly id: string }, question: string): Promise<SignedReply> {
-    const userId = page.account()?.user?.id;
+    const userId = page.account().user?.id;
     if (!userId) throw new Error('VESK requires an authenticated human identity');
-    const isUnchanged = () => isActive(id) && page.account()?.user?.id === userId;
+    const isUnchanged = () => isActive(id) && page.account().user?.id === userId;
     if (isUnchanged()) await page.catchUp();
     if (!isUnchanged()) throw new Error('Active organization has changed');
     const manager = employees().find(isVESK);
@@ -74,7 +75,7 @@ export function createVoiceCallbacks(
   }
 
   async function switchOrganization(id: string): Promise<void> {
-    if (!page.account()?.organizations.some((membership) => membership.id === id)) {
+    if (!page.account().organizations.some((membership) => membership.id === id)) {
       throw new Error('Voice selection denied: not a registered member');
     }
     const selector = byId('workspaceSelect', HTMLSelectElement);
@@ -83,7 +84,7 @@ export function createVoiceCallbacks(
     for (let attempt = 0; attempt < SWITCH_SYNCS; attempt += 1) {
       await page.catchUp();
       if (isActive(id) && employees().some(({ values }) => values.name === 'VESK')) return;
-      await new Promise((resolve) => setTimeout(resolve, SWITCH_PAUSE_MS));
+      await pause(SWITCH_PAUSE_MS);
     }
   }
 

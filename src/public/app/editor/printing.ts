@@ -23,7 +23,7 @@ export function previewText(page: Page, document: PreviewedDocument): void {
 
 export function printItemRecord(page: Page, type: EntityType, id: string): void {
   const workspace = page.workspace();
-  if (!workspace || !page.account()?.user) {
+  if (!workspace || !page.account().user) {
     page.toast('Sign in to your organization before printing');
     return;
   }

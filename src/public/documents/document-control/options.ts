@@ -5,7 +5,7 @@ import type { ControlledDocumentEntry } from '../document-entry.js';
 /** What the page hands document control. */
 export interface DocumentControlOptions {
   workspace(): LocalWorkspace | null;
-  account(): AccountApi | null;
+  account(): AccountApi;
   /** The key that the active workspace has at the moment of the call. */
   getKey(): Promise<WorkspaceKey>;
   notify(message: string): void;

@@ -40,15 +40,15 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
   let changes = 0;
 
   function session(): Session | null {
-    const [active, userId] = [workspace(), account()?.user?.id];
-    if (!active || !account()?.token) return null;
+    const [active, userId] = [workspace(), account().user?.id];
+    if (!active || !account().token) return null;
     return {
       workspace: active,
-      isCurrent: () => workspace() === active && account()?.user?.id === userId,
+      isCurrent: () => workspace() === active && account().user?.id === userId,
       request: (documentId, init = {}) =>
         send(`/api/organizations/${active.id}/documents${documentId && `/${documentId}`}`, {
           ...init,
-          headers: { ...bearer(account()?.token ?? ''), ...init.headers },
+          headers: { ...bearer(account().token), ...init.headers },
         }),
     };
   }

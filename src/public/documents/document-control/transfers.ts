@@ -8,12 +8,11 @@ import {
   type ControlledDocumentEntry,
   FileType,
   KEY_CHANGED,
+  LARGEST_DOCUMENT,
   type RecordType,
 } from '../document-entry.js';
 import type { DocumentControlOptions } from './options.js';
 import { type Register, readEntry } from './register.js';
-
-export const LARGEST_DOCUMENT = 12 * 1024 * 1024;
 
 export interface Upload {
   readonly name: string;
@@ -71,7 +70,7 @@ export function createTransfers(
     const entry = await readEntry(response, 'Document upload failed').catch(
       async (error: unknown) => {
         // The new key must be here before the member tries again.
-        if (messageOf(error) === KEY_CHANGED) await options.account()?.checkMemberships();
+        if (messageOf(error) === KEY_CHANGED) await options.account().checkMemberships();
         throw error;
       },
     );

@@ -1,12 +1,10 @@
 // The node's read-only catalog of the maker organization's legal files.
 
-import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
+import { MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { isManager } from '../../common/roles.js';
 import { sha256Of } from '../../common/sha256.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
-import { roleIn } from '../../ui/roles.js';
-import { LegalSource, LegalSourceEntry } from '../legal-source.js';
+import { LegalSource, LegalSourceEntry, mayUseLegalSources } from '../legal-source.js';
 import type { TemplateLibraryOptions } from './options.js';
 
 const UNAVAILABLE = 'Unable to retrieve templates';
@@ -14,13 +12,11 @@ const UNAVAILABLE = 'Unable to retrieve templates';
 export type LegalCatalog = ReturnType<typeof createLegalCatalog>;
 
 export function createLegalCatalog({ workspace, account }: TemplateLibraryOptions) {
-  const isMakerAdmin = (): boolean =>
-    isFeatureOrganization(MAKER_ORGANIZATION, workspace()) &&
-    isManager(roleIn(account(), workspace()));
+  const isMakerAdmin = (): boolean => mayUseLegalSources(account(), workspace());
 
   const get = (path: string): Promise<Response> =>
     send(`/api/orgs/${MAKER_ORGANIZATION.id}/legal-templates${path}`, {
-      headers: bearer(account()?.token ?? ''),
+      headers: bearer(account().token),
     });
 
   async function entries(): Promise<readonly LegalSourceEntry[]> {

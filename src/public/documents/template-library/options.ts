@@ -4,7 +4,7 @@ import type { DocumentControl } from '../document-control.js';
 /** What the page hands the template library. */
 export interface TemplateLibraryOptions {
   workspace(): LocalWorkspace | null;
-  account(): AccountApi | null;
+  account(): AccountApi;
   notify(message: string): void;
   setPage(key: string): void;
   readonly commit: Commit;

@@ -4,7 +4,7 @@ import type { AccountApi, Change, LocalWorkspace } from '../../ui/page.js';
 /** What the page hands the work tools. Neither kind of commit draws anything. */
 export interface WorkToolsOptions {
   workspace(): LocalWorkspace | null;
-  account(): AccountApi | null;
+  account(): AccountApi;
   /** Writes into `workspace`, by default the active one; true once the change is on the disk. */
   commit(
     type: EntityType,

@@ -1,8 +1,8 @@
 // A sheet on its way out of the workspace and into it: paper, CSV and XLSX.
 
+import { XLSX_TYPE } from '../../common/media-types.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
-import { XLSX_TYPE } from '../document-entry.js';
 import { parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
 import { type Block, calculate, type SheetTexts } from './sheet-cells.js';
 

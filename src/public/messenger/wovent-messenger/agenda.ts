@@ -58,7 +58,7 @@ export async function scheduleMeeting(
   form: HTMLFormElement,
   { workspace, account, notify, commit }: Surroundings & { readonly commit: Commit },
 ): Promise<void> {
-  const [active, user] = [workspace(), account()?.user];
+  const [active, user] = [workspace(), account().user];
   if (!active || !user) throw new Error('Sign in to schedule a meeting');
   const fields = new FormData(form);
   const title = cutText(textOf(fields.get('title')).trim(), LONGEST_TITLE);

@@ -47,7 +47,7 @@ export function createConnection(surroundings: Surroundings) {
   const isSignedIn = ({ owner }: Visit): boolean => isUuid(owner.orgId) && isUuid(owner.userId);
 
   async function start(of: Visit): Promise<Session> {
-    const token = (): string => account()?.token ?? '';
+    const token = (): string => account().token;
     if (!isSignedIn(of) || token() === '')
       throw new Error('Select a registered organization and sign in');
     const session = await openSession(of.owner, {

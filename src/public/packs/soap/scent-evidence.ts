@@ -1,7 +1,9 @@
 // Lists the documents that a scent plan still lacks before a qualified person can review it. It
 // never certifies or approves anything.
 
-import { fieldsOf } from '../../common/fields.js';
+import { type Fields, fieldsOf } from '../../common/fields.js';
+import { isTypedSha256Hex } from '../../common/identifiers.js';
+import { is } from '../../common/shapes.js';
 import {
   evaluateSoapScentRun,
   SCENT_CONCEPT_TRIPLE,
@@ -51,44 +53,39 @@ export interface ScentEvidenceReadiness {
   readonly reviewerDecisionRequired: true;
 }
 
-type EvidenceRecord = Readonly<Record<string, unknown>>;
-
 const isProvided = (value: unknown): boolean => trimmed(value).length >= 3;
 
-const isDigest = (value: unknown): boolean =>
-  typeof value === 'string' && /^[0-9a-f]{64}$/i.test(value);
-
-const isPurchased = (record: EvidenceRecord): boolean =>
+const isPurchased = (record: Fields): boolean =>
   isProvided(record.supplierId) &&
   isProvided(record.productId) &&
   isProvided(record.purchasedLotId) &&
-  isDigest(record.purchaseReceiptSha256) &&
+  isTypedSha256Hex(record.purchaseReceiptSha256) &&
   record.actualStockVerification === true;
 
 /** What proves a material's fragrance limits depends on what kind of material it is. */
-const LIMIT_EVIDENCE: ReadonlyMap<unknown, (record: EvidenceRecord) => boolean> = new Map([
+const LIMIT_EVIDENCE: ReadonlyMap<unknown, (record: Fields) => boolean> = new Map([
   [
     'fragrance-mixture',
-    (record: EvidenceRecord) =>
+    (record: Fields) =>
       isProvided(record.ifraIssuer) &&
       isProvided(record.ifraDocumentPath) &&
       isProvided(record.ifraAmendment) &&
-      isDigest(record.ifraDocumentSha256) &&
+      isTypedSha256Hex(record.ifraDocumentSha256) &&
       record.ifraDocumentVerifiedByHuman === true &&
       record.usesCategory9 === true,
   ],
   [
     'essential-oil-raw-material',
-    (record: EvidenceRecord) =>
+    (record: Fields) =>
       isProvided(record.rawMaterialRestrictionSource) &&
-      isDigest(record.rawMaterialRestrictionSha256) &&
+      isTypedSha256Hex(record.rawMaterialRestrictionSha256) &&
       record.rawMaterialRestrictionVerifiedByHuman === true,
   ],
 ]);
 
-const hasAllergenDeclaration = (record: EvidenceRecord): boolean =>
+const hasAllergenDeclaration = (record: Fields): boolean =>
   Array.isArray(record.allergens) &&
-  isDigest(record.allergenDeclarationSha256) &&
+  isTypedSha256Hex(record.allergenDeclarationSha256) &&
   record.allergenDeclarationVerifiedByHuman === true;
 
 /** What the run itself needs, each met by any one reviewed record of its kind. */
@@ -96,34 +93,31 @@ const RUN_EVIDENCE = [
   {
     collection: 'manufacturing',
     kind: 'actual-cured-finished-mass',
-    proves: ({ grams }: EvidenceRecord) => (numberOf(grams) ?? 0) > 0,
+    proves: ({ grams }: Fields) => (numberOf(grams) ?? 0) > 0,
     missing:
       'No measured cured finished-product mass; fragrance and allergen finished-product concentrations cannot be certified',
   },
   {
     collection: 'manufacturing',
     kind: 'batch-qualification',
-    proves: ({ qualifiedReleaseEvidence }: EvidenceRecord) => qualifiedReleaseEvidence === true,
+    proves: ({ qualifiedReleaseEvidence }: Fields) => qualifiedReleaseEvidence === true,
     missing: 'No physical batch/QA/cure and authorized release evidence',
   },
   {
     collection: 'regulatory',
     kind: 'finished-canadian-label',
-    proves: ({ labelAllergensReviewed }: EvidenceRecord) => labelAllergensReviewed === true,
+    proves: ({ labelAllergensReviewed }: Fields) => labelAllergensReviewed === true,
     missing: 'No human-reviewed Canadian INCI / fragrance-allergen finished-product label',
   },
   {
     collection: 'regulatory',
     kind: 'cosmetic-notification-plan',
-    proves: ({ firstSaleDate }: EvidenceRecord) => isProvided(firstSaleDate),
+    proves: ({ firstSaleDate }: Fields) => isProvided(firstSaleDate),
     missing: 'No actual first-sale date and accountable Canadian CNF compliance plan',
   },
 ] as const;
 
-const isMaterialTotal = (value: unknown): value is ScentMaterialTotal => {
-  const { material, totalGrams } = fieldsOf(value);
-  return typeof material === 'string' && typeof totalGrams === 'number';
-};
+const MaterialTotals = is.list(is.object({ material: is.text(), totalGrams: is.number() }));
 
 /** The plan's figures. One that was evaluated before may have been stored and changed since. */
 function readPlan(scentPlan: unknown) {
@@ -138,15 +132,14 @@ function readPlan(scentPlan: unknown) {
     fragranceCapGrams !== SCENT_GRAMS_PER_BATCH * batchCount ||
     typeof fragranceTotalGrams !== 'number' ||
     !(fragranceTotalGrams <= fragranceCapGrams + SCENT_TOLERANCE_GRAMS) ||
-    !Array.isArray(totalComponents) ||
-    !totalComponents.every(isMaterialTotal)
+    !MaterialTotals(totalComponents)
   ) {
     throw new Error('Invalid single/double/triple batch or scent mass balance');
   }
   return { batchCount, oilGramsTotal, fragranceTotalGrams, fragranceCapGrams, totalComponents };
 }
 
-function readCollection(records: unknown): EvidenceRecord[] {
+function readCollection(records: unknown): Fields[] {
   if (!Array.isArray(records)) throw new Error('Evidence collections must be arrays');
   return records.map(fieldsOf);
 }
@@ -155,7 +148,7 @@ const materialKey = (name: unknown): string => trimmed(name).toLowerCase();
 
 function reviewMaterial(
   { material, totalGrams }: ScentMaterialTotal,
-  records: readonly EvidenceRecord[],
+  records: readonly Fields[],
 ): { readonly status: ScentMaterialStatus; readonly missing: readonly string[] } {
   const [record, ...others] = records.filter(
     (candidate) => materialKey(candidate.material) === materialKey(material),
@@ -214,7 +207,7 @@ export function auditSoapScentEvidence({
         (record) =>
           record.kind === kind &&
           record.humanReviewed === true &&
-          isDigest(record.recordSha256) &&
+          isTypedSha256Hex(record.recordSha256) &&
           proves(record),
       ),
   );

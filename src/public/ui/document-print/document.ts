@@ -1,6 +1,7 @@
 // What can be previewed for printing, and what each kind of document looks like as data. Nothing
 // here needs a page.
 
+import { DOCX_TYPE, XLSX_TYPE } from '../../common/media-types.js';
 import { cutText, textOf } from '../../common/text.js';
 
 /** A document to print. Labels and cells may come straight from a record and hold any value. */
@@ -52,8 +53,8 @@ const MODES: ReadonlyMap<string, PrintMode> = new Map([
   ['image/png', 'image'],
   ['image/jpeg', 'image'],
   ['image/webp', 'image'],
-  ['application/vnd.openxmlformats-officedocument.wordprocessingml.document', 'office'],
-  ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'office'],
+  [DOCX_TYPE, 'office'],
+  [XLSX_TYPE, 'office'],
 ]);
 
 const labelOf = (value: unknown): string =>

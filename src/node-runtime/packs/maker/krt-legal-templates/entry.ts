@@ -1,8 +1,8 @@
 // What the catalog says about one file.
 
 import { posix } from 'node:path';
+import { DOCX_TYPE } from '../../../../public/common/media-types.js';
 import { cutText, oneLine } from '../../../../public/common/text.js';
-import { DOCX_TYPE } from '../../../../public/documents/document-entry.js';
 import type { LegalSourceEntry } from '../../../../public/documents/legal-source.js';
 import { sha256Hex, sha256HexInSteps } from '../../../common/digests.js';
 

@@ -3,8 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { publishFile, readTextFile, replaceFile } from '../../../common/files.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { openFile, sealedPath, sealFile, type Wording } from './sealed-file.js';

@@ -1,7 +1,6 @@
 // Seals and opens the files of the sealed stores, and says where they lie.
 
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { isSha256Hex } from '../../../../public/common/identifiers.js';
 import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';

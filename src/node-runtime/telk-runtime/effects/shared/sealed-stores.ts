@@ -1,8 +1,7 @@
 // What the node keeps of AI work and its reviews, sealed under the organization's key. The services
 // and the key rotation both go by this table, so a store that is listed here outlives a key change.
 
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { isIvText } from '../../../../public/common/identifiers.js';
 import { SHEET_MATH_SCHEMA } from '../../sheets/verified-sheet-math.js';
 

@@ -1,8 +1,7 @@
 // Proof that work was signed. Any editor can write a worklog, so one only says where to look: who
 // asked, who worked and what came of it is taken from the verified receipt alone.
 
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import {
   type NodeReceipt,

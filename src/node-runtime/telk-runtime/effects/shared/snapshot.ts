@@ -1,5 +1,4 @@
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';

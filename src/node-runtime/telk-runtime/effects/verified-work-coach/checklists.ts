@@ -1,7 +1,6 @@
 // What a complete record of each kind has, and which roles may say so.
 
-import type { Fields } from '../../../../public/common/fields.js';
-import { fieldsOf, listOf } from '../../../../public/common/fields.js';
+import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
 import type { SourceType } from '../../manager/organization-work-context.js';
 

@@ -1,7 +1,7 @@
 // The formulas that the calculator understands, evaluated while they are read. Stored audits hold
 // the failures' messages, and which failure of a formula is met first depends on this order.
 
-import { type Refusal, refusal } from '../../../common/refusal.js';
+import { type Refusal, refusalsOf } from '../../../common/refusal.js';
 
 const NUMBER = /^[+-]?(?:\d{1,11}(?:\.\d{1,6})?|\.\d{1,6})$/;
 const ADDRESS = /^[A-Z]{1,3}[1-9]\d{0,3}$/;
@@ -14,7 +14,9 @@ const MAX_INPUTS = 64;
 const MAX_VALUE = 1e12;
 const LAST_COLUMN = 702;
 
-export const failure = (message: string): Refusal => refusal(422, `TELK_SHEET_AUDIT: ${message}`);
+export const refuse = refusalsOf('TELK_SHEET_AUDIT');
+
+export const failure = (message: string): Refusal => refuse(422, message);
 
 export const isAddress = (text: string): boolean => ADDRESS.test(text);
 

@@ -1,6 +1,7 @@
 // The soap client's roles. The first is its manager.
 
 import { deepFreeze } from '../../../common/frozen.js';
+import { MANAGER_TEMPLATE } from '../../../workforce/named-employees.js';
 import { MANUALS, type Manual } from './manuals.js';
 
 type RosterRow = readonly [
@@ -17,7 +18,7 @@ const { USER, FORMULATOR, MANUFACTURING, QUALITY, FARM, LABELS, ADMIN, RECOVERY,
 export const FERNWICK_ROSTER: readonly RosterRow[] = deepFreeze([
   [
     'VESK',
-    'vesk-universal',
+    MANAGER_TEMPLATE,
     'Organization AI Manager',
     'Executive & AI Workforce',
     USER,

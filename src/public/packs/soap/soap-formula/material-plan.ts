@@ -2,6 +2,7 @@
 // people: it reserves nothing and buys nothing.
 
 import { fieldsOf, textOrEmpty } from '../../../common/fields.js';
+import { is } from '../../../common/shapes.js';
 import { compareTexts } from '../../../common/text.js';
 import { readNumber, round, trimmed } from './reading.js';
 
@@ -54,8 +55,8 @@ interface Lot {
 
 const DATE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/;
 
-const isList = (value: unknown, longest: number): value is readonly unknown[] =>
-  Array.isArray(value) && value.length <= longest;
+const Requirements = is.list(is.anything, { max: 500 });
+const Lots = is.list(is.anything, { max: 10_000 });
 
 /** A material's lots, those that expire first at the front. */
 function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
@@ -93,7 +94,7 @@ function allocate(requiredGrams: number, lots: readonly Lot[]) {
 }
 
 export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNeeds): MrpEstimate {
-  if (!isList(requirements, 500) || !isList(lots, 10_000)) {
+  if (!Requirements(requirements) || !Lots(lots)) {
     throw new Error('Requirements and lots must be bounded arrays');
   }
   if (typeof needByDate !== 'string' || !DATE.test(needByDate)) {
