@@ -5,6 +5,7 @@ import { readNewPassword } from '../accounts/account-ui/new-password.js';
 import { findVeskDesktop } from '../common/desktop-bridge.js';
 import { lineWriter, onSubmit } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
+import { submitOnEnter } from '../ui/keyboard.js';
 import { announceOrganizationVoice } from './organization-voice.js';
 import { createConversation } from './vesk-standalone/conversation.js';
 import { createDisplay, voiceState } from './vesk-standalone/display.js';
@@ -103,6 +104,7 @@ byId('veskAskForm', HTMLFormElement).addEventListener('submit', (event) => {
   if (text !== '') attempt(() => conversation.ask(text, { isSpoken: false }));
 });
 
+submitOnEnter(askText);
 onClick('linkToggle', () => display.showChooser());
 onClick('orgApply', linkOrganization);
 onClick('signout', signOut);

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import { submitOnEnter } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import { createNarrator } from '../narration.js';
@@ -159,6 +160,7 @@ export function beginVisit(
     event.preventDefault();
     void submit(message.value);
   });
+  submitOnEnter(message);
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
   button('close').addEventListener('click', close);

@@ -100,7 +100,11 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
   await dialog.getByText('VESK continuous monitoring is enabled.').waitFor();
   await ask('Status');
   await dialog.getByText(/managed assignments: [1-9].*monitoring: enabled/s).waitFor();
-  await ask('Stop monitoring');
+  const box = dialog.getByRole('textbox');
+  await box.fill('Stop monitoring');
+  await box.press('Shift+Enter');
+  await box.press('Enter');
+  assert.equal(await box.inputValue(), 'Stop monitoring\n');
   await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
   await says('VESK management preference synchronized with Rowing club');
 });
