@@ -1,30 +1,19 @@
 // How other pages store a work item, a template or a legal source as a controlled draft. These say
 // nothing themselves: their callers show the failure or the success.
 
-import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 import { isSha256Hex } from '../../common/identifiers.js';
-import { isManager } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { roleIn } from '../../ui/roles.js';
+import { CLASSIFICATIONS } from '../../vault/record-rules.js';
 import type { RecordType } from '../document-entry.js';
-import { type LegalSource, ORIGINAL_EXTENSIONS } from '../legal-source.js';
+import { type LegalSource, mayUseLegalSources, ORIGINAL_EXTENSIONS } from '../legal-source.js';
 import type { DocumentControlOptions } from './options.js';
 import type { Transfers } from './transfers.js';
 
 type SavedRecord = Pick<MaterializedRecord, 'id' | 'values'>;
 
 const WorkType = is.oneOf('project', 'task', 'note', 'event', 'decision', 'form', 'ai-worklog');
-const RESTRICTED: ReadonlySet<string> = new Set([
-  'legal',
-  'confidential',
-  'board',
-  'personnel',
-  'financial',
-  'medical',
-  'youth',
-]);
 
 const namePart = (text: unknown): string =>
   textOf(text)
@@ -32,7 +21,7 @@ const namePart = (text: unknown): string =>
     .slice(0, 50) || 'record';
 
 const isRestricted = ({ classification }: LegalSource): boolean =>
-  RESTRICTED.has(classification.toLowerCase());
+  CLASSIFICATIONS.some((restricted) => restricted === classification.toLowerCase());
 
 export function createSavers(
   { workspace, account }: DocumentControlOptions,
@@ -40,9 +29,6 @@ export function createSavers(
 ) {
   const now = (): string => new Date().toISOString();
   const isForeign = (scope: unknown): boolean => Boolean(scope) && scope !== workspace()?.id;
-  const isMakerReviewer = (): boolean =>
-    isFeatureOrganization(MAKER_ORGANIZATION, workspace()) &&
-    isManager(roleIn(account(), workspace()));
 
   const sendSnapshot = (name: string, snapshot: object, recordType: RecordType, recordId = '') =>
     sendEncrypted({
@@ -87,7 +73,7 @@ export function createSavers(
   }
 
   async function saveTemplateSource(source: LegalSource) {
-    if (!isMakerReviewer())
+    if (!mayUseLegalSources(account(), workspace()))
       throw new Error('Only KRT owner/admin may import corporate historical source');
     if (isForeign(source.orgId)) throw new Error('Foreign template scope');
     if (!isSha256Hex(source.id) || !source.body) throw new Error('Invalid original source');
@@ -111,7 +97,8 @@ export function createSavers(
   }
 
   async function saveBinaryTemplateSource(source: LegalSource, bytes: Uint8Array<ArrayBuffer>) {
-    if (!isMakerReviewer()) throw new Error('KRT owner/admin authorization required');
+    if (!mayUseLegalSources(account(), workspace()))
+      throw new Error('KRT owner/admin authorization required');
     if (isForeign(source.orgId)) throw new Error('Foreign corporate source');
     if (isRestricted(source)) {
       throw new Error(

@@ -80,7 +80,7 @@ async function serveLegalFiles(t: TestContext, maker: FeatureOrganization, owner
   await mkdir(binder.folder);
   for (let index = 0; index < 40; index += 1) {
     const name = index < 2 ? `binder/Source_${index}.pdf` : `Source_${index}.md`;
-    const heading = index === 3 ? '**Classification:** Medical\n' : '';
+    const heading = index === 3 ? '**Classification:** Beneficial-owner\n' : '';
     await writeFile(join(root, name), `${heading}secret wording`);
   }
   const { routes } = createKRTLegalTemplateLibrary({
