@@ -31,6 +31,11 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
 
   await takeNextStep('Train');
   await dialog.getByLabel('Title').fill('Boat care');
+  await dialog.getByLabel('Teach this employee').fill('舟'.repeat(12_000));
+  await dialog.getByLabel('Supporting source').fill('舟'.repeat(1200));
+  await choose('Submit training');
+  await dialog.getByRole('alert').getByText('Too long to share; shorten the text').waitFor();
+  await dialog.getByLabel('Supporting source').clear();
   await dialog.getByLabel('Teach this employee').fill(`  ${LESSON}  `);
   await choose('Submit training');
   await takeNextStep('Review pending training');
