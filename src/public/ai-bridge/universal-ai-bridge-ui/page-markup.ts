@@ -121,7 +121,7 @@ function runPanel({ draft, busy }: PageState, connected: readonly ListedConnecti
     </label>
     ${box(draft, 'bridgeTransfer', 'I authorize sending this specific request to the selected external provider (local Ollama stays on this device).')}
     <div class="cluster">
-      <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
+      <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" aria-busy="${String(busy)}" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
     </div>
   </section>`;
 }
@@ -157,7 +157,7 @@ export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave:
       <p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
       <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>
     </header>
-    <p class="message error" role="alert">${state.error}</p>
+    <p class="message error ${state.isErrorPinned && 'pinned'}" role="alert">${state.error}</p>
     <div class="halves">
       ${connectionsPanel(state, connected.length === 0)}
       <div class="stack">

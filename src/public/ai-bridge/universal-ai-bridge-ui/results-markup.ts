@@ -1,6 +1,7 @@
 // What providers have answered, and the ways to keep it.
 
 import { cutText, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
@@ -51,12 +52,13 @@ const proposalMarkup = ({ kind, title, content }: ProviderProposal, index: numbe
     </div>
   </article>`;
 
-const saveMarkup = (workspace: LocalWorkspace): Markup =>
+const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
   html`<div class="stack bridge-part">
     <label class="field">
       <span>Target AI employee (for proposed training only)</span>
       <select id="${EMPLOYEE_FIELD}">
-        ${learnersOf(workspace).map(({ id, values }) => html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`)}
+        ${learners.length === 0 && html`<option value="">No AI employee to teach yet</option>`}
+        ${learners.map(({ id, values }) => html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`)}
       </select>
     </label>
     <div class="cluster">
@@ -71,12 +73,12 @@ export const receiptMarkup = (
   workspace: LocalWorkspace,
   canSave: boolean,
 ): Markup =>
-  html`<section class="panel stack" id="bridgeResult">
+  html`<section class="panel stack" id="bridgeResult" tabindex="-1">
     <header class="section-heading">
       <h2>External AI work result — review required</h2>
       <p class="muted">Provider ${provider} · ${model} · receipt ${shortId(receiptId)} · no tools executed automatically</p>
     </header>
     ${output(text || 'Model returned a tool proposal without standalone prose.')}
     ${proposals.map(proposalMarkup)}
-    ${canSave ? saveMarkup(workspace) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
+    ${canSave ? saveMarkup(learnersOf(workspace)) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
   </section>`;

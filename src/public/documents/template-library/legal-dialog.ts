@@ -3,7 +3,7 @@
 import { messageOf } from '../../common/text.js';
 import { onActions } from '../../ui/actions.js';
 import { whileDisabled } from '../../ui/buttons.js';
-import { CLOSE_ACTION } from '../../ui/dialogs.js';
+import { CLOSE_ACTION, lineWriter } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -38,6 +38,7 @@ function sourceMarkup(source: LegalSource): Markup {
       <button type="button" data-source-action="corra">Assign Corra source review</button>
       <button type="button" data-source-action="print">Print verified original</button>
       <button type="button" class="quiet" data-dialog-action="close">Close</button>
+      <p class="message error" role="alert"></p>
     </div>`;
 }
 
@@ -56,7 +57,7 @@ export function createLegalDialog(
     const opening = ++openings;
     const isWanted = (): boolean => opening === openings && dialog.element.open;
     const showStatus = (text: string, isFailure = false): Markup =>
-      html`${statusLine(text, isFailure)}${CLOSE_ACTION}`;
+      html`${statusLine(text, isFailure)}${!isFailure && html`<progress aria-hidden="true"></progress>`}${CLOSE_ACTION}`;
     shown = undefined;
     dialog.show(
       TITLE,
@@ -122,7 +123,16 @@ export function createLegalDialog(
 
   const onShown =
     (action: (source: LegalSource) => unknown) => (_: string, button: HTMLButtonElement) =>
-      whileDisabled(button, async () => shown && action(shown));
+      whileDisabled(button, async () => {
+        const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
+        say('');
+        try {
+          if (shown) await action(shown);
+        } catch (error) {
+          say(messageOf(error));
+          throw error;
+        }
+      });
 
   onActions(dialog.element, 'data-source-action', notify, {
     download: onShown(download),

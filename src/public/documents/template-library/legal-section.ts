@@ -117,7 +117,11 @@ export function createLegalSection(options: TemplateLibraryOptions, assignCorra:
       ${load?.error && html`<p class="message error" role="alert">${load.error}</p>`}
       ${load?.isBusy && html`<p class="message" role="status">Indexing owner-local corporate sources…</p>`}
       <small class="muted">${matching.length} matching sources · ${shown.length} shown</small>
-      <div class="grid">${shown.map(cardCompany)}</div>
+      ${
+        shown.length === 0 && load?.isBusy === false && !load.error
+          ? html`<p class="empty" data-icon="template">${entries.length > 0 ? 'No source matches this search.' : 'No legal sources were found on this node.'}</p>`
+          : html`<div class="grid">${shown.map(cardCompany)}</div>`
+      }
       ${matching.length > limit && html`<button type="button" data-legal-action="more">Show more templates</button>`}`;
   }
 

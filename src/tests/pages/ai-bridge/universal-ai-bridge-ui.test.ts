@@ -94,7 +94,7 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
   await notice('AI Bridge: External data transfer must be explicitly approved for this request');
   await bridge.enter('Plan the regatta');
   await press(RUN);
-  await page.getByText(text).waitFor();
+  await page.locator('#bridgeResult:focus').getByText(text).waitFor();
 
   await press('Review and save this task draft');
   const task = await saved('task', 'Order oars');
@@ -109,6 +109,7 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
 
   await press('Submit lesson for review');
   await notice('Select an active AI employee to review this lesson');
+  assert.ok(((await page.getByRole('alert').boundingBox())?.y ?? -1) > 0, 'The failure is in view');
   const mara = randomUUID();
   await bridge.write(
     ['ai-employee', mara, { name: 'Mara', role: 'Steward' }],

@@ -190,6 +190,7 @@ test('a refused enrolment keeps its input, and a slow refresh does not wipe the 
   await paste(keys.encryptionPublicKey, keys.signingPublicKey);
   await button(ENROLL).click();
   await notice('Private worker action: Incorrect worker key type');
+  await dialog.getByRole('alert').getByText('Incorrect worker key type').waitFor();
   assert.equal(await dialog.getByLabel('Node label').inputValue(), 'Attic');
   await paste(keys.signingPublicKey, keys.encryptionPublicKey);
 
