@@ -11,6 +11,7 @@ import {
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
 import type { AccountApi, Change, Page } from '../../../public/ui/page.js';
+import { isTooLongToShare } from '../../../public/workspace/sync/relay-client.js';
 import { signedReply } from '../../support/signed-reply.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -36,6 +37,7 @@ function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
       }
       return true;
     },
+    isTooLongToShare,
     render() {},
     async syncNow() {},
     catchUp: async () => true,
