@@ -202,12 +202,17 @@ async function test() {
   );
   providePython();
   const tests = filesBelow(join(output, 'tests')).filter((name) => name.endsWith('.test.js'));
-  run(process.execPath, [
-    '--test',
-    // A page test keeps a browser busy besides itself.
-    `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / 2))}`,
-    ...tests.map((name) => join('dist', 'tests', name)),
-  ]);
+  const runTests = (names, processorsEach) =>
+    run(process.execPath, [
+      '--test',
+      `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / processorsEach))}`,
+      ...names.map((name) => join('dist', 'tests', name)),
+    ]);
+  // The quick ones first. A page test keeps a browser busy besides itself.
+  const pageTests = tests.filter((name) => name.startsWith('pages/'));
+  const nodeTests = tests.filter((name) => !pageTests.includes(name));
+  runTests(nodeTests, 1);
+  runTests(pageTests, 2);
 }
 
 /** Runs a built program for as long as it likes, and ends as it does. */

@@ -86,7 +86,7 @@ test('no log line holds what a failing model or provider was sent or has said', 
     await until(() => {
       t.mock.timers.tick(15_000);
       return log.count('TELK continuity: step') > steps;
-    }, 60_000);
+    });
   }
 
   for (const script of [

@@ -13,7 +13,6 @@ import { until } from '../support/until.js';
 import { openWorkload } from './workload.js';
 
 const KILLS = Number(process.env.WOVENT_TEST_KILLS || 4);
-const PATIENCE_MS = 120_000;
 
 test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, async (t) => {
   t.mock.method(console, 'log', () => undefined);
@@ -57,7 +56,7 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
     });
     if (moment === 'busy') {
       const isBusy = () => waiting.size === 0 && model.calls.length > calls;
-      await until(() => faults.length > 0 || isBusy(), PATIENCE_MS);
+      await until(() => faults.length > 0 || isBusy());
     }
     await sleep(Math.random() * (moment === 'busy' ? 400 : 2 * startMs));
     isKilled = true;
@@ -84,7 +83,7 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
     }
     const last = forkNode(t, root, settings);
     const isSettled = async () => (await workload.unsettled(last)).length === 0;
-    await until(isSettled, PATIENCE_MS).catch(() => undefined);
+    await until(isSettled).catch(() => undefined);
     assert.deepEqual(await workload.unsettled(last), [], last.log());
     t.diagnostic(JSON.stringify(await workload.check(last)));
     await last.close();

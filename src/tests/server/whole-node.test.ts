@@ -9,13 +9,12 @@ import { openLiveSocket } from '../support/live-socket.js';
 import { stepFor } from '../support/missions.js';
 import { refused, startTestNode } from '../support/node.js';
 import { forkNode, type NodeProcess } from '../support/node-process.js';
-import { until } from '../support/until.js';
+import { PATIENCE_MS, until } from '../support/until.js';
 import { handedBack, VESK } from '../support/voices.js';
 import { QUESTION, startWorkforceNode } from '../support/workforce.js';
 import { methodsOf, pathOf } from './route-calls.js';
 
 const HEADLESS = { WOVENT_GATEWAY_MODE: '1', TELK_SERVICE_MODE: '1' };
-const PATIENCE_MS = 60_000;
 
 /** An organization with signed work, a finished mission and today's report. */
 async function startUsedNode(t: TestContext) {
@@ -28,7 +27,7 @@ async function startUsedNode(t: TestContext) {
   await node.call('POST', `${ai}/telk/missions`, owner, { steps: [stepFor(node)] });
   await node.restart(async () => undefined);
   const missions = () => node.call('GET', `${ai}/telk/missions`, owner);
-  await until(async () => JSON.stringify(await missions()).includes('"done"'), PATIENCE_MS);
+  await until(async () => JSON.stringify(await missions()).includes('"done"'));
   return node;
 }
 
@@ -41,7 +40,7 @@ async function afterTicks(node: NodeProcess, count: number) {
     return Object.keys(ticks).every((name) => (ticks[name] ?? 0) >= (before[name] ?? 0) + count)
       ? seen
       : null;
-  }, PATIENCE_MS);
+  });
 }
 
 async function stateOf(root: string): Promise<string> {
@@ -60,12 +59,12 @@ test('an idle node loads no engine, and after its first ticks opens no room and 
   async function comeToRest(node: NodeProcess) {
     const roomReads = async (ticks: number) =>
       (await afterTicks(node, ticks)).opened.filter((path) => path.includes(organizationId)).length;
-    await until(async () => (await roomReads(1)) > 0, PATIENCE_MS);
-    await until(async () => (await used.records('ai-report')).length > 0, PATIENCE_MS);
+    await until(async () => (await roomReads(1)) > 0);
+    await until(async () => (await used.records('ai-report')).length > 0);
     await until(async () => {
       const before = [await roomReads(0), await stateOf(root)].join();
       return [await roomReads(4), await stateOf(root)].join() === before;
-    }, PATIENCE_MS);
+    });
   }
 
   await used.restart(async () => {
@@ -126,7 +125,7 @@ test('a headless node runs two schedulers and refuses every owner-local route', 
 });
 
 test('close leaves no timer, child or open file, whatever is under way', {
-  timeout: 180_000,
+  timeout: PATIENCE_MS,
 }, async (t) => {
   const used = await startUsedNode(t);
   const { root, ai, owner, adapter } = used;
@@ -139,7 +138,7 @@ test('close leaves no timer, child or open file, whatever is under way', {
   await used.restart(async () => {
     const node = forkNode(t, root, { WOVENT_VESK_ADAPTER: adapter.path });
     await node.call(`${ai}/telk/missions`, owner, { steps });
-    const { pid } = await until(() => adapter.calls()[earlier], PATIENCE_MS);
+    const { pid } = await until(() => adapter.calls()[earlier]);
     await node.call(`${ai}/assistant/voice`, owner, answer);
     for (const path of ['/api/realtime', '/api/node-transfer', '/api/meetings/signal']) {
       await openLiveSocket(await node.address, path);

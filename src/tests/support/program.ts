@@ -3,6 +3,7 @@
 import { execFile, spawn } from 'node:child_process';
 import type { TestContext } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { PATIENCE_MS } from './until.js';
 
 /** The file of a program that is named as below `src/`, without its ending. */
 export const programFile = (name: string): string =>
@@ -25,7 +26,7 @@ export const runProgram = (
     const program = execFile(
       process.execPath,
       [programFile(name), ...args],
-      { env, timeout: 30_000 },
+      { env, timeout: PATIENCE_MS },
       (_error, output, errors) => resolve({ status: program.exitCode, output, errors }),
     );
   });

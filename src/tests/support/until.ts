@@ -1,15 +1,25 @@
 import { setTimeout } from 'node:timers/promises';
 
+/**
+ * How long any test waits for what it expects. Only a failing test ever takes that long, so it is
+ * measured for a machine that has far more work than processors.
+ */
+export const PATIENCE_MS = 180_000;
+
+export class NeverTrue extends Error {}
+
 /** Waits for a condition that nothing announces; completes with its first truthy value. */
 export async function until<Value>(
   look: () => Value | Promise<Value>,
-  patienceMs = 20_000,
+  patienceMs = PATIENCE_MS,
 ): Promise<NonNullable<Value>> {
-  const deadline = Date.now() + patienceMs;
+  const start = performance.now();
   for (;;) {
     const value = await look();
     if (value) return value;
-    if (Date.now() > deadline) throw new Error(`Never came true: ${look.toString()}`);
-    await setTimeout(10);
+    const waited = performance.now() - start;
+    if (waited > patienceMs) throw new NeverTrue(`Never came true: ${look.toString()}`);
+    // Ever more rarely: the looking must not take the processor from what it waits for.
+    await setTimeout(Math.min(10 + waited / 20, 200));
   }
 }

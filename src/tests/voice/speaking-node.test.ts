@@ -26,7 +26,7 @@ async function startSpeakingNode(t: TestContext, settings?: Environment) {
     const status = await until(async () => {
       const answer = await call('GET', job, owner);
       return answer.state !== 'pending' && answer.state !== 'running' ? answer : null;
-    }, 120_000);
+    });
     return { job, status };
   }
 

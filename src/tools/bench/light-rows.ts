@@ -65,7 +65,7 @@ async function useFolder(server: string, root: string): Promise<void> {
     await call('reports/schedule', { enabled: true, slots: [{ mode: 'morning', at: '00:00' }] });
     const hasEnded = (missions: string) =>
       /"state"/.test(missions) && !/"(queued|running)"/.test(missions);
-    await until(async () => hasEnded(await call('telk/missions')), 90_000);
+    await until(async () => hasEnded(await call('telk/missions')));
   } finally {
     await stop(node.child);
   }

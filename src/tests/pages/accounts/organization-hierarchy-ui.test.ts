@@ -196,7 +196,7 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
     await text.fill(JSON.stringify({ nodes, rosters }));
     await preview();
     await apply();
-    await status.getByText(report, { exact: true }).waitFor({ timeout: 60_000 });
+    await status.getByText(report, { exact: true }).waitFor();
   }
   assert.equal(await countOrganizations(), 36);
   assert.equal(await dialog.getByText('↳').count(), 35);

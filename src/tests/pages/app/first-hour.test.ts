@@ -20,15 +20,12 @@ const browser = await sharedBrowser(
 
 const TASK = 'Prepare the budget for the regatta';
 const MINUTES = '%PDF-1.4\nWhat we decided\n%%EOF';
-/** Long enough for the manager's second round after a start, should a busy machine miss the first. */
-const PATIENCE_MS = 100_000;
 
 /** Somebody who opens the address for the first time and creates an account. */
 async function arrive(t: TestContext, address: string, name: string, screen: ViewportSize) {
   let ears: Awaited<ReturnType<typeof listenTo>> | undefined;
   const { page, dialog, faults } = await openWorkspacePage(browser, address, {
     async prepare(opening) {
-      opening.setDefaultTimeout(PATIENCE_MS);
       await opening.setViewportSize(screen);
       ears = await listenTo(opening);
     },

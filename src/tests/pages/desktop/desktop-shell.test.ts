@@ -9,17 +9,10 @@ import { createFile } from '../../../node-runtime/common/files.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { endProcesses, installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
 import { until } from '../../support/until.js';
-import {
-  type Bridged,
-  type Machine,
-  NEEDS_XVFB,
-  openMachine,
-  PATIENCE_MS,
-} from '../support/desktop-machine.js';
+import { type Bridged, type Machine, NEEDS_XVFB, openMachine } from '../support/desktop-machine.js';
 
 const EMAIL = 'ann@example.org';
 const HUD = /vesk-standalone\.html$/;
-const soon = <Value>(look: () => Value | Promise<Value>) => until(look, PATIENCE_MS);
 
 async function foundOrganization({ base }: Machine): Promise<void> {
   const post = async (path: string, body: object, token = '') => {
@@ -61,7 +54,7 @@ const listens = (page: Page) => page.locator('#voiceMode').getByText('VESK liste
 
 /** The loudest that the wave gets in one state, as soon as it moves at all. */
 const waveLevel = (page: Page, state: 'LISTENING' | 'SPEAKING') =>
-  soon(() =>
+  until(() =>
     page.evaluate(async (state) => {
       const { history } = await (globalThis as Bridged).VeskDesktop.waveSnapshot({
         view: 'organization',
@@ -140,7 +133,7 @@ test(
         await page.evaluate(() => (globalThis as Bridged).WoventDesktopEdit.paste()),
         true,
       );
-      await soon(async () => (await page.locator('#signInPassword').inputValue()) === 'copied');
+      await until(async () => (await page.locator('#signInPassword').inputValue()) === 'copied');
 
       const surface = await page.evaluate(async (module) => {
         const { offerDownload } = (await import(
@@ -154,8 +147,8 @@ test(
         return state;
       }, '/ui/downloads.js');
       assert.equal(surface, 'live');
-      await soon(() => existsSync(join(downloads, 'minutes.txt')));
-      await soon(async () => (await readdir(machine.home)).some((name) => name.endsWith('.pdf')));
+      await until(() => existsSync(join(downloads, 'minutes.txt')));
+      await until(async () => (await readdir(machine.home)).some((name) => name.endsWith('.pdf')));
     });
 
     await t.test(
@@ -180,7 +173,7 @@ test(
           },
           { draft, foreign },
         );
-        await soon(async () => (await machine.opened()).length >= 3);
+        await until(async () => (await machine.opened()).length >= 3);
         assert.deepEqual((await machine.opened()).toSorted(), [
           '1 https://example.org/link',
           '1 https://example.org/window',
@@ -201,14 +194,14 @@ test(
         url: 'about:blank',
         newWindow: true,
       });
-      await soon(
+      await until(
         async () =>
           !(await browser.send('Target.getTargets')).targetInfos.some(
             (one) => one.targetId === targetId,
           ),
       );
       await session.send('Page.navigate', { url: 'data:text/html,elsewhere' });
-      await soon(() =>
+      await until(() =>
         page
           .evaluate(() => location.protocol === 'http:' && !('isSamePage' in globalThis))
           .catch(() => false),
@@ -271,7 +264,7 @@ test(
     assert.deepEqual(await listeners(), listening, 'the microphone is the voice window’s');
     await say('vesk');
     assert.ok((await waveLevel(hud, 'SPEAKING')) > 0);
-    await soon(async () => (await listeners()).length === 1);
+    await until(async () => (await listeners()).length === 1);
 
     // This edit never reaches the node: only the window's profile has it.
     const { page } = shell;
@@ -285,7 +278,7 @@ test(
     await page.locator('#statusLine').getByText(/saved/i).waitFor();
 
     shell.child.kill('SIGKILL');
-    await soon(async () => !shell.browser.isConnected() && (await listeners()).length === 0);
+    await until(async () => !shell.browser.isConnected() && (await listeners()).length === 0);
     const profile = machine.userData('shell');
     assert.deepEqual(await filesWith(profile, token, PASSWORD), []);
 
@@ -295,7 +288,7 @@ test(
     await next.page.locator('#view').getByText('Mend the oars').first().waitFor();
     await next.page.locator('#veskAssistantToggle:has(iframe[src])').click();
     await listens(await next.windowAt(HUD));
-    await soon(async () => (await listeners()).length === 1);
+    await until(async () => (await listeners()).length === 1);
     await next.page.close();
     assert.equal(await next.exitCode, 0);
     assert.deepEqual(await listeners(), []);
@@ -368,13 +361,13 @@ test(
 
     // Neither a reload nor a crash leaves the microphone open behind it.
     await shell.page.reload();
-    await soon(async () => (await listeners()).length === 0);
+    await until(async () => (await listeners()).length === 0);
     await startInShell();
-    await soon(async () => (await listeners()).length === 1);
+    await until(async () => (await listeners()).length === 1);
     const session = await shell.browser.newBrowserCDPSession();
     const { processInfo } = await session.send('SystemInfo.getProcessInfo');
     await endProcesses(processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
-    await soon(async () => (await listeners()).length === 0);
+    await until(async () => (await listeners()).length === 0);
   },
 );
 

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { openLiveSocket } from '../../support/live-socket.js';
 import { startTeam } from '../../support/team.js';
-import { until } from '../../support/until.js';
+import { PATIENCE_MS, until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo, openMessenger } from '../support/messenger-window.js';
 
@@ -68,7 +68,7 @@ async function plays(page: Page, name: string, kinds: string): Promise<void> {
     seen = await look();
     const isSeen = seen.hasPicture || !kinds.includes('video');
     return seen.kinds === kinds && isSeen && seen.isPlaying && seen.time > start + 0.3;
-  }, 90_000).catch(() => assert.fail(`${name} does not play ${kinds}: ${JSON.stringify(seen)}`));
+  }).catch(() => assert.fail(`${name} does not play ${kinds}: ${JSON.stringify(seen)}`));
 }
 
 test('six members meet, with and without camera and microphone, while the chat goes on', async (t) => {
@@ -209,7 +209,7 @@ test('what the browser grants after the member has moved on is switched off agai
 });
 
 test('a burst of signals reaches the other participant whole, and its sender stays in the room', {
-  timeout: 120_000,
+  timeout: PATIENCE_MS,
 }, async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;

@@ -6,6 +6,7 @@ import { findBrowser } from '../../../desktop/browser/finder.js';
 import { QUIET_SWITCHES, UNUSED_FEATURES } from '../../../desktop/browser/switches.js';
 import { programExists } from '../../../node-runtime/common/worker-launcher.js';
 import { installSystemPackages } from '../../support/system-packages.js';
+import { PATIENCE_MS } from '../../support/until.js';
 
 function provide(name: string, isThere: () => unknown, packages: readonly string[]): void {
   if (isThere()) return;
@@ -13,9 +14,12 @@ function provide(name: string, isThere: () => unknown, packages: readonly string
   if (!isThere()) throw new Error(`${name} was installed but cannot be found`);
 }
 
+/** Chromium without a window system of its own: its pages cost a sixth less to open and drive. */
+const HEADLESS_SHELL = 'chromium-headless-shell';
+
 /** On Linux also the screen on which the desktop programs' windows are tested. */
 export function provideBrowser(): void {
-  provide('Chromium', () => findBrowser(), ['chromium', 'fonts-noto-color-emoji']);
+  provide('Chromium', () => findBrowser(), ['chromium', HEADLESS_SHELL, 'fonts-noto-color-emoji']);
   if (process.platform === 'linux') provide('Xvfb', () => programExists('Xvfb'), ['xvfb']);
 }
 
@@ -31,7 +35,8 @@ const UNWANTED_FEATURES = [
 
 /** The browser starts without its talks to servers of its own. */
 function launchOptions(more: readonly string[] = []) {
-  const executablePath = findBrowser();
+  const executablePath =
+    findBrowser({ WOVENT_BROWSER: HEADLESS_SHELL, ...process.env }) ?? findBrowser();
   if (!executablePath) throw new Error('No Chromium or Chrome found');
   return {
     executablePath,
@@ -44,8 +49,11 @@ function launchOptions(more: readonly string[] = []) {
   };
 }
 
-export const launchBrowser = async (...more: readonly string[]): Promise<Browser> =>
-  chromium.launch(launchOptions(more));
+export async function launchBrowser(...more: readonly string[]): Promise<Browser> {
+  const browser = await chromium.launch(launchOptions(more));
+  browser.on('context', (context) => context.setDefaultTimeout(PATIENCE_MS));
+  return browser;
+}
 
 /** The browser that the tests of one file share. It closes after the last of them. */
 export async function sharedBrowser(...more: readonly string[]): Promise<Browser> {
@@ -58,6 +66,7 @@ export async function sharedBrowser(...more: readonly string[]): Promise<Browser
 export async function launchOnProfile(profile: string) {
   const options = { ...launchOptions(), serviceWorkers: 'block' } as const;
   const context = await chromium.launchPersistentContext(profile, options);
+  context.setDefaultTimeout(PATIENCE_MS);
   const session = await context.browser()?.newBrowserCDPSession();
   if (!session) throw new Error('The browser cannot be asked for its processes');
   return {

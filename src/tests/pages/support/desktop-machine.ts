@@ -24,10 +24,9 @@ import type { Environment } from '../../../node-runtime/common/settings.js';
 import type { DesktopBridge } from '../../../public/common/desktop-bridge.js';
 import { endProcesses, freePort, nodesOn } from '../../support/desktop.js';
 import { programFile } from '../../support/program.js';
-import { until } from '../../support/until.js';
+import { PATIENCE_MS, until } from '../../support/until.js';
 
 export const NEEDS_XVFB = { skip: process.platform !== 'linux' && 'Xvfb is for Linux' };
-export const PATIENCE_MS = 60_000;
 
 /** The global scope of a window's page, for functions that run there. */
 export type Bridged = typeof globalThis & DesktopBridge;
@@ -111,12 +110,12 @@ export async function openMachine(
       return debugPort
         ? chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { noDefaults: true })
         : null;
-    }, PATIENCE_MS);
+    });
     const [context] = browser.contexts();
     if (!context) throw new Error('The browser has no profile');
     context.setDefaultTimeout(PATIENCE_MS);
     const windowAt = (address: RegExp): Promise<Page> =>
-      until(() => context.pages().find((page) => address.test(page.url())), PATIENCE_MS);
+      until(() => context.pages().find((page) => address.test(page.url())));
     const page = await windowAt(/^http:|;base64,/);
     await page.waitForLoadState();
     return { ...program, browser, page, windowAt, windows: () => context.pages() };

@@ -57,7 +57,6 @@ export async function openMessenger(
     await page.context().close();
     assert.deepEqual(faults, []);
   });
-  page.setDefaultTimeout(30_000);
   page.on('dialog', (question) => void question.accept());
   await goTo(page, 'messenger');
   const messenger = messengerIn(page);

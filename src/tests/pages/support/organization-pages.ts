@@ -4,7 +4,6 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { TestContext } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { Browser, Page } from 'playwright-core';
 import type { Environment } from '../../../node-runtime/common/settings.js';
@@ -22,6 +21,7 @@ import {
   type OperationEnvelope,
 } from '../../../public/log/crypto.js';
 import { startTestNode } from '../../support/node.js';
+import { NeverTrue, until } from '../../support/until.js';
 import { openWorkspacePage } from './workspace-page.js';
 
 export type Seed = readonly [
@@ -35,9 +35,14 @@ export async function eventually<Value>(
   read: () => Promise<Value>,
   expected: Value,
 ): Promise<void> {
-  const deadline = Date.now() + 15_000;
-  while (!isDeepStrictEqual(await read(), expected) && Date.now() < deadline) await pause(25);
-  assert.deepEqual(await read(), expected);
+  let seen: Value | undefined;
+  await until(async () => {
+    seen = await read();
+    return isDeepStrictEqual(seen, expected);
+  }).catch((error: unknown) => {
+    if (error instanceof NeverTrue) assert.deepEqual(seen, expected);
+    throw error;
+  });
 }
 
 export async function openOrganization(

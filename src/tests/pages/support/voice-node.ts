@@ -36,7 +36,6 @@ export async function startVoiceNode(t: TestContext, browser: Browser, settings?
       await page.context().close();
       assert.deepEqual(faults, []);
     });
-    page.setDefaultTimeout(30_000);
     const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
     return { page, ears, asked, press };
   }

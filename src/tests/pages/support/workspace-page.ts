@@ -18,7 +18,6 @@ export async function openWorkspacePage(
   // A service worker would answer requests before the test sees them.
   const context = await browser.newContext({ serviceWorkers: 'block' });
   const page = await context.newPage();
-  page.setDefaultTimeout(30_000);
   const faults: Error[] = [];
   page.on('pageerror', (error) => faults.push(error));
   if (token !== undefined) {

@@ -19,7 +19,6 @@ async function openVaultPage(t: TestContext, address: string, { token }: Person)
     await page.context().close();
     assert.deepEqual(faults, []);
   });
-  page.setDefaultTimeout(30_000);
   await goTo(page, 'protected');
   return {
     page,

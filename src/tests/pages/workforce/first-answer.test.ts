@@ -94,7 +94,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await choose('Authorize autonomous execution');
   await dialog.locator('li:focus').getByText('Mara · Rinsing guide').waitFor();
   await choose('Close');
-  await page.getByRole('button', { name: 'Review outcome' }).waitFor({ timeout: 40_000 });
+  await page.getByRole('button', { name: 'Review outcome' }).waitFor();
   assert.equal(await page.locator('.receipt').count(), 2);
   assert.equal(await page.getByText('result verified and saved').count(), 0);
   assert(await page.evaluate(() => document.documentElement.scrollWidth <= innerWidth));

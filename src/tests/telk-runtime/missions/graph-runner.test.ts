@@ -173,7 +173,7 @@ test('a live question delays a step and never fails it', async (t) => {
     },
   });
   const dispatch = runner.runDue();
-  await until(() => isWaiting, 5000);
+  await until(() => isWaiting);
   assert.deepEqual(await runner.runDue(), { busy: true });
   during?.release();
   assert.equal((await dispatch).missionDone, true);

@@ -178,7 +178,7 @@ test('the maker downloads a legal file, and has KELVO scan the installation', as
   await press('Run read-only system scan');
   await dialog
     .getByRole('button', { name: 'Run read-only system scan' })
-    .waitFor({ state: 'hidden', timeout: 180_000 });
+    .waitFor({ state: 'hidden' });
   await eventually(async () => (await records('ai-worklog')).length, 1);
   const { findings, tests } = fieldsOf((await records('ai-worklog'))[0]?.values.executionReceipt);
   assert.equal(fieldsOf(tests).passed, true);
