@@ -31,11 +31,20 @@ export interface OutgoingAnswer extends AnswerBody {
 export const isTimeout = (error: unknown): boolean =>
   error instanceof Error && error.name === 'TimeoutError';
 
-async function readAnswer(response: Response, mostBytes: number): Promise<AnswerBody> {
+async function readAnswer(
+  response: Response,
+  mostBytes: number,
+  signal: AbortSignal,
+): Promise<AnswerBody> {
+  // The signal that `fetch` was given is not enough: where redirects are refused, Node forgets it at
+  // the first garbage collection after the status (nodejs/undici#4627).
+  const body = response.body?.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), {
+    signal,
+  });
   const parts: Uint8Array[] = [];
   let length = 0;
   try {
-    for await (const part of response.body ?? []) {
+    for await (const part of body ?? []) {
       length += part.length;
       if (length > mostBytes) return { failure: 'too-large' };
       parts.push(part);
@@ -69,7 +78,7 @@ export async function postJson(call: OutgoingCall): Promise<OutgoingAnswer> {
       redirect: 'error',
       signal: exchange.signal,
     });
-    const answer = await readAnswer(response, mostBytes);
+    const answer = await readAnswer(response, mostBytes, exchange.signal);
     signal?.throwIfAborted();
     return { status: response.status, ok: response.ok, ...answer };
   } finally {
