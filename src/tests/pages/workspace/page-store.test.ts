@@ -271,7 +271,7 @@ test('a member reviews the edits that a key change held back', async (t) => {
   });
   await context.setOffline(true);
   await reapply.click();
-  await page.getByRole('dialog').getByText('Your changes stay held').waitFor();
+  await page.getByRole('alert').getByText('Your changes stay held').waitFor();
   await context.setOffline(false);
   await reapply.click();
   await page.getByText('Reviewed edits queued under the current organization key').waitFor();
