@@ -12,6 +12,7 @@ import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { refused, startTestNode } from '../../support/node.js';
 import { sealedTask } from '../../support/relay-node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -94,7 +95,7 @@ test('a removed member gets nothing new, and the open pages of the others go on 
   await staying.dialog.getByRole('button', { name: 'Reapply reviewed offline changes' }).click();
 
   await owning.page.evaluate(() => dispatchEvent(new Event('online')));
-  await owning.page.getByText('An organization has a new encryption key.').waitFor();
+  await noticed(owning.page, 'An organization has a new encryption key.');
   await openTasks(owning.page);
   for (const title of ['Oil the gate', 'Paint the fence']) {
     await owning.page.getByRole('heading', { name: title }).waitFor();

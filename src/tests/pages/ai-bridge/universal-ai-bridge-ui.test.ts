@@ -9,6 +9,7 @@ import { API_KEY, proposes, says, startProviders } from '../../support/providers
 import { dataRoot } from '../../support/sealed-organization.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 
 const RUN = 'Run approved external AI task';
@@ -195,10 +196,7 @@ test('VESK asks up to three providers, and their combined draft goes to Corra', 
   const queued = page.waitForRequest((request) => request.url().endsWith('/voice'));
   await press('Hear VESK briefing');
   assert.deepEqual((await queued).postDataJSON(), { coordinationId: note.veskCoordinationId });
-  await page
-    .locator('#statusLine')
-    .getByText('Speaking with the established VESK voice.')
-    .waitFor();
+  await noticed(page, /Speaking with the established VESK voice/);
   const cancelled = page.waitForRequest((request) => request.method() === 'DELETE');
   await press('Stop VESK audio');
   await Promise.all([cancelled, notice('VESK briefing stopped')]);

@@ -9,6 +9,7 @@ import { dayOf } from '../../../public/app/calendar-engine.js';
 import { PAGES } from '../../../public/app/pages.js';
 import { type RunningNode, startNode } from '../../../server.js';
 import { launchBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -145,9 +146,12 @@ test('the editor saves only what the member changed', async () => {
 
   await card.getByRole('button', { name: 'Open' }).click();
   await dialog.getByLabel('Details').fill('Her account password is');
-  await save.click();
-  // A screen reader hears only what is inside the dialog.
-  await dialog.getByRole('status').getByText('Sensitive details belong in 🔒').waitFor();
+  // A screen reader hears only what is inside the dialog. Read at the press, as the notice fades.
+  const heard = await save.evaluate((button: HTMLElement) => {
+    button.click();
+    return button.closest('dialog')?.querySelector('#statusLine[role="status"]')?.textContent;
+  });
+  assert.match(heard ?? '', /^Sensitive details belong in 🔒/);
   assert.ok(await title.isVisible());
 
   page.once('dialog', (question) => void question.dismiss());
@@ -379,7 +383,6 @@ test('templates become records, sheets and drafts', async () => {
   const member = await foundOrganization('Scouts');
   const purchases = ['Cups', 'Juice'].map((title) => ['shopping', { title }] as const);
   const { page, faults, goTo } = await openDevice(member, purchases, member.organization);
-  const toast = page.locator('#statusLine');
   const cardOf = (name: string) => page.getByRole('article', { name, exact: true });
 
   await goTo('templates');
@@ -391,7 +394,7 @@ test('templates become records, sheets and drafts', async () => {
   const rows = (await readFile(await download.path(), 'utf8')).trimEnd().split('\r\n');
   assert.equal(rows.length, 3);
   await cardOf('Joint shopping list').getByRole('button', { name: 'New sheet' }).click();
-  await toast.getByText('Spreadsheet created from template').waitFor();
+  await noticed(page, /^Spreadsheet created from template/);
   await goTo('templates');
   await cardOf('Meeting minutes').getByRole('button', { name: 'Print blank' }).click();
   await page.getByRole('dialog').getByText('Blank reusable template').waitFor();

@@ -10,6 +10,7 @@ import { PASSWORD } from '../../support/accounts.js';
 import { endProcesses, installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
 import { until } from '../../support/until.js';
 import { type Bridged, type Machine, NEEDS_XVFB, openMachine } from '../support/desktop-machine.js';
+import { keepNotices, noticed } from '../support/notices.js';
 
 const EMAIL = 'ann@example.org';
 const HUD = /vesk-standalone\.html$/;
@@ -227,8 +228,9 @@ test(
       'without a credential store the member is told, and the node outlives the window',
       async () => {
         await foundOrganization(machine);
+        await page.evaluate(keepNotices);
         await signInAndStay(page);
-        await page.locator('#statusLine').getByText('protected login saving unavailable').waitFor();
+        await noticed(page, /protected login saving unavailable/);
         await page.close();
         assert.equal(await shell.exitCode, 0);
         assert.ok((await fetch(`${machine.base}/api/health`)).ok);
@@ -274,8 +276,9 @@ test(
     await page.locator('[data-page="tasks"]').first().click();
     await page.locator('#view [data-add]').first().click();
     await page.getByRole('dialog').getByRole('textbox').first().fill('Mend the oars');
+    await page.evaluate(keepNotices);
     await page.keyboard.press('Enter');
-    await page.locator('#statusLine').getByText(/saved/i).waitFor();
+    await noticed(page, /saved/i);
 
     shell.child.kill('SIGKILL');
     await until(async () => !shell.browser.isConnected() && (await listeners()).length === 0);

@@ -8,6 +8,7 @@ import { type Person, startTeam } from '../../support/team.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo, messengerIn, openMessenger } from '../support/messenger-window.js';
+import { noticed } from '../support/notices.js';
 
 const browser = await sharedBrowser();
 
@@ -309,12 +310,12 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   for (const hour of [15, 19, 11, 12, 13, 14, 16, 17, 18, 10]) {
     await schedule(adas, `At ${hour}`, '2100-01-01', `${hour}:00`);
   }
-  await adas.shows('Meeting scheduled');
+  await noticed(adas.page, /^Meeting scheduled/);
   await bens.shows('At 10');
   assert.deepEqual(
     await bens.page.locator('.row:has([data-messenger-join-room]) b').allTextContents(),
     [10, 11, 12, 13, 14, 15, 16, 17, 18].map((hour) => `At ${hour}`),
   );
   await schedule(bens, 'Mine', '2099-01-01', '09:00');
-  await bens.shows('This meeting remains on this device');
+  await noticed(bens.page, /^This meeting remains on this device/);
 });

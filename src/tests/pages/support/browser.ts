@@ -1,12 +1,13 @@
 // The browser in which page tests run: the system's own Edge, Chrome or Chromium.
 
 import { after } from 'node:test';
-import { type Browser, chromium } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium } from 'playwright-core';
 import { findBrowser } from '../../../desktop/browser/finder.js';
 import { QUIET_SWITCHES, UNUSED_FEATURES } from '../../../desktop/browser/switches.js';
 import { programExists } from '../../../node-runtime/common/worker-launcher.js';
 import { installSystemPackages } from '../../support/system-packages.js';
 import { PATIENCE_MS } from '../../support/until.js';
+import { keepNotices } from './notices.js';
 
 function provide(name: string, isThere: () => unknown, packages: readonly string[]): void {
   if (isThere()) return;
@@ -49,9 +50,15 @@ function launchOptions(more: readonly string[] = []) {
   };
 }
 
+function prepare(context: BrowserContext): void {
+  context.setDefaultTimeout(PATIENCE_MS);
+  // The browser takes its orders in turn, so this one holds before the first page opens.
+  context.addInitScript(keepNotices).catch(() => undefined);
+}
+
 export async function launchBrowser(...more: readonly string[]): Promise<Browser> {
   const browser = await chromium.launch(launchOptions(more));
-  browser.on('context', (context) => context.setDefaultTimeout(PATIENCE_MS));
+  browser.on('context', prepare);
   return browser;
 }
 
@@ -66,7 +73,7 @@ export async function sharedBrowser(...more: readonly string[]): Promise<Browser
 export async function launchOnProfile(profile: string) {
   const options = { ...launchOptions(), serviceWorkers: 'block' } as const;
   const context = await chromium.launchPersistentContext(profile, options);
-  context.setDefaultTimeout(PATIENCE_MS);
+  prepare(context);
   const session = await context.browser()?.newBrowserCDPSession();
   if (!session) throw new Error('The browser cannot be asked for its processes');
   return {

@@ -22,6 +22,7 @@ import {
 } from '../../../public/log/crypto.js';
 import { startTestNode } from '../../support/node.js';
 import { NeverTrue, until } from '../../support/until.js';
+import { noticed } from './notices.js';
 import { openWorkspacePage } from './workspace-page.js';
 
 export type Seed = readonly [
@@ -117,7 +118,7 @@ export async function openOrganization(
       dialog,
       open,
       press,
-      notice: (text: string) => eventually(() => page.locator('#statusLine').textContent(), text),
+      notice: (text: string) => noticed(page, text),
       /** Changes the organization as the assistant does, without taking the focus from anything. */
       switchTo: (label: 'Choir' | 'Rowing club') =>
         selector.evaluate((select: HTMLSelectElement, name) => {

@@ -7,6 +7,7 @@ import { API_KEY, startProviders } from '../../support/providers.js';
 import { QUESTION } from '../../support/workforce.js';
 import { NEEDS_PYTHON, standInEngine } from '../../voice/stand-ins/engine.js';
 import { sharedBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 import { eventually } from '../support/organization-pages.js';
 import { holdReply, recognize, standInDesktop } from '../support/voice.js';
 import { STANDARD_VOICE, startVoiceNode } from '../support/voice-node.js';
@@ -163,10 +164,7 @@ test('a request that names another organization switches to it, and reports from
   await page.getByRole('heading', { name: 'VESK Reports' }).waitFor();
   await eventually(async () => (await node.records('ai-report')).length, 1);
   await press('Listen to VESK');
-  await eventually(
-    () => page.locator('#statusLine').textContent(),
-    `Playing original VESK voice narration · ${STANDARD_VOICE}`,
-  );
+  await noticed(page, `Playing original VESK voice narration · ${STANDARD_VOICE}`);
 });
 
 test('stopping, closing and switching let nothing sound late or in another organization', async (t) => {

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { FINDINGS, MEETING, SOUND_CELLS } from '../../support/checked-work.js';
 import { startCheckedWork } from '../../support/checked-work-node.js';
 import { sharedBrowser } from '../support/browser.js';
-import { eventually } from '../support/organization-pages.js';
+import { noticed } from '../support/notices.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -22,7 +22,7 @@ async function openWindow(t: TestContext, address: string, token: string) {
     dialog,
     press,
     says: (text: string) => dialog.getByText(text).first().waitFor(),
-    notice: (text: string) => eventually(() => page.locator('#statusLine').textContent(), text),
+    notice: (text: string) => noticed(page, text),
     async accept(button: string, isEveryBoxTicked = true): Promise<void> {
       await dialog.getByLabel('decision').selectOption('accepted');
       await dialog.getByLabel('reviewer findings').fill(FINDINGS);

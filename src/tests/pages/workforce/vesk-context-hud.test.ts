@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -20,7 +21,6 @@ async function openNotes(address: string, token: string) {
     editor,
     inEditor: advice(editor),
     onPage: advice(page.locator('#view')),
-    toast: page.locator('#statusLine'),
     addNote: () => page.getByRole('button', { name: '+ Add note' }).click(),
   };
 }
@@ -28,10 +28,7 @@ async function openNotes(address: string, token: string) {
 test('advice follows the draft, ends with the editor, and comes back once the work is saved', async (t) => {
   const node = await startTestNode(t);
   const { owner } = await node.foundOrganization();
-  const { page, faults, editor, inEditor, onPage, toast, addNote } = await openNotes(
-    node.address,
-    owner,
-  );
+  const { page, faults, editor, inEditor, onPage, addNote } = await openNotes(node.address, owner);
   const title = editor.getByLabel('Title');
 
   await addNote();
@@ -66,7 +63,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
     'VESK organized the work and employee roles. An active authorized execution node or approved source is still needed.',
   ]) {
     await ask.click();
-    await toast.getByText(outcome, { exact: true }).waitFor();
+    await noticed(page, outcome);
   }
   await onPage.waitFor({ state: 'detached' });
   assert.equal(requests.length, 3);

@@ -11,6 +11,7 @@ import type { OrganizationView } from '../../../public/ui/page.js';
 import { STORE_KEY } from '../../../public/workspace/store.js';
 import { startTestNode } from '../../support/node.js';
 import { launchOnProfile, sharedBrowser } from '../support/browser.js';
+import { noticed, noticesOf } from '../support/notices.js';
 import { addTask } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -37,7 +38,7 @@ async function memberOf(t: Parameters<typeof startTestNode>[0]): Promise<Member>
 const synchronized = (page: Page): Promise<void> =>
   page.locator('#connectivityPill').getByText('Relay connected').waitFor({ state: 'attached' });
 
-const savedMessage = (page: Page) => page.locator('#statusLine').getByText('Saved on this device');
+const SAVED = /^Saved on this device/;
 
 /** One more window of a browser profile, with the member signed in. */
 async function openWindow(context: BrowserContext, { address, token }: Member): Promise<Page> {
@@ -56,6 +57,7 @@ test('what was written offline in two windows is there after a reload, also on a
   for (const page of [one, other]) await page.locator('.tile[data-page="tasks"]').click();
   await context.setOffline(true);
   await addTask(one, 'Paint the fence');
+  await noticed(one, SAVED);
   await other.getByRole('heading', { name: 'Paint the fence' }).waitFor();
   await addTask(other, 'Oil the gate');
   // Hardly a hundred characters are left, and then the store itself grows.
@@ -70,8 +72,9 @@ test('what was written offline in two windows is there after a reload, also on a
     }
   });
   await addTask(one, 'Count the chairs');
+  await noticed(one, SAVED);
   await addTask(one, 'Order the tables');
-  await savedMessage(one).waitFor();
+  await noticed(one, SAVED);
   await context.setOffline(false);
   await Promise.all([one.reload(), other.close()]);
   await one.locator('.tile[data-page="tasks"]').click();
@@ -92,7 +95,7 @@ test('an offline edit that was called saved outlives a browser killed at that mo
   const page = await openWindow(running.context, member);
   await page.locator('.tile[data-page="tasks"]').click();
   await running.context.setOffline(true);
-  await Promise.all([savedMessage(page).waitFor(), addTask(page, 'Paint the fence')]);
+  await Promise.all([noticed(page, SAVED), addTask(page, 'Paint the fence')]);
   await running.kill();
 
   running = await launchOnProfile(profile);
@@ -162,9 +165,9 @@ test('an edit shows at once, but is called saved only when the database has it',
     return disk;
   });
   await addTask(page, 'Paint the fence');
-  assert.equal(await savedMessage(page).count(), 0);
+  assert.deepEqual(await noticesOf(page), []);
   await disk.evaluate((state) => Object.assign(state, { isBusy: false }));
-  await savedMessage(page).waitFor();
+  await noticed(page, SAVED);
 });
 
 test('reloading a room of 29,000 takes at most two pulls', async (t) => {
@@ -260,7 +263,7 @@ test('a member reviews the edits that a key change held back', async (t) => {
     [STORE_KEY, JSON.stringify({ workspaces: [{ ...workspace, keyEpochQuarantine: grown }] })],
   );
   await reapply.click();
-  await page.getByText('More changes were held back meanwhile').waitFor();
+  await noticed(page, /^More changes were held back meanwhile/);
   await open.click();
 
   // Without the node the room's newer values are unknown, so nothing is reapplied yet.
@@ -274,7 +277,7 @@ test('a member reviews the edits that a key change held back', async (t) => {
   await page.getByRole('alert').getByText('Your changes stay held').waitFor();
   await context.setOffline(false);
   await reapply.click();
-  await page.getByText('Reviewed edits queued under the current organization key').waitFor();
+  await noticed(page, 'Reviewed edits queued under the current organization key');
   assert.deepEqual(
     new Set(questions),
     new Set(['Reapply all 3 inspected offline edits to the current organization?']),
