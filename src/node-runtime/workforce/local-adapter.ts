@@ -46,7 +46,7 @@ function finish(exitCode: number, output: object): void {
 
 /**
  * A node that is killed cannot stop its adapter, which would hold the model's gigabytes until it has
- * an answer for nobody. Writing to a reader that is gone fails on every system, and blanks before a
+ * an answer for nobody. Writing to a pipe whose reader is gone fails, and blanks before a
  * JSON text mean nothing.
  */
 function endWithReader(): void {

@@ -98,11 +98,11 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     takeFromRoom(workspace, mergeOperationLogs(operations).slice(-1));
   }
 
-  /** Pulls the page behind the cursor, and completes with the number of envelopes in the room. */
+  /** Pulls the page beyond the cursor, and completes with the number of envelopes in the room. */
   async function pullPage(): Promise<number> {
     // Read before the request: joining another window's record may move the cursor while it is out.
     const { cursor, lastIv, sent } = workspace;
-    // Edits that were pushed and never pulled lie behind the cursor, so only their number shows that
+    // Edits that were pushed and never pulled lie beyond the cursor, so only their number shows that
     // the room has lost them. A viewer could not give them back.
     const leastTotal = Math.max(cursor, exchange.mayPush() ? sent.size : 0);
     // The page starts one envelope early, to see whether that one is still there. A node restored from
