@@ -13,6 +13,7 @@ import { DEFAULT_TIME_ZONE } from '../../public/reports/reporting-engine/local-t
 import {
   composeReport,
   dueModes,
+  isReportFor,
   localDay,
   type ReportSchedule,
   reportsForUser,
@@ -122,11 +123,15 @@ export function createReportScheduler(options: {
       actor: 'wovent-scheduler',
       conflict: 'Encrypted organization workspace changed',
     };
-    return writeToRoom(order, ({ ops }) => {
-      const isDue = dueModes(schedule, reportsForUser(ops, userId), now, userId).includes(mode);
-      if (!isDue || getRecord(ops, 'ai-report', entityId)) return { changes: [], answer: false };
+    return writeToRoom(order, ({ ops, standing }) => {
+      const reports = reportsForUser({ ops, standing }, userId);
+      const isDue = dueModes(schedule, reports, now, userId).includes(mode);
+      // The id can be computed by anybody. What an editor puts there is replaced by the briefing.
+      const present = getRecord(ops, 'ai-report', entityId);
+      const isTaken = present && (present.deleted || isReportFor(standing, present, userId));
+      if (!isDue || isTaken) return { changes: [], answer: false };
       const { timeZone } = schedule;
-      const workspace = { id, name, ops };
+      const workspace = { id, name, ops, standing };
       const report = composeReport({ workspace, role, userId, mode, now, timeZone });
       const patch = reportValues(report, true);
       return { changes: [{ entityType: 'ai-report', entityId, patch }], answer: true };

@@ -3,13 +3,13 @@
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { MANAGERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
-import { itemsByType } from '../../public/log/core.js';
 import { SPOKEN_ANSWER_LENGTH } from '../../public/voice/voice-terms.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest, WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import { hasErrorCode } from '../common/files.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Route, route } from '../http/route.js';
+import { presentEmployees } from '../workforce/employees.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
 import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
 import { createNarrationJobs, type NarrationOptions, type VoiceJob } from './narration-jobs.js';
@@ -77,7 +77,7 @@ export function createAssistantVoice(
     });
     if (!organization)
       return 'This organization has no synchronized VESK workspace on this node yet';
-    const vesk = itemsByType(organization.ops, 'ai-employee').find(isVESK);
+    const [vesk] = presentEmployees(organization, isVESK);
     if (!vesk) return 'VESK manager is not enrolled in this organization';
     return requireGrant(member, vesk.id).then(
       () => null,

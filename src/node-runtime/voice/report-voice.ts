@@ -48,10 +48,11 @@ function storedReport(organization: LoadedOrganization, member: WorkspacePrincip
 
 function verifiedWords(organization: LoadedOrganization, member: WorkspacePrincipal, id: string) {
   const stored = storedReport(organization, member, id);
+  const { org, orgId, ops, standing } = organization;
   let composed: OrganizationReport;
   try {
     composed = composeReport({
-      workspace: { id: organization.orgId, name: organization.org.name, ops: organization.ops },
+      workspace: { id: orgId, name: org.name, ops, standing },
       role: member.organizationRole,
       userId: member.userId,
       mode: textOf(stored.mode),

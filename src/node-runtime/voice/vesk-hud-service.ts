@@ -6,7 +6,6 @@ import { fieldsOf } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { READERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
-import { itemsByType } from '../../public/log/core.js';
 import { reportValues } from '../../public/reports/report-record.js';
 import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
@@ -16,7 +15,7 @@ import { type Environment, readSetting } from '../common/settings.js';
 import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import { isAdministrator, requireAdministrator } from '../workforce/administrator.js';
-import { isManager, isRevoked } from '../workforce/employees.js';
+import { isManager, presentEmployees } from '../workforce/employees.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
 import { LONGEST_ANSWER } from '../workforce/reasoning.js';
 import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
@@ -59,17 +58,15 @@ export function createVESKHUDService(options: {
 
   async function context(request: CallerRequest, organizationId: string) {
     const member = await admit(request, organizationId);
-    const { org, ops } = await loadOrganization(organizationId);
-    const [vesk, another] = itemsByType(ops, 'ai-employee').filter(
-      (employee) => isVESK(employee) && !isRevoked(employee),
-    );
+    const organization = await loadOrganization(organizationId);
+    const [vesk, another] = presentEmployees(organization, isVESK);
     if (!vesk || another) {
       throw refusal(409, 'One enrolled VESK manager required for this organization');
     }
     const { userId, preferredName, organizationRole: role, positionTitle } = member;
     return {
       organizationId,
-      organizationName: org.name,
+      organizationName: organization.org.name,
       identity: { userId, preferredName, role, positionTitle },
       veskEmployeeId: vesk.id,
       canExecute: isAdministrator(member, organizationId),
@@ -140,9 +137,9 @@ export function createVESKHUDService(options: {
     );
     const mode = demand(Mode, wanted, 400, 'Invalid report mode');
 
-    return writeToRoom({ organizationId, ...WRITER }, ({ org, ops }) => {
+    return writeToRoom({ organizationId, ...WRITER }, ({ org, ops, standing }) => {
       const report = composeReport({
-        workspace: { id: organizationId, name: org.name, ops },
+        workspace: { id: organizationId, name: org.name, ops, standing },
         role: member.organizationRole,
         userId: member.userId,
         mode,

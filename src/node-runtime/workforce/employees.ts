@@ -3,9 +3,10 @@
 import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
 import { isActive, MANAGER_ROLE } from '../../public/workforce/named-employees.js';
+import { foundedOnes } from '../../public/workforce/vouched.js';
 import { type LoadedOrganization, liveRecord } from '../workspace/organization-loader.js';
 
-type Log = Pick<LoadedOrganization, 'ops'>;
+type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
 
 export const isRevoked = (employee: MaterializedRecord): boolean => !isActive(employee);
 
@@ -18,7 +19,9 @@ export const isWorkDescription = is.text({ min: 12 });
 /** An employee who is neither deleted nor revoked, or null. */
 export function activeEmployee(organization: Log, id: unknown): MaterializedRecord | null {
   const employee = liveRecord(organization, 'ai-employee', id);
-  return employee && !isRevoked(employee) ? employee : null;
+  if (!employee || isRevoked(employee)) return null;
+  // An editor's patch brings a deleted or revoked employee back, and must not bring its grants back.
+  return organization.standing('ai-employee', employee.id).isEnrolled() ? employee : null;
 }
 
 /** A live assignment that names this employee, or null. */
@@ -31,6 +34,16 @@ export function assignmentOf(
   return assignment?.values.employeeId === employeeId ? assignment : null;
 }
 
+/** The employees who pass a test and are not revoked, the last changed first, without impostors. */
+export const presentEmployees = (
+  { ops, standing }: Log,
+  test: (employee: MaterializedRecord) => boolean,
+): MaterializedRecord[] =>
+  foundedOnes(
+    standing,
+    itemsByType(ops, 'ai-employee').filter((each) => test(each) && !isRevoked(each)),
+  );
+
 /** The organization's manager; of several that are not revoked, the last changed. */
-export const findManager = ({ ops }: Log): MaterializedRecord | null =>
-  itemsByType(ops, 'ai-employee').find((each) => isManager(each) && !isRevoked(each)) ?? null;
+export const findManager = (organization: Log): MaterializedRecord | null =>
+  presentEmployees(organization, isManager)[0] ?? null;

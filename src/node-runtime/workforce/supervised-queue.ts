@@ -17,6 +17,7 @@ import { DAY_MS, isoTime } from '../common/time.js';
 import { requireAdministrator } from './administrator.js';
 import { activeEmployee, assignmentOf } from './employees.js';
 import { verifyJobReceipt } from './node-authority.js';
+import { wordsDigest } from './ordered-words.js';
 import { openQueueJournal, type SupervisedQueueItem } from './supervised-queue/journal.js';
 import {
   type Asker,
@@ -83,11 +84,12 @@ export function createSupervisedQueue({
   const timestamp = (): string => isoTime(now());
 
   /** Asked when work is queued and again when it runs, up to seven days later. */
-  async function requirePermitted(work: Work, requester: ManagerPrincipal): Promise<void> {
+  async function requirePermitted(work: Work, requester: ManagerPrincipal) {
     const { organizationId, employeeId, assignmentId, runTests } = work;
     const organization = await loadOrganization(organizationId);
     const employee = activeEmployee(organization, employeeId);
-    if (!employee || !assignmentOf(organization, employeeId, assignmentId)) {
+    const assignment = assignmentOf(organization, employeeId, assignmentId);
+    if (!employee || !assignment) {
       throw refusal(403, 'Supervised job must match a real assigned employee and organization');
     }
     const isMakersEngineer = isFeatureOrganization(maker, organization.org) && isOrvan(employee);
@@ -96,13 +98,14 @@ export function createSupervisedQueue({
     }
     const scope = runTests ? 'tests.fixed' : 'ai.reason';
     await authority.requireGrant({ organizationId, employeeId, scope, requester });
+    return assignment;
   }
 
   async function enqueue({ runTests = false, ...order }: WorkOrder): Promise<SupervisedQueueItem> {
     requireSupervisor(order);
     const work = demand(Work, { ...order, runTests }, 400, 'Invalid supervised work request');
     const dueAt = dueTime(order.dueAt, now());
-    await requirePermitted(work, order.requester);
+    const wordsSha256 = wordsDigest(await requirePermitted(work, order.requester));
 
     const { organizationId, employeeId, assignmentId } = work;
     return journal.change(({ items }) => {
@@ -127,6 +130,7 @@ export function createSupervisedQueue({
         completedAt: null,
         taskId: null,
         error: null,
+        wordsSha256,
       };
       items.push(item);
       return item;
@@ -199,6 +203,7 @@ export function createSupervisedQueue({
         assignmentId,
         runTests,
         requester,
+        orderedWordsSha256: item.wordsSha256,
       });
       taskId = result.jobId;
       await verifyJobReceipt(

@@ -13,6 +13,7 @@ import {
   DELEGATION_VERSION,
   type DelegationPlan,
   findNamedManager,
+  isDelegationEnabled,
   planTrainingDelegations,
 } from './training-delegation/plan.js';
 import { failureText, oneRunAtATime } from './unattended-work.js';
@@ -51,23 +52,25 @@ const enablingChange = (managerId: string, now: string): RoomChange => ({
   },
 });
 
-function planWrite({ org, ops }: LoadedOrganization, order: DelegationOrder, now: string) {
+function planWrite(organization: LoadedOrganization, order: DelegationOrder, now: string) {
+  const { org, ops, standing } = organization;
   const { organizationId, organizationName, dryRun = true } = order;
   const { enable = false, force = false, rebalance = false } = order;
   if (org.name !== organizationName) throw new Error('Organization identity changed');
-  const manager = findNamedManager(ops);
+  const manager = findNamedManager(organization);
   if (!manager) throw new Error('VESK manager identity missing');
   // A call that enables plans as enabled, or the check after its write would find work left undone.
   const planning = {
     organizationId,
     organizationName,
     ops,
+    standing,
     now,
     force: force || enable,
     rebalance,
   };
   const { enabled, changes: planned, stats } = planTrainingDelegations(planning);
-  const enables = enable && manager.values.trainingDelegationEnabled !== true;
+  const enables = enable && !isDelegationEnabled(organization, manager);
   const changes = enables ? [enablingChange(manager.id, now), ...planned] : planned;
   const summary = {
     organization: organizationName,
@@ -125,8 +128,9 @@ export function appendTrainingDelegation(
     });
     if (summary.dryRun || summary.operations === 0) return summary;
 
-    const { ops } = await loadOrganization(organizationId);
-    if (planTrainingDelegations({ organizationId, organizationName, ops }).changes.length > 0) {
+    const { ops, standing } = await loadOrganization(organizationId);
+    const left = planTrainingDelegations({ organizationId, organizationName, ops, standing });
+    if (left.changes.length > 0) {
       throw new Error('VESK team delegation post-write parity check failed');
     }
     notify?.(organizationId, ops.length);

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { isUuid } from '../../public/common/identifiers.js';
 import { cutText } from '../../public/common/text.js';
+import { type Author, NODE } from '../../public/log/authorship.js';
 import { itemsByType } from '../../public/log/core.js';
 import { refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
@@ -12,6 +13,9 @@ import { LONGEST_ANSWER, type SourceHash } from './reasoning.js';
 import type { ExecutorResult } from './signed-result.js';
 
 const PHASE = /^(?:(?:specialist|peer-review)(?:-[2-5])?|graph-[0-9a-f-]{36})$/;
+
+const PHASE_FIELDS = ['autonomousMissionId', 'autonomousPhase'];
+const isNode = ({ userId }: Author): boolean => userId === NODE;
 
 /** What the executor's results and those of the effects have in common. */
 export interface SignedWork
@@ -138,8 +142,10 @@ export function createWorklogs(options: {
         throw refusal(403, 'Employee no longer belongs to this organization');
       }
       const isStored = itemsByType(organization.ops, 'ai-worklog').some(
-        ({ values }) =>
-          values.autonomousMissionId === missionId && values.autonomousPhase === phase,
+        ({ id, values }) =>
+          values.autonomousMissionId === missionId &&
+          values.autonomousPhase === phase &&
+          organization.standing('ai-worklog', id).isWritten(PHASE_FIELDS, isNode),
       );
       if (isStored) throw refusal(409, 'Autonomous receipt already persisted; no duplicate work');
       const worklogId = randomUUID();
@@ -193,7 +199,10 @@ export function createWorklogs(options: {
     const actor = `wovent-remote-worker:${workerId}`;
     const conflict = 'Organization encrypted record mismatch';
     return writeToRoom({ organizationId, actor, conflict }, (organization) => {
-      if (liveRecord(organization, 'ai-worklog', jobId)) return { changes: [], answer: jobId };
+      const isStored = liveRecord(organization, 'ai-worklog', jobId);
+      if (isStored && organization.standing('ai-worklog', jobId).isWritten(['response'])) {
+        return { changes: [], answer: jobId };
+      }
       const patch = {
         ...commonFields(result),
         requestedBy: { userId: result.requestedBy },

@@ -3,6 +3,8 @@
 
 import { deepFreeze } from '../../public/common/frozen.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isManager, type Role } from '../../public/common/roles.js';
+import { type AuthorOf, NODE, type StandingOf, standingIn } from '../../public/log/authorship.js';
 import {
   type EntityType,
   getRecord,
@@ -20,12 +22,7 @@ import { sameSecret } from '../common/digests.js';
 import { organizationKey, roomProof } from '../common/envelopes.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { createRecentlyUsed } from '../common/recently-used.js';
-import {
-  type OpenedLog,
-  openLog,
-  stampOf,
-  type WriterStamp,
-} from './organization-loader/opened-log.js';
+import { envelopeOf, type OpenedLog, openLog } from './organization-loader/opened-log.js';
 import { RELAY_ORIGIN, roomPath, type WorkspaceRooms } from './workspace-rooms.js';
 
 const MEMORY_BYTES = 128 * 1024 * 1024;
@@ -33,6 +30,11 @@ const MEMORY_BYTES = 128 * 1024 * 1024;
 export interface VerifiedWriter {
   readonly userId: string;
   readonly receivedAt: string;
+}
+
+/** A member in whose name the node writes. */
+export interface NamedWriter extends VerifiedWriter {
+  readonly role: Role;
 }
 
 /** Answers for the operations of one snapshot, and cannot be changed. */
@@ -56,8 +58,8 @@ export interface LoadedOrganization {
   readonly ops: OperationLog;
   /** Who wrote an operation, if the relay stamped it and they are still a member. */
   readonly verifiedWritersByOpId: ByOpId<VerifiedWriter>;
-  /** The envelope's own stamp, also a former member's. What the node wrote itself has none. */
-  readonly writerStampsByOpId: ByOpId<WriterStamp>;
+  /** Who stands behind the fields of a record. */
+  readonly standing: StandingOf;
 }
 
 /** Fails with the code ENOENT when the organization has no room yet. */
@@ -104,13 +106,24 @@ export function createOrganizationLoader(options: {
     logs.keep(orgId, log);
 
     const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
-      const stamp = stampOf(log, opId);
+      const stamp = envelopeOf(log, opId)?.stamp;
       if (stamp?.origin !== RELAY_ORIGIN) return undefined;
       const { userId, receivedAt } = stamp;
       const isMember =
         isTypedUuid(userId) && userById(users, userId) && memberByUserId(org.members, userId);
       return isMember && !Number.isNaN(Date.parse(receivedAt)) ? { userId, receivedAt } : undefined;
     };
+    const authorOf: AuthorOf = (opId) => {
+      const envelope = envelopeOf(log, opId);
+      if (!envelope) return undefined;
+      const { place, stamp } = envelope;
+      if (!stamp) return { userId: NODE, isInCharge: true, place };
+      const { userId, origin } = stamp;
+      if (origin !== RELAY_ORIGIN) return { userId: '', isInCharge: false, place };
+      const role = stamp.role || memberByUserId(org.members, userId)?.role;
+      return { userId, isInCharge: isManager(role), place };
+    };
+    let standing: StandingOf | undefined;
     return Object.freeze({
       org: deepFreeze(structuredClone(org)),
       orgId,
@@ -119,7 +132,10 @@ export function createOrganizationLoader(options: {
       identity: room.identity,
       ops: log.ops,
       verifiedWritersByOpId: Object.freeze({ get: verifiedWriter }),
-      writerStampsByOpId: Object.freeze({ get: (opId: string) => stampOf(log, opId) }),
+      standing(type: EntityType, id: string) {
+        standing ??= standingIn(log.ops, authorOf);
+        return standing(type, id);
+      },
     });
   }
 

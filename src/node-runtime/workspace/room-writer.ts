@@ -12,11 +12,7 @@ import { type EntityType, nextLogicalClock, validOperation } from '../../public/
 import { sealOperation } from '../common/envelopes.js';
 import type { WithLock } from '../common/queue-lock.js';
 import { refusal } from '../common/refusal.js';
-import type {
-  LoadedOrganization,
-  LoadOrganization,
-  VerifiedWriter,
-} from './organization-loader.js';
+import type { LoadedOrganization, LoadOrganization, NamedWriter } from './organization-loader.js';
 import {
   MOST_ROOM_ENVELOPES,
   RELAY_ORIGIN,
@@ -46,7 +42,7 @@ export interface RoomDecision<Answer> {
   readonly changes: readonly RoomChange[];
   readonly answer: Answer;
   /** Stamps the envelopes as the relay would: for a member's own act that the node carries out. */
-  readonly writer?: VerifiedWriter;
+  readonly writer?: NamedWriter;
 }
 
 /**
@@ -68,6 +64,7 @@ function sealChanges(
   const firstClock = nextLogicalClock(ops);
   const stamp = writer && {
     verifiedWriterUserId: writer.userId,
+    verifiedWriterRole: writer.role,
     writerIdentityOrigin: RELAY_ORIGIN,
     verifiedReceivedAt: writer.receivedAt,
   };

@@ -2,7 +2,8 @@
 
 import type { IncomingMessage } from 'node:http';
 import { isKeyText } from '../../public/common/identifiers.js';
-import { is } from '../../public/common/shapes.js';
+import { type Infer, is } from '../../public/common/shapes.js';
+import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
 import { isEnvelope, roomProof } from '../common/envelopes.js';
@@ -15,13 +16,21 @@ import {
   MOST_BATCH_ENVELOPES,
   verifyEncryptedWorkspaceBatch,
 } from './workspace-ciphertext-gate.js';
-import { MOST_ROOM_ENVELOPES, RELAY_ORIGIN, type WorkspaceRooms } from './workspace-rooms.js';
+import {
+  COPY_ORIGIN,
+  MOST_ROOM_ENVELOPES,
+  RELAY_ORIGIN,
+  type WorkspaceRooms,
+} from './workspace-rooms.js';
 
 const MOST_PUSH_BYTES = 262_144;
 const PAGE_ENVELOPES = 150;
 
 interface WorkspaceRelayOptions
-  extends Pick<AuthService, 'authorizeWorkspace' | 'currentWorkspaceEncryptionSecret'> {
+  extends Pick<
+    AuthService,
+    'authorizeWorkspace' | 'currentWorkspaceEncryptionSecret' | 'managerIds'
+  > {
   readonly rooms: WorkspaceRooms;
   readonly withLock: WithLock;
   /** Told after each push that brought something new. */
@@ -35,7 +44,11 @@ const Push = is.object({
   messages: is.list((value) => isEnvelope(value, { id: 0, data: 1 }), {
     max: MOST_BATCH_ENVELOPES,
   }),
+  /** The ids of those that the signed-in member did not make. */
+  copies: is.optional(is.list(is.text(), { max: MOST_BATCH_ENVELOPES })),
 });
+
+type PushedBatch = Infer<typeof Push>;
 
 const proofOf = ({ headers }: IncomingMessage): string =>
   demand(isKeyText, headers['x-workspace-proof'], 401, 'Workspace proof required');
@@ -53,20 +66,22 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
     if (!room) return ['{"messages":[],"cursor":0}'];
     if (!sameSecret(room.proof, proof)) throw wrongProof();
     const { total } = room;
+    // Stamps from before roles were noted count by their writers' present role.
+    const managers = JSON.stringify(await options.managerIds(organizationId));
     const from = Math.trunc(Math.min(Math.max(wanted || 0, 0), total));
     const cursor = Math.min(from + PAGE_ENVELOPES, total);
     return [
       '{"messages":[',
       room.envelopesText(from, cursor),
-      `],"cursor":${cursor},"total":${total}}`,
+      `],"cursor":${cursor},"total":${total},"managers":${managers}}`,
     ];
   }
 
   async function push(
     organizationId: string,
     proof: string,
-    userId: string,
-    messages: readonly unknown[],
+    { userId, organizationRole }: WorkspacePrincipal,
+    { messages, copies }: PushedBatch,
   ): Promise<{ accepted: number; total: number }> {
     const room = await rooms.openRoom(organizationId);
     if (room && !sameSecret(room.proof, proof)) throw wrongProof();
@@ -89,7 +104,8 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
       iv,
       data,
       verifiedWriterUserId: userId,
-      writerIdentityOrigin: RELAY_ORIGIN,
+      verifiedWriterRole: organizationRole,
+      writerIdentityOrigin: copies?.includes(id) ? COPY_ORIGIN : RELAY_ORIGIN,
       verifiedReceivedAt,
     }));
     if (!room) await rooms.writeRoom(organizationId, { proof, messages: stored });
@@ -109,17 +125,20 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
       guard.check(({ request }) => proofOf(request)),
     ],
     body: { limit: MOST_PUSH_BYTES },
-    async serve({ request, response, url, ids: { organizationId }, principal, body }) {
+    async serve({ request, response, url, ids: { organizationId }, body }) {
       const proof = proofOf(request);
       if (request.method === 'GET') {
         const cursor = Number(url.searchParams.get('cursor'));
         return jsonText(response, 200, ...(await pull(organizationId, proof, cursor)));
       }
-      const { messages } = demand(Push, body, 400, 'Invalid encrypted envelopes');
-      if (!principal) throw refusal(403, 'Current organization key unavailable');
-      return withLock(organizationId, () =>
-        push(organizationId, proof, principal.userId, messages),
-      );
+      const batch = demand(Push, body, 400, 'Invalid encrypted envelopes');
+      return withLock(organizationId, async () => {
+        // The stamp names the writer's role, and the one from before the body arrived may have changed:
+        // a sender decides how long that takes.
+        const principal = await options.authorizeWorkspace(request, organizationId, true);
+        if (!principal) throw refusal(403, 'Current organization key unavailable');
+        return push(organizationId, proof, principal, batch);
+      });
     },
   });
 }

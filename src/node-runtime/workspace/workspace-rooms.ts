@@ -19,7 +19,7 @@ import {
   type WorkspaceRoom,
 } from './workspace-rooms/room-text.js';
 
-export { RELAY_ORIGIN } from './workspace-rooms/room-text.js';
+export { COPY_ORIGIN, RELAY_ORIGIN } from './workspace-rooms/room-text.js';
 export type { StoredEnvelope, WorkspaceRoom };
 
 /** A room's values from the bytes of its file; throws when they are damaged. */

@@ -20,4 +20,4 @@ export const isAdmissibleOperation = (value: unknown, place: number): value is W
   validOperation(value) &&
   value.clock <= highestClockAt(place) &&
   hasOnlyFields({ ...value }, OPERATION_FIELDS) &&
-  canBeWritten(value.patch);
+  canBeWritten(value);

@@ -37,7 +37,7 @@ useStyles('./ai-reporting.css', import.meta.url);
 const VERIFYING = 'Verifying background schedule on the current Wovent node...';
 
 const reportsOf = (member: Member | null): MaterializedRecord[] =>
-  member ? reportsForUser(member.workspace.ops, member.userId) : [];
+  member ? reportsForUser(member.workspace, member.userId) : [];
 
 function firstDue(member: Member): ReportMode | undefined {
   try {

@@ -4,6 +4,7 @@
 
 import { isManager, isRole, type Role } from '../common/roles.js';
 import { compareTexts, cutText, textOf } from '../common/text.js';
+import { NODE, type StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
 import type { ScheduledMode } from './reporting-engine/schedule.js';
@@ -34,6 +35,13 @@ const SPOKEN_MODES: Readonly<Record<ReportMode, string>> = {
   'on-demand': 'requested',
 };
 
+const REPORT_FIELDS = ['requestedBy', 'mode', 'day', 'createdAt', 'transcript', 'voiceTranscript'];
+
+interface Records {
+  readonly ops: OperationLog;
+  readonly standing: StandingOf;
+}
+
 const isMode = (value: string): value is ReportMode => Object.hasOwn(SPOKEN_MODES, value);
 
 export interface OrganizationReport extends ReportTexts {
@@ -63,10 +71,7 @@ function daysBefore(day: string, days: number): string {
 
 /** Composes the briefing of one organization for one member at one instant. */
 export function composeReport(options: {
-  readonly workspace:
-    | { readonly id: string; readonly name: string; readonly ops: OperationLog }
-    | null
-    | undefined;
+  readonly workspace: (Records & { readonly id: string; readonly name: string }) | null | undefined;
   readonly role: string;
   readonly userId: string;
   readonly mode?: string;
@@ -81,11 +86,12 @@ export function composeReport(options: {
   if (!isRole(role) || !userId) throw new Error('Authenticated organizational identity required');
   if (!isMode(mode)) throw new Error('Invalid report program');
 
-  const { id: organizationId, name: organizationName, ops } = workspace;
+  const { id: organizationId, name: organizationName, ops, standing } = workspace;
   const now = new Date(options.now ?? Date.now());
   const day = localDay(now, timeZone);
   const { sections, counts } = reportSections({
     ops,
+    standing,
     organizationId,
     day,
     seesExpenses: isManager(role),
@@ -120,9 +126,21 @@ export function composeReport(options: {
   };
 }
 
+/** Whether a report is the node's work or the member's own, and not one that somebody made for them. */
+export const isReportFor = (
+  standing: StandingOf,
+  { id, values }: Pick<MaterializedRecord, 'id' | 'values'>,
+  userId: string,
+): boolean =>
+  values.requestedBy === userId &&
+  standing('ai-report', id).isWritten(
+    REPORT_FIELDS,
+    (author) => author.userId === NODE || author.userId === userId,
+  ) !== false;
+
 /** A member's own reports, the newest first. */
-export function reportsForUser(ops: OperationLog, userId: string): MaterializedRecord[] {
+export function reportsForUser({ ops, standing }: Records, userId: string): MaterializedRecord[] {
   return itemsByType(ops, 'ai-report')
-    .filter(({ values }) => values.requestedBy === userId)
+    .filter((report) => isReportFor(standing, report, userId))
     .sort((a, b) => compareTexts(textOf(b.values.createdAt), textOf(a.values.createdAt)));
 }

@@ -2,6 +2,7 @@
 // account, and the page-wide functions that `app` hands to every part.
 
 import type { Role } from '../common/roles.js';
+import type { StandingOf } from '../log/authorship.js';
 import type { EntityType, WorkspaceOperation } from '../log/core.js';
 
 /** The signed-in person as the node shows them. */
@@ -67,6 +68,8 @@ export interface LocalWorkspace {
   readonly kind: string;
   /** The merged log. A change replaces the list; the operations in it never change. */
   readonly ops: readonly WorkspaceOperation[];
+  /** Who stands behind the fields of a record. */
+  readonly standing: StandingOf;
   readonly keyEpoch?: number | undefined;
   /** The edits that wait for the signed-in member's review. */
   readonly keyEpochQuarantine?: KeyEpochQuarantine | null;

@@ -13,16 +13,19 @@
 //      part of the room, and `restarts` then counts up.
 //   5. A held edit belongs to one member, and is neither in `sent` nor in `reviewedEdits`.
 
+import { type StandingOf, standingIn } from '../log/authorship.js';
 import {
   mergeOperationLogs,
   newOperation,
   validOperation,
   type WorkspaceOperation,
 } from '../log/core.js';
+import type { OperationEnvelope } from '../log/crypto.js';
 import type { Change, KeyEpochQuarantine, LocalWorkspace } from '../ui/page.js';
+import { type Authors, authorIn, readStamp, type SignedIn, type Stamp } from './authors.js';
 import { groupByMember, type HeldEdits, heldForAnybody } from './held-edits.js';
 
-export interface WorkspaceState extends LocalWorkspace, HeldEdits {
+export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly sent: ReadonlySet<string>;
   /** How many of the room's envelopes this device has pulled. */
   readonly cursor: number;
@@ -34,6 +37,8 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits {
   /** The ids of held edits that were reapplied or discarded, so that no old copy brings them back. */
   readonly reviewedEdits?: readonly string[];
   /** In memory only. */
+  readonly signedIn?: SignedIn | undefined;
+  /** In memory only. */
   readonly transferred: ReadonlySet<string>;
   /** In memory only. */
   readonly restarts: number;
@@ -44,14 +49,30 @@ type Identity = Pick<WorkspaceState, 'id' | 'secret' | 'name' | 'kind' | 'create
 
 export const idOf = ({ opId }: WorkspaceOperation): string => opId;
 
-export const newWorkspace = (fields: Identity & Partial<WorkspaceState>): WorkspaceState => ({
-  ops: [],
-  sent: new Set(),
-  cursor: 0,
-  transferred: new Set(),
-  restarts: 0,
-  ...fields,
-});
+export function newWorkspace(fields: Identity & Partial<WorkspaceState>): WorkspaceState {
+  let known: { readonly ops: Operations; readonly standing: StandingOf } | undefined;
+  const workspace: WorkspaceState = {
+    ops: [],
+    sent: new Set(),
+    cursor: 0,
+    stamps: new Map(),
+    stampedTo: 0,
+    managers: [],
+    makers: new Map(),
+    transferred: new Set(),
+    restarts: 0,
+    standing(type, id) {
+      const { ops } = workspace;
+      if (known?.ops !== ops) {
+        const authorOf = (opId: string) => authorIn(workspace, opId, workspace.signedIn);
+        known = { ops, standing: standingIn(ops, authorOf) };
+      }
+      return known.standing(type, id);
+    },
+    ...fields,
+  };
+  return workspace;
+}
 
 /** The log without the operations that only the device channel brought. */
 export const trustedOperations = ({ ops, transferred }: WorkspaceState): Operations =>
@@ -61,6 +82,10 @@ export const trustedOperations = ({ ops, transferred }: WorkspaceState): Operati
 export const unsentEdits = (workspace: WorkspaceState): WorkspaceOperation[] =>
   trustedOperations(workspace).filter(({ opId }) => !workspace.sent.has(opId));
 
+/** Whether the signed-in member made an edit. Others may have left theirs in this browser. */
+export const isOwnEdit = ({ makers, signedIn }: WorkspaceState, opId: string): boolean =>
+  signedIn !== undefined && makers.get(opId) === signedIn.userId;
+
 // In place, because page modules and a running sync step keep the object.
 function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): void {
   Object.assign(workspace, fields);
@@ -69,8 +94,46 @@ function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): voi
 /** Sets fields that have no bearing on the log. */
 export const setDetails: (
   workspace: WorkspaceState,
-  details: Partial<Pick<WorkspaceState, 'name' | 'kind' | 'keyEpoch' | 'keyRestored'>>,
+  details: Partial<
+    Pick<WorkspaceState, 'name' | 'kind' | 'keyEpoch' | 'keyRestored' | 'managers' | 'signedIn'>
+  >,
 ) => void = assign;
+
+/** Notes who made edits that the room has not confirmed. */
+export function noteMakers(
+  workspace: WorkspaceState,
+  edits: Operations,
+  makerOf: (edit: WorkspaceOperation, index: number) => string | undefined,
+): void {
+  const makers = new Map(workspace.makers);
+  for (const [index, edit] of edits.entries()) {
+    const maker = makerOf(edit, index);
+    if (maker) makers.set(edit.opId, maker);
+  }
+  assign(workspace, { makers });
+}
+
+/** Takes the relay's stamps of some of the room's envelopes, the first of which stands at `from`. */
+export function takeStamps(
+  workspace: WorkspaceState,
+  from: number,
+  envelopes: readonly OperationEnvelope[],
+  isNeeded: (opId: string) => boolean,
+): void {
+  // Added to in place, as `sent` is.
+  const stamps = workspace.stamps as Map<string, Stamp>;
+  for (const [index, envelope] of envelopes.entries()) {
+    if (isNeeded(envelope.id)) stamps.set(envelope.id, readStamp(envelope, from + index));
+  }
+  const isNext = from <= workspace.stampedTo;
+  const stampedTo = isNext
+    ? Math.max(workspace.stampedTo, from + envelopes.length)
+    : workspace.stampedTo;
+  const delivered = envelopes.filter(({ id }) => workspace.makers.has(id));
+  const makers = delivered.length > 0 ? new Map(workspace.makers) : workspace.makers;
+  for (const { id } of delivered) (makers as Map<string, string>).delete(id);
+  assign(workspace, { stampedTo, makers });
+}
 
 /** Makes unsent operations of a member's changes, with clocks above everything in the log. */
 export function appendChanges(
@@ -163,7 +226,8 @@ export function dropTransferred(workspace: WorkspaceState, opIds: ReadonlySet<st
 /** The node has lost a part of the room: all that was sent counts as unsent, and pulls start at 0. */
 export function forgetRoom(workspace: WorkspaceState): void {
   const restarts = workspace.restarts + 1;
-  assign(workspace, { sent: new Set(), cursor: 0, lastIv: undefined, restarts });
+  const fresh = { sent: new Set<string>(), cursor: 0, lastIv: undefined };
+  assign(workspace, { ...fresh, stamps: new Map(), stampedTo: 0, restarts });
 }
 
 /** Empties the log: the room was sealed anew under another key and is downloaded again. */
@@ -175,6 +239,15 @@ export function restartUnderKey(
   assign(workspace, { secret, keyEpoch, ops: [], transferred: new Set() });
 }
 
+function joinAuthors(workspace: WorkspaceState, copy: WorkspaceState): void {
+  const stamps = workspace.stamps as Map<string, Stamp>;
+  for (const [opId, stamp] of copy.stamps) if (!stamps.has(opId)) stamps.set(opId, stamp);
+  const makers = new Map([...copy.makers, ...workspace.makers].filter(([id]) => !stamps.has(id)));
+  const stampedTo = Math.max(workspace.stampedTo, copy.stampedTo);
+  const managers = workspace.managers.length > 0 ? workspace.managers : copy.managers;
+  assign(workspace, { makers, stampedTo, managers });
+}
+
 /** Adds the log of another copy of the workspace under the same key. */
 export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   if (workspace.transferred.size === 0 && copy.ops.length > 2 * workspace.ops.length) {
@@ -184,6 +257,7 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
     mergeTrusted(workspace, copy.ops);
   }
   markSent(workspace, copy.sent);
+  joinAuthors(workspace, copy);
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
   assign(workspace, { keyRestored });

@@ -25,6 +25,7 @@ import {
   appendChanges,
   forgetRoom,
   newWorkspace,
+  noteMakers,
   setDetails,
   showHeldEditsTo,
   takeFromRoom,
@@ -137,12 +138,19 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     stored.workspaces.filter(({ id }) => memberships.has(id));
 
   /** Runs a step that appends a member's edits to a log, and keeps those edits. */
-  function edit({ id }: LocalWorkspace, step: (workspace: WorkspaceState) => void) {
+  function edit(
+    { id }: LocalWorkspace,
+    step: (workspace: WorkspaceState) => void,
+    /** Who made an edit, by its place among the new ones; the signed-in member by default. */
+    makerOf: (index: number) => string | undefined = () => member,
+  ) {
     const workspace = memberships.has(id) && find(id);
     if (!workspace) throw new Error('Signed-in organization required');
     const before = workspace.ops.length;
     step(workspace);
-    const keeping = durable.keepEdits(workspace, workspace.ops.slice(before), member);
+    const edits = workspace.ops.slice(before);
+    noteMakers(workspace, edits, (_, index) => makerOf(index));
+    const keeping = durable.keepEdits(workspace, edits, member);
     persist();
     return keeping.then(() => true, saveWithoutDatabase);
   }
@@ -177,7 +185,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       secret !== workspace.secret &&
       keyEpoch < (workspace.keyEpoch ?? FIRST_EPOCH);
     if (!isStale) takeKey(workspace, organization);
-    setDetails(workspace, { name, kind });
+    setDetails(workspace, { name, kind, signedIn: { userId: member, role } });
     durable.recover(workspace, member);
     const hasOwnRecord = workspace.ops.some(
       ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
@@ -187,6 +195,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     if (hasOwnRecord || role === 'viewer' || heldEdits(workspace).length > 0) return;
     const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
     appendChanges(workspace, [change], actor);
+    noteMakers(workspace, workspace.ops.slice(-1), () => member);
   }
 
   /** For memberships that came before the database was read; `useMembership` recovers later ones. */
@@ -207,10 +216,17 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
     append: (view, changes) => edit(view, (workspace) => appendChanges(workspace, changes, actor)),
 
-    reviewHeldEdits: (view, action) =>
-      edit(view, (workspace) => {
-        resolveOrganizationKeyQuarantine(workspace, { action, userId: member, deviceActor: actor });
-      }),
+    reviewHeldEdits(view, action) {
+      const { makers = new Map<string, string>(), ...held } = find(view.id) ?? {};
+      const madeBy = heldEdits(held).map(({ opId }) => makers.get(opId));
+      const review = { action, userId: member, deviceActor: actor };
+      return edit(
+        view,
+        (workspace) => void resolveOrganizationKeyQuarantine(workspace, review),
+        // Reapplied, an edit has a new id, and is still its maker's.
+        (index) => madeBy[index],
+      );
+    },
 
     useMemberships(organizations, userId) {
       const before = memberships;

@@ -18,7 +18,7 @@ import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
 import { takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
-import { exchangeWithRoom } from './sync/exchange.js';
+import { exchangeWithRoom, fetchMissingStamps } from './sync/exchange.js';
 import { openTransferred } from './sync/relay-client.js';
 import type { SyncStatusArea } from './sync/status-area.js';
 
@@ -79,6 +79,10 @@ export function createSync(options: SyncOptions): Sync {
   let noticeCount = 0;
   let unshared = '';
 
+  let fetchingStamps: Promise<void> | null = null;
+
+  const urlOf = ({ id }: WorkspaceState): string => `${origin}/api/workspaces/${id}`;
+
   const isActive = (record: WorkspaceState): boolean => store.workspace() === record;
 
   const mayPush = ({ id }: WorkspaceState): boolean =>
@@ -90,7 +94,7 @@ export function createSync(options: SyncOptions): Sync {
     return exchangeWithRoom({
       ...credentials,
       workspace: record,
-      url: `${origin}/api/workspaces/${record.id}`,
+      url: urlOf(record),
       mayPush: () => mayPush(record),
       noticeCount: () => noticeCount,
       onProgress() {
@@ -118,6 +122,23 @@ export function createSync(options: SyncOptions): Sync {
       const detail = `Last synchronized ${timeOfDay.format(now())}${unshared}`;
       status.setSync('Relay connected', detail, 'ok');
     }
+  }
+
+  /** A log from before pages kept stamps has thousands to fetch, and nothing should wait for that. */
+  function fetchStamps(record: WorkspaceState, credentials: Credentials): void {
+    if (fetchingStamps) return;
+    const url = urlOf(record);
+    fetchingStamps = fetchMissingStamps({ ...credentials, workspace: record, url })
+      .then((hasNews) => {
+        if (!hasNews) return;
+        store.persist();
+        if (isActive(record)) redraw();
+      })
+      // The next step tries again.
+      .catch(() => {})
+      .finally(() => {
+        fetchingStamps = null;
+      });
   }
 
   function connectChannels(record: WorkspaceState, { secret, key, proof, token }: Credentials) {
@@ -161,6 +182,7 @@ export function createSync(options: SyncOptions): Sync {
       const credentials = { secret, key, proof, token };
       showResult(record, await exchange(record, credentials));
       connectChannels(record, credentials);
+      fetchStamps(record, credentials);
       redraw();
       return true;
     } catch (error) {

@@ -28,6 +28,7 @@ import {
   fernwickRoles,
 } from '../../public/packs/soap/fernwick-workforce-onboarding.js';
 import { AI_DIRECTORY } from '../../public/workforce/ai-directory.js';
+import { nodesOwn } from '../support/authorship.js';
 import { MANUAL_DIGESTS, makerRecords, packWorkspace } from '../support/packs.js';
 
 type Firm = ReturnType<typeof packWorkspace>;
@@ -92,7 +93,8 @@ for (const { name, open, plan, size, taught } of PACKS) {
       new Set(
         [...new Set(teaching.map(({ patch }) => textOf(patch.employeeId)))].map(
           (id) =>
-            approvedEvidence({ orgId: firm.workspace.id, ops: firm.workspace.ops }, id).length,
+            approvedEvidence({ orgId: firm.workspace.id, ...nodesOwn(firm.workspace.ops) }, id)
+              .length,
         ),
       );
     assert.deepEqual(evidenceCounts(), new Set([0]));

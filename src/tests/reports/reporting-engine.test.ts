@@ -9,6 +9,7 @@ import {
   reportsForUser,
   validateSchedule,
 } from '../../public/reports/reporting-engine.js';
+import { nodesOwn } from '../support/authorship.js';
 
 const ORGANIZATION = '5c1f6a52-8c0e-4a57-9d1c-0f3b8f6f2a10';
 const MEMBER = '0a5b1f0e-3c7d-4a8e-9b52-6d1f2e3c4b5a';
@@ -22,7 +23,7 @@ function workspace(...rows: readonly Row[]) {
   for (const [entityType, entityId, patch] of rows) {
     ops.push(newOperation({ actor: 'device', log: ops, entityType, entityId, patch }));
   }
-  return { id: ORGANIZATION, name: 'North\nShore Choir', ops };
+  return { id: ORGANIZATION, name: 'North\nShore Choir', ...nodesOwn(ops) };
 }
 
 const compose = (
@@ -240,14 +241,14 @@ test('a briefing is due from its local time until the day ends or the report exi
 });
 
 test('members find their own reports, the newest first', () => {
-  const { ops } = workspace(
+  const log = workspace(
     ['ai-report', 'new', { requestedBy: MEMBER, createdAt: '2026-03-02T10:00:00.000Z' }],
     ['ai-report', 'old', { requestedBy: MEMBER, createdAt: '2026-03-01T10:00:00.000Z' }],
     ['ai-report', 'undated', { requestedBy: MEMBER }],
     ['ai-report', 'foreign', { requestedBy: 'another', createdAt: '2026-03-02T11:00:00.000Z' }],
   );
   assert.deepEqual(
-    reportsForUser(ops, MEMBER).map(({ id }) => id),
+    reportsForUser(log, MEMBER).map(({ id }) => id),
     ['new', 'old', 'undated'],
   );
 });

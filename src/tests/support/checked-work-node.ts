@@ -91,7 +91,11 @@ export async function startCheckedWork(t: TestContext) {
 
   /** A meeting as the relay stores it for the editor. */
   async function editorsMeeting(): Promise<string> {
-    const writer = { userId: await idOf(node.editor), receivedAt: new Date().toISOString() };
+    const writer = {
+      userId: await idOf(node.editor),
+      role: 'editor',
+      receivedAt: new Date().toISOString(),
+    } as const;
     const writeToRoom = createRoomWriter({
       rooms,
       loadOrganization,

@@ -141,7 +141,7 @@ export async function checkedWork(root: string, auth: AuthService, members: Memb
   const write = (entityType: EntityType, patch: Fields, entityId: string = randomUUID()) =>
     writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, () => ({
       changes: [{ entityType, entityId, patch }],
-      writer: { userId: ownerId, receivedAt: new Date().toISOString() },
+      writer: { userId: ownerId, role: 'owner', receivedAt: new Date().toISOString() },
       answer: entityId,
     }));
   const record = async (type: EntityType, id: string) =>

@@ -86,7 +86,7 @@ export async function openMissions(t: TestContext) {
   ) =>
     writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, () => ({
       changes: [{ entityType, entityId, patch }],
-      writer: { userId, receivedAt: new Date().toISOString() },
+      writer: { userId, role: 'owner', receivedAt: new Date().toISOString() },
       answer: entityId,
     }));
 

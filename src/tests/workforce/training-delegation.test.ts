@@ -12,6 +12,7 @@ import {
 } from '../../node-runtime/workforce/training-delegation.js';
 import { readRoomFile } from '../../node-runtime/workspace/workspace-rooms.js';
 import type { WorkspaceOperation } from '../../public/log/core.js';
+import { nodesOwn } from '../support/authorship.js';
 import { LESSON, openWorkforce } from '../support/workforce.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -133,7 +134,14 @@ test('teams go by department, field, preference and load', () => {
       qualityLeads: new Set<string>(),
       complianceLeads: new Set<string>(),
     };
-    const order = { organizationId: 'o', organizationName: 'Club', ops, force: true, preferences };
+    const log = nodesOwn(ops);
+    const order = {
+      organizationId: 'o',
+      organizationName: 'Club',
+      ...log,
+      force: true,
+      preferences,
+    };
     return planTrainingDelegations(order)
       .changes.filter(({ entityType }) => entityType === 'ai-training')
       .map(({ patch }) =>

@@ -61,7 +61,7 @@ test('a membership list brings its key and epoch, or is refused and changes noth
   ];
   for (const [before, entry, expected] of cases) {
     const workspace = workspaceWith(before);
-    const untouched = structuredClone(workspace);
+    const untouched = { ...workspace };
     const apply = () => applyOrganizationKeyEpoch(workspace, { id: ID, ...entry }, ANNA);
     if (typeof expected === 'string') {
       assert.throws(apply, { message: `WORKSPACE_KEY_EPOCH: ${expected}` });
@@ -95,7 +95,7 @@ test('edits stay held through a second key change, and only their member decides
   const downloaded = { ...edit('gate', { title: 'Sell the gate', owner: 'Ben' }), clock: 90 };
   takeFromRoom(workspace, [{ ...edit('shed', { title: 'Shed' }), clock: 80 }, downloaded]);
   const review = { action: 'reapply', userId: ANNA, deviceActor: BEN } as const;
-  const refused = structuredClone(workspace);
+  const refused = { ...workspace };
   for (const wrong of [{ userId: BEN }, { deviceActor: 'me' }]) {
     assert.throws(() => resolveOrganizationKeyQuarantine(workspace, { ...review, ...wrong }), {
       message:

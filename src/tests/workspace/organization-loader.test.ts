@@ -5,9 +5,10 @@ import { test } from 'node:test';
 import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import {
   createOrganizationLoader,
+  type LoadedOrganization,
   liveRecord,
 } from '../../node-runtime/workspace/organization-loader.js';
-import { RELAY_ORIGIN } from '../../node-runtime/workspace/workspace-rooms.js';
+import { COPY_ORIGIN, RELAY_ORIGIN } from '../../node-runtime/workspace/workspace-rooms.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { historyOf, itemsByType } from '../../public/log/core.js';
 import { dataRoot } from '../support/sealed-organization.js';
@@ -82,9 +83,9 @@ test('owner, key, proof and every envelope are checked, also of a remembered roo
   await assert.rejects(loadOrganization(organizationId), { code: 'ENOENT' });
 });
 
-test('a writer is verified only while a member; the stamp stays', async (t) => {
+test('a writer is verified while a member; whether they were in charge goes by the stamp', async (t) => {
   const { root, loadOrganization, organizationId, rooms, addMember } = await openWorkforce(t);
-  const { userId } = (await addMember('Ben', 'editor')).principal;
+  const { userId } = (await addMember('Ben', 'admin')).principal;
   const { key } = await loadOrganization(organizationId);
   const receivedAt = '2030-01-01T00:00:00.000Z';
   const stamp = {
@@ -92,17 +93,39 @@ test('a writer is verified only while a member; the stamp stays', async (t) => {
     writerIdentityOrigin: RELAY_ORIGIN,
     verifiedReceivedAt: receivedAt,
   };
-  const envelopes = [
-    stamp,
-    { ...stamp, writerIdentityOrigin: 'device' },
-    { ...stamp, verifiedReceivedAt: 'some day' },
-    {},
-  ].map((fields) => Object.assign(sealOperation(key, note(9)), fields));
+  /** An envelope's stamp; whether its writer is verified, and was in charge; whether they still were. */
+  const cases = [
+    [stamp, true, true, false],
+    [{ ...stamp, verifiedWriterRole: 'admin' }, true, true, true],
+    [{ ...stamp, verifiedWriterRole: 'editor' }, true, false, false],
+    [
+      { ...stamp, verifiedWriterRole: 'admin', writerIdentityOrigin: COPY_ORIGIN },
+      false,
+      false,
+      false,
+    ],
+    [{ ...stamp, verifiedReceivedAt: 'some day' }, false, true, false],
+    [{}, false, true, true],
+  ] as const;
+  const notes = cases.map(() => ({ ...note(9), patch: { title: 'Tides' } }));
+  const envelopes = notes.map((each, index) => ({
+    ...sealOperation(key, each),
+    ...cases[index]?.[0],
+  }));
   await rooms.appendToRoom(organizationId, envelopes);
+  const verified = ({ verifiedWritersByOpId }: LoadedOrganization) =>
+    notes.map(({ opId }) => verifiedWritersByOpId.get(opId));
+  const inCharge = ({ standing }: LoadedOrganization) =>
+    notes.map(({ entityId }) => standing('note', entityId).isWritten(['title']));
+
   const before = await loadOrganization(organizationId);
   assert.deepEqual(
-    envelopes.map(({ id }) => before.verifiedWritersByOpId.get(id)),
-    [{ userId, receivedAt }, undefined, undefined, undefined],
+    verified(before),
+    cases.map(([, isVerified]) => (isVerified ? { userId, receivedAt } : undefined)),
+  );
+  assert.deepEqual(
+    inCharge(before),
+    cases.map(([, , wasInCharge]) => wasInCharge),
   );
 
   const data = dataRoot(root);
@@ -113,10 +136,13 @@ test('a writer is verified only while a member; the stamp stays', async (t) => {
     orgs: [{ ...org, members }],
   });
   const after = await loadOrganization(organizationId);
-  assert.equal(after.verifiedWritersByOpId.get(envelopes[0]?.id ?? ''), undefined);
   assert.deepEqual(
-    envelopes.map(({ id }) => after.writerStampsByOpId.get(id)?.userId),
-    [userId, userId, userId, undefined],
+    verified(after),
+    cases.map(() => undefined),
+  );
+  assert.deepEqual(
+    inCharge(after),
+    cases.map(([, , , isStill]) => isStill),
   );
 });
 

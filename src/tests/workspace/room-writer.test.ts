@@ -19,7 +19,11 @@ test('changes follow the log with clocks of their own, and members hear of them'
   const { writeToRoom, loadOrganization, organizationId, requester, notices } =
     await openWorkforce(t);
   const order = { ...ORDER, organizationId };
-  const writer = { userId: requester.userId, receivedAt: '2030-01-01T00:00:00.000Z' };
+  const writer = {
+    userId: requester.userId,
+    role: requester.organizationRole,
+    receivedAt: '2030-01-01T00:00:00.000Z',
+  };
   const seen = await Promise.all([
     writeToRoom(order, ({ ops }) => ({ changes: [change(), change()], answer: ops.length })),
     writeToRoom(order, ({ ops }) => ({ changes: [], answer: ops.length })),
@@ -36,7 +40,7 @@ test('changes follow the log with clocks of their own, and members hear of them'
     [
       ['service', 4, undefined],
       ['service', 5, undefined],
-      ['service', 6, writer],
+      ['service', 6, { userId: writer.userId, receivedAt: writer.receivedAt }],
     ],
   );
 });

@@ -73,6 +73,7 @@ test('what members push comes back in order, page by page, with its writer', () 
         iv,
         data,
         verifiedWriterUserId: 'anna',
+        verifiedWriterRole: 'editor',
         writerIdentityOrigin: 'authenticated-relay-v1',
         verifiedReceivedAt: '2026-03-01T09:30:00.000Z',
       })),
@@ -87,6 +88,32 @@ test('what members push comes back in order, page by page, with its writer', () 
     assert.deepEqual(again.body, { accepted: 0, total: 301 });
     assert.equal(notices.length, before);
     assert.deepEqual(JSON.parse(await readFile(file, 'utf8')), { proof, messages: pulled });
+  }));
+
+test('an envelope says what its writer was when it was stored, and whether it is a copy', () =>
+  withNode(async ({ address, members, rooms }) => {
+    members.set('anna', 'admin');
+    const [own, copy, late] = tasks(3);
+    await ask(address, proof, { body: { messages: [own, copy], copies: [copy?.id] } });
+
+    // Demoted once the node has seen the request's head: its sender decides when the rest follows.
+    const lookUp = members.get.bind(members);
+    members.get = (name) => {
+      const role = lookUp(name);
+      members.set(name, 'editor');
+      return role;
+    };
+    await ask(address, proof, { body: { messages: [late] } });
+
+    const room = await rooms.readRoom(ORGANIZATION);
+    assert.deepEqual(
+      room?.messages.map((each) => [each.verifiedWriterRole, each.writerIdentityOrigin]),
+      [
+        ['admin', 'authenticated-relay-v1'],
+        ['admin', 'relayed-copy-v1'],
+        ['editor', 'authenticated-relay-v1'],
+      ],
+    );
   }));
 
 test('a push with one fault is refused whole', () =>
@@ -120,6 +147,15 @@ test('a push with one fault is refused whole', () =>
         [
           sealed(
             `{"opId":"one",${JSON.stringify(task).slice(1, -3)}{"a":${'['.repeat(9000)}${']'.repeat(9000)}}}`,
+          ),
+        ],
+        400,
+        mismatch,
+      ],
+      [
+        [
+          sealed(
+            `{"opId":"one","deleted":${'['.repeat(9000)}${']'.repeat(9000)},${JSON.stringify(task).slice(1)}`,
           ),
         ],
         400,

@@ -53,7 +53,7 @@ async function openOrganization(root: string) {
     push: (...changes: readonly RoomChange[]) =>
       writeToRoom({ organizationId, actor: userId, conflict: 'The room changed' }, () => ({
         changes,
-        writer: { userId, receivedAt: new Date().toISOString() },
+        writer: { userId, role: 'owner', receivedAt: new Date().toISOString() },
         answer: null,
       })),
   };

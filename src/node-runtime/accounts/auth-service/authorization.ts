@@ -198,6 +198,12 @@ export function createAuthorization(
       return workspacePrincipal(await callingMember(request, organizationId, roles, message));
     },
 
+    async managerIds(organizationId) {
+      const organization = organizationById((await accounts.read()).orgs, organizationId);
+      const managers = organization?.members.filter(({ role }) => MANAGERS.includes(role));
+      return (managers ?? []).map(({ userId }) => userId);
+    },
+
     async authorizeAIManager(request, organizationId) {
       const message = 'Change your temporary password before AI execution';
       return managerPrincipal(await callingMember(request, organizationId, READERS, message));

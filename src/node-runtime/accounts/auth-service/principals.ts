@@ -71,6 +71,8 @@ export interface Authorization {
     organizationId: string,
     writing?: boolean,
   ): Promise<WorkspacePrincipal | null>;
+  /** The user ids of the organization's present owners and admins. */
+  managerIds(organizationId: string): Promise<readonly string[]>;
   authorizeAIManager(request: CallerRequest, organizationId: string): Promise<ManagerPrincipal>;
   authorizePrivateVault(request: CallerRequest, organizationId: string): Promise<VaultPrincipal>;
   /** The raw organization key for a member who may write. Never part of any answer. */

@@ -10,6 +10,9 @@ import { itemsByType, type MaterializedRecord } from '../../../public/log/core.j
 import { isActive, isKELVO, isOrvan } from '../../../public/workforce/named-employees.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 
+/** By these fields an engineer is known, and any editor can write them. */
+const IDENTITY = ['name', 'role', 'templateId', 'krtSeedKey'];
+
 const DiagnosticSpecialist = is.object({
   templateId: is.oneOf('software-engineer'),
   role: is.oneOf('Wovent Systems Integrity Analyst'),
@@ -33,7 +36,8 @@ export function fixedTestEnrollmentPolicy(
     !isFeatureOrganization(maker, organization.org) ||
     organization.org.kind !== 'corporation' ||
     !employee?.id ||
-    !isActive(employee)
+    !isActive(employee) ||
+    !organization.standing('ai-employee', employee.id).isWritten(IDENTITY)
   ) {
     const reason = 'Fixed diagnostics are limited to registered KRT engineering staff';
     return { allowed: false, reason };

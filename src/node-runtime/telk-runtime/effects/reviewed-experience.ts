@@ -7,6 +7,7 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { isManager } from '../../../public/common/roles.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
+import { isGenuineWork } from '../../../public/workforce/vouched.js';
 import { memberByUserId } from '../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { WithLock } from '../../common/queue-lock.js';
@@ -59,7 +60,9 @@ function requireReviewer({ organizationId, requester }: Asker): void {
 
 function reviewableWorklog(organization: LoadedOrganization, worklogId: unknown): Fields {
   if (!isTypedUuid(worklogId)) throw refuse(400, 'valid completed worklog id required');
-  const worklog = liveRecord(organization, 'ai-worklog', worklogId)?.values ?? {};
+  const record = liveRecord(organization, 'ai-worklog', worklogId);
+  // What its reviewer reads is stored beside the receipt, which doesn't cover every word of it.
+  const worklog = record && isGenuineWork(organization.standing, record) ? record.values : {};
   const { employeeId, nodeTaskId } = worklog;
   const organizationId = is.oneOf(organization.orgId);
   const Reviewable = is.object({

@@ -262,7 +262,11 @@ async function signConfirmation(
       { entityType: 'ai-worklog', entityId: randomUUID(), patch: worklog },
     ],
     answer: null,
-    writer: { userId: requester.userId, receivedAt: approvedAt },
+    writer: {
+      userId: requester.userId,
+      role: requester.organizationRole,
+      receivedAt: approvedAt,
+    },
   };
 }
 

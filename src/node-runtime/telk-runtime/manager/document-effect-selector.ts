@@ -1,11 +1,13 @@
 // Which approved source a document controller drafts from. An unclear choice is never guessed.
 
 import { cutText } from '../../../public/common/text.js';
+import type { StandingOf } from '../../../public/log/authorship.js';
 import {
   itemsByType,
   type MaterializedRecord,
   type OperationLog,
 } from '../../../public/log/core.js';
+import { isApprovedSource } from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 
@@ -37,21 +39,22 @@ function isApprovedFor(
   record: MaterializedRecord,
   organizationId: string,
   employeeId: string,
+  standing: StandingOf,
 ): record is ApprovedDraftSource {
   const { values } = record;
   return (
     values.employeeId === employeeId &&
     values.scopeOrganizationId === organizationId &&
-    values.reviewState === 'approved' &&
     (values.classification || 'general') === 'general' &&
     typeof values.content === 'string' &&
-    sha256Hex(values.content) === values.sourceSha256
+    sha256Hex(values.content) === values.sourceSha256 &&
+    isApprovedSource(standing, record) === true
   );
 }
 
 /** The source with this id, while it is approved for the employee and has exactly this content. */
 export function approvedDraftSource(
-  organization: Pick<LoadedOrganization, 'ops' | 'orgId'>,
+  organization: Pick<LoadedOrganization, 'ops' | 'orgId' | 'standing'>,
   pinned: {
     readonly employeeId: string;
     readonly sourceId: unknown;
@@ -59,7 +62,8 @@ export function approvedDraftSource(
   },
 ): ApprovedDraftSource | null {
   const record = liveRecord(organization, 'ai-knowledge', pinned.sourceId);
-  if (!record || !isApprovedFor(record, organization.orgId, pinned.employeeId)) return null;
+  const { orgId, standing } = organization;
+  if (!record || !isApprovedFor(record, orgId, pinned.employeeId, standing)) return null;
   return record.values.sourceSha256 === pinned.sourceSha256 ? record : null;
 }
 
@@ -68,11 +72,12 @@ const termsOf = (text: string): string[] =>
 
 export function selectVESKCorraDraftSource(options: {
   readonly ops: OperationLog;
+  readonly standing: StandingOf;
   readonly employeeId: string;
   readonly organizationId: string;
   readonly objective: string;
 }): DraftSourceSelection | null {
-  const { ops, employeeId, organizationId, objective } = options;
+  const { ops, standing, employeeId, organizationId, objective } = options;
   const texts = [employeeId, organizationId, objective];
   if (!Array.isArray(ops) || texts.some((text) => typeof text !== 'string')) {
     throw new Error('Approved organization source selection requires bound identity');
@@ -80,7 +85,7 @@ export function selectVESKCorraDraftSource(options: {
   if (!DRAFTING.test(objective)) return null;
   const wanted = new Set(termsOf(objective));
   const [best, second] = itemsByType(ops, 'ai-knowledge')
-    .filter((record) => isApprovedFor(record, organizationId, employeeId))
+    .filter((record) => isApprovedFor(record, organizationId, employeeId, standing))
     .flatMap(({ id, values: { title, content, sourceSha256 } }) => {
       if (typeof title !== 'string' || content.length < 12) return [];
       const relevance = termsOf(title).filter((term) => wanted.has(term)).length;

@@ -6,6 +6,7 @@ import type { Fields } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
+import { NODE, type StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType } from '../../../public/log/core.js';
 import { sha256Hex } from '../../common/digests.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
@@ -32,6 +33,30 @@ const LONG_FIELDS = ['body', 'description', 'agenda', 'instructions', 'fields'];
 const CELL_ADDRESS = /^[A-Z]{1,4}[1-9]\d{0,6}$/;
 const EXAMINED_CELLS = 120;
 const ADMITTED_CELLS = 24;
+
+/** Where an assignment says which record it is about, and in which state. */
+export const PIN_FIELDS = [
+  'managerSourceType',
+  'managerSourceId',
+  'veskPinnedWorkContextSha256',
+  'veskPinnedContextWriter',
+];
+
+const OWN_FIELDS = [
+  'scopeOrganizationId',
+  'employeeId',
+  'description',
+  'teamStage',
+  'veskManagerWorkKey',
+  ...PIN_FIELDS,
+];
+
+/**
+ * Whether the manager wrote an assignment. Its work key can be computed by anybody who knows the record,
+ * so an editor's copy of it must not pass for work that the manager has ordered.
+ */
+export const isManagersOwn = (standing: StandingOf, { id }: { readonly id: string }): boolean =>
+  standing('ai-assignment', id).isWritten(OWN_FIELDS, ({ userId }) => userId === NODE) === true;
 
 export interface VerifiedWorkContext {
   readonly schema: typeof VESK_WORK_CONTEXT_SCHEMA;

@@ -3,6 +3,7 @@
 import type { Fields } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
+import type { StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
 import type { ByOpId, VerifiedWriter } from '../../workspace/organization-loader.js';
 import {
@@ -12,6 +13,7 @@ import {
   SOURCE_TYPES,
   type SourceType,
 } from './organization-work-context/source-records.js';
+import { isManagersOwn } from './organization-work-context.js';
 
 const REVIEW_PHRASES: Readonly<Record<SourceType, string>> = {
   task: 'task deliverables, responsible owner, deadline and acceptance evidence',
@@ -71,14 +73,16 @@ export function collectVESKObservedWork(options: {
   readonly enabledAt?: string | undefined;
   readonly limit?: number;
   readonly verifiedWritersByOpId?: ByOpId<VerifiedWriter>;
+  readonly standing: StandingOf;
 }): ObservedWork[] {
-  const { ops, organizationId, limit = 200, verifiedWritersByOpId } = options;
+  const { ops, organizationId, limit = 200, verifiedWritersByOpId, standing } = options;
   if (!is.integer({ min: 1, max: 500 })(limit)) return [];
   const monitoredSince = timeOf(options.enabledAt);
   const history = historyOf(ops);
   const assigned = new Set(
     itemsByType(ops, 'ai-assignment')
       .filter(({ values }) => values.scopeOrganizationId === organizationId)
+      .filter((assignment) => isManagersOwn(standing, assignment))
       .map(({ values }) => `${textOf(values.managerSourceType)}/${textOf(values.managerSourceId)}`),
   );
 

@@ -3,12 +3,8 @@
 // node or that owner wrote it.
 
 import { textOf } from '../../../public/common/text.js';
-import {
-  historyOf,
-  itemsByType,
-  type MaterializedRecord,
-  type WorkspaceOperation,
-} from '../../../public/log/core.js';
+import { NODE } from '../../../public/log/authorship.js';
+import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
 import { memberByUserId, readAccounts } from '../../accounts/auth-service/database.js';
 import { isManager, isRevoked } from '../../workforce/employees.js';
 import type { LoadedOrganization, LoadOrganization } from '../../workspace/organization-loader.js';
@@ -27,31 +23,17 @@ interface StandingApproval {
   readonly since: string | undefined;
 }
 
-/** An editor's patch can bring a deleted or revoked manager back, and must not bring this back too. */
-const endsApproval = ({ deleted, patch }: WorkspaceOperation): boolean =>
-  deleted === true || patch?.executionState === 'revoked';
-
-function isWrittenFor(organization: LoadedOrganization, employeeId: string, ownerId: string) {
-  const history = historyOf(organization.ops)('ai-employee', employeeId);
-  const end = history.findLastIndex(endsApproval);
-  return FIELDS.every((field) => {
-    const place = history.findLastIndex(({ patch }) => patch && Object.hasOwn(patch, field));
-    const operation = history[place];
-    if (!operation) return true;
-    // The envelope's own stamp: among the verified writers, a former member looks like the node.
-    const stamp = organization.writerStampsByOpId.get(operation.opId);
-    return place > end && (!stamp || stamp.userId === ownerId);
-  });
-}
-
 /** The records on which an owner has switched monitoring on, whatever has become of them since. */
-export const approvedRecords = (organization: LoadedOrganization): MaterializedRecord[] =>
-  itemsByType(organization.ops, 'ai-employee').filter(
+export const approvedRecords = ({ org, ops, standing }: LoadedOrganization): MaterializedRecord[] =>
+  itemsByType(ops, 'ai-employee').filter(
     ({ id, values: { workflowAutonomyEnabled, workflowAutonomyOwnerId: ownerId } }) =>
       workflowAutonomyEnabled === true &&
       typeof ownerId === 'string' &&
-      memberByUserId(organization.org.members, ownerId)?.role === 'owner' &&
-      isWrittenFor(organization, id, ownerId),
+      memberByUserId(org.members, ownerId)?.role === 'owner' &&
+      standing('ai-employee', id).isWritten(
+        FIELDS,
+        ({ userId }) => userId === NODE || userId === ownerId,
+      ),
   );
 
 /** Null when none holds. A second manager, hired from the directory, does not hide the first one's. */

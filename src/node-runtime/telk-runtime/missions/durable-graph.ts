@@ -36,6 +36,14 @@ interface Lease {
   readonly leaseToken: string;
 }
 
+/** How a step was ordered, whatever its assignment's record says by now. */
+export interface StepOrder {
+  /** The digest of the assignment's words at that time. */
+  readonly wordsSha256: string;
+  /** Whether monitoring ordered it, and no person. */
+  readonly isMonitored: boolean;
+}
+
 export interface StepClaim extends Lease {
   readonly schema: typeof TELK_GRAPH_SCHEMA;
   readonly missionId: string;
@@ -47,10 +55,17 @@ export interface StepClaim extends Lease {
   readonly dependsOn: readonly string[];
   readonly leaseDeadline: number;
   readonly attempt: number;
+  /** Null for a step from before orders were kept. */
+  readonly order: StepOrder | null;
 }
 
-type ReadyStep = Omit<StepClaim, 'schema' | 'dependsOn' | 'leaseToken' | 'leaseDeadline'> & {
+type ReadyStep = Omit<
+  StepClaim,
+  'schema' | 'dependsOn' | 'leaseToken' | 'leaseDeadline' | 'order'
+> & {
   readonly dependsOn: string;
+  readonly wordsSha256: string | null;
+  readonly isMonitored: number | null;
 };
 
 function requireAsker({ organizationId, requester }: Asker): void {
@@ -134,6 +149,8 @@ export function createTELKDurableGraph({
       readonly managerId: string;
       readonly steps: unknown;
       readonly missionId?: string;
+      /** By the steps' ids. */
+      readonly orders?: ReadonlyMap<unknown, StepOrder>;
     },
   ) {
     const organizationId = readId('organizationId', order.organizationId);
@@ -156,6 +173,10 @@ export function createTELKDurableGraph({
           dependsOn.length > 0 ? 'blocked' : 'queued',
           now,
         );
+        const ordered = order.orders?.get(id);
+        if (!ordered) continue;
+        const { wordsSha256, isMonitored } = ordered;
+        query('INSERT INTO step_orders VALUES (?, ?, ?)', id, wordsSha256, Number(isMonitored));
       }
     });
     return { schema: TELK_GRAPH_SCHEMA, missionId, steps: steps.length, state: 'queued' } as const;
@@ -168,15 +189,17 @@ export function createTELKDurableGraph({
       const [step] = query<ReadyStep>(
         `SELECT steps.id AS taskId, mission_id AS missionId, organization_id AS organizationId,
                 manager_id AS managerId, authorized_by AS authorizedBy, employee_id AS employeeId,
-                assignment_id AS assignmentId, depends_on AS dependsOn, attempt + 1 AS attempt
+                assignment_id AS assignmentId, depends_on AS dependsOn, attempt + 1 AS attempt,
+                words_sha256 AS wordsSha256, is_monitored AS isMonitored
          FROM steps JOIN missions ON missions.id = mission_id
+              LEFT JOIN step_orders ON step_id = steps.id
          WHERE steps.state = 'queued' AND missions.state IN ('queued', 'running')
            AND organization_id = coalesce(?, organization_id)
          ORDER BY steps.updated_at, steps.id LIMIT 1`,
         only,
       );
       if (!step) return null;
-      const { dependsOn, attempt, ...ids } = step;
+      const { dependsOn, attempt, wordsSha256, isMonitored, ...ids } = step;
       const [leaseToken, leaseDeadline] = [randomUUID(), now + leaseMs];
       query(
         `UPDATE steps SET state = 'running', attempt = ?, lease_token = ?, lease_deadline = ?,
@@ -195,6 +218,7 @@ export function createTELKDurableGraph({
         leaseToken,
         leaseDeadline,
         attempt,
+        order: wordsSha256 === null ? null : { wordsSha256, isMonitored: isMonitored === 1 },
       };
     });
   }

@@ -135,7 +135,9 @@ export function createTELKGraphRunner(services: RunnerServices) {
     };
 
   return {
-    submit: (order: Asker & { readonly steps: unknown }) => admitMission(services, order),
+    /** Monitoring says so when it orders the work: that ends with it. */
+    submit: (order: Asker & { readonly steps: unknown; readonly isMonitored?: boolean }) =>
+      admitMission(services, order),
     list: reader((asker: Asker) => ({
       schema: TELK_GRAPH_SCHEMA,
       missions: graph.list(asker),

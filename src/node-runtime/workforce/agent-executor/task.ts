@@ -9,6 +9,7 @@ import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js
 import { demand, refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { activeEmployee, assignmentOf } from '../employees.js';
+import { requireOrderedWords } from '../ordered-words.js';
 import { LONGEST_ANSWER, LONGEST_QUESTION } from '../reasoning.js';
 import { withDraft } from '../task-text.js';
 import { type PortableTask, validatePortableTask } from '../telk-portable-contract.js';
@@ -23,6 +24,8 @@ export interface TaskContext {
   /** The previous step's draft, to go on from. */
   readonly handoffContext?: string;
   readonly portableTask?: PortableTask | null;
+  /** For work that has waited since it was ordered: the digest of its words at that time. */
+  readonly orderedWordsSha256?: string | null | undefined;
   /** Answers with the fixed tool's own result and asks no model. */
   readonly verifiedToolOnly?: boolean;
 }
@@ -105,7 +108,8 @@ export function resolveTask(
   if (input.assignmentId && !assignment) {
     throw refusal(403, 'Requested assignment not granted to this employee');
   }
-  const { portableTask, reviewContext, handoffContext } = context;
+  const { portableTask, reviewContext, handoffContext, orderedWordsSha256 } = context;
+  if (assignment) requireOrderedWords(organization, assignment, orderedWordsSha256);
   const dispatchSha256 = portableTask ? dispatchDigest(portableTask, input, requester) : null;
   const question = assignment ? assignment.values.description : input.question;
   if (typeof question !== 'string' || question.trim().length < 10) {

@@ -17,6 +17,9 @@ const stepFields = {
   reviewerEmployeeId: is.nullable(text),
   /** The organization's manager when the mission was submitted. */
   managedBy: text,
+  /** What the assignments said when the mission was submitted (`ordered-words`). */
+  wordsSha256: is.optional(text),
+  reviewerWordsSha256: is.optional(text),
 };
 
 const MissionStep = is.object(stepFields);

@@ -84,6 +84,7 @@ export async function attemptMission(
     { employeeId, assignmentId, description }: Assignee,
     phase: keyof typeof PHASES,
     context: string,
+    orderedWordsSha256: string | undefined,
   ): Promise<string> {
     const { requester } = asker;
     const { stepIndex } = progress;
@@ -109,6 +110,7 @@ export async function attemptMission(
       requester,
       [rules.context]: context,
       portableTask,
+      orderedWordsSha256,
     });
     await authenticate(services, asker, employeeId, result);
     const dispatch = result.telkPortableDispatchSha256;
@@ -146,8 +148,11 @@ export async function attemptMission(
     ) {
       throw refusal(403, 'Autonomous mission team changed; fresh owner approval required');
     }
-    const draft = await takeTurn(asker, team.worker, 'specialist', handoff);
-    if (team.reviewer) await takeTurn(asker, team.reviewer, 'peer-review', reviewContextOf(draft));
+    const draft = await takeTurn(asker, team.worker, 'specialist', handoff, step.wordsSha256);
+    if (team.reviewer) {
+      const context = reviewContextOf(draft);
+      await takeTurn(asker, team.reviewer, 'peer-review', context, step.reviewerWordsSha256);
+    }
     return cutText(draft, 1500);
   }
 

@@ -50,8 +50,10 @@ async function approvedSteps(services: UnattendedServices, order: MissionOrder) 
     steps.push({
       assignmentId: worker.assignmentId,
       employeeId: worker.employeeId,
+      wordsSha256: worker.wordsSha256,
       reviewerAssignmentId: reviewer?.assignmentId ?? null,
       reviewerEmployeeId: reviewer?.employeeId ?? null,
+      ...(reviewer && { reviewerWordsSha256: reviewer.wordsSha256 }),
       managedBy: managerId,
     });
   }

@@ -1,12 +1,12 @@
 // Who would do one step of a mission, as the workspace and the grants stand at this moment.
 
 import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { itemsByType } from '../../../public/log/core.js';
 import { isVESK } from '../../../public/workforce/named-employees.js';
 import { refusal } from '../../common/refusal.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { requireAdministrator } from '../administrator.js';
-import { activeEmployee, isRevoked, isWorkDescription } from '../employees.js';
+import { activeEmployee, isWorkDescription, presentEmployees } from '../employees.js';
+import { wordsDigest } from '../ordered-words.js';
 import type { Asker, UnattendedServices } from '../unattended-work.js';
 
 /** An employee with the assignment that names it. */
@@ -14,6 +14,7 @@ export interface Assignee {
   readonly employeeId: string;
   readonly assignmentId: string;
   readonly description: string;
+  readonly wordsSha256: string;
 }
 
 export interface Team {
@@ -29,12 +30,12 @@ export interface StepOrder {
 
 /** Null unless the assignment describes real work and names an employee who is still there. */
 function assigneeOf(organization: LoadedOrganization, assignmentId: string): Assignee | null {
-  const { employeeId, description } =
-    liveRecord(organization, 'ai-assignment', assignmentId)?.values ?? {};
-  const employee = activeEmployee(organization, employeeId);
-  return employee && isWorkDescription(description)
-    ? { employeeId: employee.id, assignmentId, description }
-    : null;
+  const assignment = liveRecord(organization, 'ai-assignment', assignmentId);
+  const employee = activeEmployee(organization, assignment?.values.employeeId);
+  const description = assignment?.values.description;
+  if (!assignment || !employee || !isWorkDescription(description)) return null;
+  const wordsSha256 = wordsDigest(assignment);
+  return { employeeId: employee.id, assignmentId, description, wordsSha256 };
 }
 
 export async function inspectStep(
@@ -54,9 +55,7 @@ export async function inspectStep(
   }
 
   const organization = await loadOrganization(organizationId);
-  const manager = itemsByType(organization.ops, 'ai-employee').find(
-    (employee) => isVESK(employee) && !isRevoked(employee),
-  );
+  const [manager] = presentEmployees(organization, isVESK);
   if (!manager) throw refusal(403, 'Organization VESK assistant and manager must be enrolled');
 
   const worker = assigneeOf(organization, assignmentId);

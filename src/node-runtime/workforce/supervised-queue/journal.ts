@@ -25,6 +25,8 @@ const SupervisedQueueItem = is.object({
   taskId: is.nullable(text),
   error: is.nullable(text),
   startedAt: is.optional(text),
+  /** What the assignment said when it was queued (`ordered-words`). */
+  wordsSha256: is.optional(text),
 });
 export type SupervisedQueueItem = Infer<typeof SupervisedQueueItem>;
 

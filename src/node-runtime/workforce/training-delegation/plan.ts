@@ -4,14 +4,17 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { compareTexts, textOf } from '../../../public/common/text.js';
+import { type Author, NODE, type StandingOf } from '../../../public/log/authorship.js';
 import {
   itemsByType,
   type MaterializedRecord,
   type OperationLog,
 } from '../../../public/log/core.js';
+import { awaitsReview } from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
+import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import type { RoomChange } from '../../workspace/room-writer.js';
-import { isRevoked } from '../employees.js';
+import { presentEmployees } from '../employees.js';
 import { createTeamChoice, isNamedVESK, type ReviewTeam } from './review-teams.js';
 import { REVIEWER_PREFERENCES, type ReviewerPreferences } from './reviewer-preferences.js';
 
@@ -53,9 +56,18 @@ interface Planning {
   readonly now: string;
 }
 
+type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
+
 /** Delegation knows its manager by name alone. */
-export const findNamedManager = (ops: OperationLog): MaterializedRecord | undefined =>
-  itemsByType(ops, 'ai-employee').find((each) => isNamedVESK(each) && !isRevoked(each));
+export const findNamedManager = (organization: Log): MaterializedRecord | undefined =>
+  presentEmployees(organization, isNamedVESK)[0];
+
+/** Whether an owner, or the node for them, has switched delegation on. */
+export const isDelegationEnabled = ({ standing }: Log, manager: MaterializedRecord): boolean =>
+  manager.values.trainingDelegationEnabled === true &&
+  standing('ai-employee', manager.id).isWritten(['trainingDelegationEnabled']) === true;
+
+const isNode = ({ userId }: Author): boolean => userId === NODE;
 
 function precheckOf({ values }: MaterializedRecord, organizationId: string): string {
   const { content, sourceRef } = values;
@@ -170,6 +182,7 @@ export function planTrainingDelegations(options: {
   readonly organizationId: string;
   readonly organizationName: string;
   readonly ops: OperationLog;
+  readonly standing: StandingOf;
   readonly now?: string;
   /** Plans also where delegation is not enabled. */
   readonly force?: boolean;
@@ -177,17 +190,18 @@ export function planTrainingDelegations(options: {
   readonly rebalance?: boolean;
   readonly preferences?: ReviewerPreferences;
 }): DelegationPlan {
-  const { organizationId, organizationName, ops, now = new Date().toISOString() } = options;
+  const { organizationId, organizationName, ops, standing } = options;
+  const { now = new Date().toISOString() } = options;
   const { force = false, rebalance = false, preferences = REVIEWER_PREFERENCES } = options;
-  const manager = findNamedManager(ops);
+  const manager = findNamedManager(options);
   if (!manager) throw new Error('Registered VESK manager required');
-  if (!force && manager.values.trainingDelegationEnabled !== true) {
+  if (!force && !isDelegationEnabled(options, manager)) {
     const stats = { pending: 0, assigned: 0, teams: 0, blocked: 0, alreadyAssigned: 0 };
     return { enabled: false, changes: [], stats };
   }
 
   const pending = itemsByType(ops, 'ai-training')
-    .filter(({ values }) => values.reviewState === 'pending')
+    .filter((lesson) => awaitsReview(standing, lesson))
     .sort(byId);
   const lessonsByEmployee = new Map<unknown, MaterializedRecord[]>();
   for (const lesson of pending) {
@@ -197,7 +211,11 @@ export function planTrainingDelegations(options: {
   }
   const delegations = new Map(
     itemsByType(ops, 'ai-assignment')
-      .filter(({ values }) => values.assignmentKind === DELEGATION_VERSION)
+      .filter(
+        ({ id, values }) =>
+          values.assignmentKind === DELEGATION_VERSION &&
+          standing('ai-assignment', id).isWritten(['assignmentKind', 'description'], isNode),
+      )
       .map((delegation) => [delegation.values.trainingSubjectEmployeeId, delegation]),
   );
 

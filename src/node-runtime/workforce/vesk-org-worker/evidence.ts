@@ -9,6 +9,7 @@ import {
   type OperationLog,
 } from '../../../public/log/core.js';
 import { TRAINING_KINDS } from '../../../public/workforce/ai-directory/training.js';
+import { awaitsReview, isApprovedSource } from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { redactForAIEvidence } from '../ca-compliance.js';
@@ -41,36 +42,42 @@ function sourcesOf(ops: OperationLog): Sources {
   return sources;
 }
 
-type Log = Pick<LoadedOrganization, 'orgId' | 'ops'>;
+type Log = Pick<LoadedOrganization, 'orgId' | 'ops' | 'standing'>;
 
-export const countPendingLessons = ({ ops }: Log, employeeId: string): number =>
+export const countPendingLessons = ({ ops, standing }: Log, employeeId: string): number =>
   sourcesOf(ops).lessons.filter(
-    ({ values }) => values.employeeId === employeeId && values.reviewState === 'pending',
+    (lesson) => lesson.values.employeeId === employeeId && awaitsReview(standing, lesson),
   ).length;
 
 /** Knowledge first, then lessons, each the last changed first. */
-export function approvedEvidence({ orgId, ops }: Log, employeeId: string, max = 8): EvidenceItem[] {
+export function approvedEvidence(
+  { orgId, ops, standing }: Log,
+  employeeId: string,
+  max = 8,
+): EvidenceItem[] {
   const { knowledge, lessons } = sourcesOf(ops);
-  const isApproved = (values: MaterializedRecord['values'], content: string): boolean =>
-    values.reviewState === 'approved' &&
-    values.scopeOrganizationId === orgId &&
-    redactForAIEvidence(values) &&
-    values.sourceSha256 === sha256Hex(content);
+  const isApproved = (source: MaterializedRecord, content: string): boolean =>
+    source.values.scopeOrganizationId === orgId &&
+    redactForAIEvidence(source.values) &&
+    source.values.sourceSha256 === sha256Hex(content) &&
+    isApprovedSource(standing, source) === true;
 
   const rows: EvidenceItem[] = [];
-  for (const { id, values } of knowledge) {
+  for (const source of knowledge) {
     if (rows.length >= max) return rows;
+    const { id, values } = source;
     const { content } = values;
     if (values.employeeId !== employeeId && values.provenance !== BLUEPRINT) continue;
-    if (!KnowledgeText(content) || !isApproved(values, content)) continue;
+    if (!KnowledgeText(content) || !isApproved(source, content)) continue;
     const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
     rows.push({ organizationId: orgId, id, title, content, approved: true });
   }
-  for (const { id, values } of lessons) {
+  for (const source of lessons) {
     if (rows.length >= max) return rows;
+    const { id, values } = source;
     const { content } = values;
     if (values.employeeId !== employeeId || !LessonKind(values.kind)) continue;
-    if (!LessonText(content) || !isApproved(values, content)) continue;
+    if (!LessonText(content) || !isApproved(source, content)) continue;
     rows.push({
       organizationId: orgId,
       id,

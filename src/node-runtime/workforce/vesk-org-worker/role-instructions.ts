@@ -51,11 +51,15 @@ export function roleInstructions(
   features: Features,
 ): string {
   const { scoutGroup = SCOUT_GROUP_ORGANIZATION } = features;
-  const { scoutsRoleInstructions, instructions } = employee.values;
+  // A model follows these, so an editor's words must not get among them.
+  const given = (field: string): string =>
+    organization.standing('ai-employee', employee.id).isWritten([field])
+      ? textOf(employee.values[field])
+      : '';
   const isScoutGroup = isFeatureOrganization(scoutGroup, organization.org);
   const parts = [
-    isScoutGroup ? cutText(textOf(scoutsRoleInstructions), 700) : '',
-    cutText(textOf(instructions), 480),
+    isScoutGroup ? cutText(given('scoutsRoleInstructions'), 700) : '',
+    cutText(given('instructions'), 480),
     krtEmployeeRoleScope(organization, employee, features),
   ];
   return cutText(parts.filter(Boolean).join('\n\n'), 1800);

@@ -1,7 +1,7 @@
 // A room's envelopes, opened once and added to as the room grows.
 
 import { setImmediate } from 'node:timers/promises';
-import { fieldsOf, listOf, textOrEmpty } from '../../../public/common/fields.js';
+import { canBeWritten, fieldsOf, listOf, textOrEmpty } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
@@ -22,29 +22,38 @@ const Envelope = is.object({
 export interface WriterStamp {
   readonly userId: string;
   readonly origin: string;
+  readonly role: string;
   readonly receivedAt: string;
+}
+
+interface OpenedEnvelope {
+  readonly place: number;
+  /** The node's own envelopes have none. */
+  readonly stamp?: WriterStamp;
 }
 
 export interface OpenedLog {
   readonly lineage: symbol;
   readonly ops: OperationLog;
   /** Shared with the longer logs that are made from this one. */
-  readonly envelopes: Map<string, { readonly place: number; readonly stamp?: WriterStamp }>;
+  readonly envelopes: Map<string, OpenedEnvelope>;
   /** The size of the envelopes, as a measure of the memory that the log holds. */
   readonly bytes: number;
 }
 
-export function stampOf(log: OpenedLog, opId: string): WriterStamp | undefined {
+export function envelopeOf(log: OpenedLog, opId: string): OpenedEnvelope | undefined {
   const envelope = log.envelopes.get(opId);
-  return envelope && envelope.place < log.ops.length ? envelope.stamp : undefined;
+  return envelope && envelope.place < log.ops.length ? envelope : undefined;
 }
 
 function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
-  const { verifiedWriterUserId, writerIdentityOrigin, verifiedReceivedAt } = fieldsOf(envelope);
+  const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin, verifiedReceivedAt } =
+    fieldsOf(envelope);
   if (verifiedWriterUserId === undefined && writerIdentityOrigin === undefined) return {};
   const stamp = {
     userId: textOf(verifiedWriterUserId),
     origin: textOf(writerIdentityOrigin),
+    role: textOf(verifiedWriterRole),
     receivedAt: textOrEmpty(verifiedReceivedAt),
   };
   return { stamp: Object.freeze(stamp) };
@@ -71,8 +80,10 @@ export async function openLog(
       if (fieldsOf(operation).opId !== id) throw new Error('Authenticated operation ID mismatch');
       // Of several copies of an operation the first one counts, so its writer does too.
       if (!envelopes.has(id)) envelopes.set(id, { place: ops.length, ...readStamp(envelope) });
-      // One that is no valid operation stays in the list; whoever replays the log leaves it out.
-      ops.push(deepFreeze(operation as WorkspaceOperation));
+      // One that is no valid operation keeps its place in the list; whoever replays the log leaves it
+      // out. So does one that is nested too deeply to be walked through, which the pages drop as well.
+      const kept = canBeWritten(operation) ? operation : { opId: id };
+      ops.push(deepFreeze(kept as WorkspaceOperation));
     }
     if (ops.length < room.total) await setImmediate();
   }

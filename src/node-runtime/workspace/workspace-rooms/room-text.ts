@@ -2,14 +2,22 @@
 // are written behind the last one; nothing that is stored already is parsed or written out again.
 
 import { fieldsOf } from '../../../public/common/fields.js';
+import type { Role } from '../../../public/common/roles.js';
 import type { OperationEnvelope } from '../../common/envelopes.js';
 
 /** Marks the writer of an envelope as one whom the node itself has authenticated. */
 export const RELAY_ORIGIN = 'authenticated-relay-v1';
+/**
+ * Marks an envelope that its sender did not make: a device gives back what a restored node has lost, or
+ * what somebody else left in the same browser. It restores the data and confers no right.
+ */
+export const COPY_ORIGIN = 'relayed-copy-v1';
 
 /** An envelope as a room keeps it; what a member's device sent also names who sent it and when. */
 export interface StoredEnvelope extends OperationEnvelope {
   readonly verifiedWriterUserId?: string;
+  /** The writer's role at that moment; a stamp from before it was noted has none. */
+  readonly verifiedWriterRole?: Role;
   readonly writerIdentityOrigin?: string;
   readonly verifiedReceivedAt?: string;
 }

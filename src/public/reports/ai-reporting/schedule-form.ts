@@ -24,7 +24,12 @@ type Saved = Readonly<Record<string, unknown>>;
 /** The values of the member's record; none without one. */
 export function savedSchedule({ workspace, userId }: Member): Saved {
   const record = getRecord(workspace.ops, 'ai-report-config', userId);
-  return record && !record.deleted ? record.values : {};
+  if (!record || record.deleted) return {};
+  const fields = Object.keys(record.values);
+  const isOwn = workspace
+    .standing('ai-report-config', userId)
+    .isWritten(fields, (author) => author.userId === userId);
+  return isOwn === false ? {} : record.values;
 }
 
 export const zoneOf = (saved: Saved): string =>

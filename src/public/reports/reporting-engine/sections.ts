@@ -1,12 +1,14 @@
 // What a report speaks of: the workspace's records, chosen, counted and put into words.
 
 import { compareTexts, cutText, textOf } from '../../common/text.js';
+import type { StandingOf } from '../../log/authorship.js';
 import {
   type EntityType,
   itemsByType,
   type MaterializedRecord,
   type OperationLog,
 } from '../../log/core.js';
+import { isApprovedWork, isGenuineWork } from '../../workforce/vouched.js';
 import { clean } from './text.js';
 
 export interface ReportSource {
@@ -66,11 +68,12 @@ function section(
 /** The sections that have something to say, and the counts over all records behind them. */
 export function reportSections(options: {
   readonly ops: OperationLog;
+  readonly standing: StandingOf;
   readonly organizationId: string;
   readonly day: string;
   readonly seesExpenses: boolean;
 }): { readonly sections: readonly ReportSection[]; readonly counts: ReportCounts } {
-  const { ops, organizationId, day, seesExpenses } = options;
+  const { ops, standing, organizationId, day, seesExpenses } = options;
   const live = (type: EntityType): MaterializedRecord[] => itemsByType(ops, type);
 
   const events = live('event')
@@ -81,12 +84,15 @@ export function reportSections(options: {
   const employees = live('ai-employee');
   const assignments = live('ai-assignment');
   const worklogs = live('ai-worklog').filter(
-    ({ values }) => values.organizationId === organizationId,
+    (worklog) =>
+      worklog.values.organizationId === organizationId && isGenuineWork(standing, worklog) === true,
   );
   const reviewed = worklogs.filter(
-    ({ values }) => values.reviewState === 'approved' && values.status !== 'rejected',
+    (worklog) => worklog.values.status !== 'rejected' && isApprovedWork(standing, worklog) === true,
   );
-  const pending = worklogs.filter(({ values }) => !DECIDED_REVIEWS.has(values.reviewState));
+  const pending = worklogs.filter(
+    (worklog) => !reviewed.includes(worklog) && !DECIDED_REVIEWS.has(worklog.values.reviewState),
+  );
   const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
 
   const names = new Map<unknown, string>(

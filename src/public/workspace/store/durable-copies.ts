@@ -9,7 +9,13 @@ import { is } from '../../common/shapes.js';
 import { parseJson } from '../../common/text.js';
 import { validOperation, type WorkspaceOperation } from '../../log/core.js';
 import { FIRST_EPOCH, heldForAnybody, holdEdits } from '../held-edits.js';
-import { markReviewed, mergeTrusted, showHeldEditsTo, type WorkspaceState } from '../state.js';
+import {
+  markReviewed,
+  mergeTrusted,
+  noteMakers,
+  showHeldEditsTo,
+  type WorkspaceState,
+} from '../state.js';
 import type { DeviceDatabase } from './database.js';
 import { heldOrReviewed, joinWorkspace } from './join.js';
 import { readWorkspace, workspaceText } from './text.js';
@@ -20,7 +26,10 @@ export const SNAPSHOT_LAG = 100;
 const KeptEdit = is.object({
   id: is.text(),
   keyEpoch: is.integer(),
+  /** The member whose edits these are to review, should the key change. */
   userId: is.text(),
+  /** Who made it, if that was another; '' where nobody knows. */
+  madeBy: is.optional(is.text()),
   operation: (value): value is WorkspaceOperation => validOperation(value),
 });
 
@@ -98,6 +107,11 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       workspace,
       underThisKey.map(({ operation }) => operation),
     );
+    noteMakers(
+      workspace,
+      open.map(({ operation }) => operation),
+      (_, index) => open[index]?.madeBy ?? open[index]?.userId,
+    );
     const organizationId = workspace.id;
     const held = underAnother.map(({ operation, userId, keyEpoch }) =>
       holdEdits([operation], { organizationId, userId, oldKeyEpoch: keyEpoch }),
@@ -140,10 +154,11 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       for (const { opId } of edits) kept.set(opId, workspace);
       return database.put(
         'edits',
-        edits.map((operation) => [
-          operation.opId,
-          JSON.stringify({ id, keyEpoch, userId, operation }),
-        ]),
+        edits.map((operation) => {
+          const maker = workspace.makers.get(operation.opId) ?? '';
+          const madeBy = maker === userId ? undefined : maker;
+          return [operation.opId, JSON.stringify({ id, keyEpoch, userId, madeBy, operation })];
+        }),
       );
     },
 

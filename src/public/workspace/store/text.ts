@@ -6,6 +6,7 @@ import { is } from '../../common/shapes.js';
 import { parseJson, textOf } from '../../common/text.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
+import { authorsText, readAuthors } from '../authors.js';
 import { idOf, newWorkspace, trustedOperations, type WorkspaceState } from '../state.js';
 
 interface StoredWorkspaces {
@@ -37,6 +38,7 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
     keyEpoch: countOf(value.keyEpoch),
     keyRestored: countOf(value.keyRestored),
     keyEpochQuarantine: isHeld(value.keyEpochQuarantine) ? value.keyEpochQuarantine : null,
+    ...readAuthors(value.authors),
     setAsideEdits: listOf(value.setAsideEdits).filter(isHeld),
     reviewedEdits: listOf(value.reviewedEdits).filter(isText),
   });
@@ -64,8 +66,14 @@ function operationText(operation: WorkspaceOperation): string {
 }
 
 export function workspaceText(workspace: WorkspaceState): string {
-  const { ops: _ops, transferred: _transferred, restarts: _restarts, ...fields } = workspace;
-  const head = JSON.stringify({ ...fields, sent: [...fields.sent] });
+  const { id, secret, name, kind, sent, cursor, lastIv, created, keyEpoch, keyRestored } =
+    workspace;
+  const { keyEpochQuarantine, setAsideEdits, reviewedEdits } = workspace;
+  const head = JSON.stringify({
+    ...{ id, secret, name, kind, sent: [...sent], cursor, lastIv, created, keyEpoch, keyRestored },
+    ...{ keyEpochQuarantine, setAsideEdits, reviewedEdits },
+    authors: authorsText(workspace),
+  });
   return `${head.slice(0, -1)},"ops":[${trustedOperations(workspace).map(operationText).join()}]}`;
 }
 
@@ -95,7 +103,15 @@ function essentialsOf(workspace: WorkspaceState): WorkspaceState {
   const anchors = new Set(anchorsOf(id, ops));
   const kept = ops.filter((each) => anchors.has(each) || !sent.has(each.opId));
   const keptAndSent = kept.map(idOf).filter((opId) => sent.has(opId));
-  return { ...workspace, ops: kept, sent: new Set(keptAndSent), cursor: 0, lastIv: undefined };
+  return {
+    ...workspace,
+    ops: kept,
+    sent: new Set(keptAndSent),
+    cursor: 0,
+    lastIv: undefined,
+    stamps: new Map(),
+    stampedTo: 0,
+  };
 }
 
 export const essentialStoreText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>

@@ -3,13 +3,18 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
+import { needsAuthor } from '../authors.js';
 import { heldEdits } from '../held-edits.js';
 import {
   advanceCursor,
   dropTransferred,
   forgetRoom,
+  idOf,
+  isOwnEdit,
   markSent,
+  setDetails,
   takeFromRoom,
+  takeStamps,
   unsentEdits,
   type WorkspaceState,
 } from '../state.js';
@@ -41,17 +46,49 @@ interface Exchange {
   readonly onPushed: (envelopes: readonly OperationEnvelope[]) => void;
 }
 
+interface PulledPage extends ReturnType<typeof readPulled> {
+  readonly operations: readonly WorkspaceOperation[];
+  /** The place of the first envelope in the room. */
+  readonly from: number;
+}
+
 /** With so many envelopes to come, the latest operation is fetched ahead of them. */
 const FAR_BEHIND = 300;
+
+const headersOf = ({ proof, token }: Pick<Exchange, 'proof' | 'token'>) => ({
+  'x-workspace-proof': proof,
+  'content-type': 'application/json',
+  authorization: `Bearer ${token}`,
+});
+
+/**
+ * Fetches the stamps that came with no pull, because the log was downloaded before pages kept them.
+ * Completes with whether there were any.
+ */
+export async function fetchMissingStamps(
+  exchange: Pick<Exchange, 'workspace' | 'url' | 'token' | 'secret' | 'proof'>,
+): Promise<boolean> {
+  const { workspace, url, secret } = exchange;
+  const { restarts, cursor } = workspace;
+  if (workspace.stampedTo >= cursor) return false;
+  const needed = new Set(workspace.ops.filter(needsAuthor).map(idOf));
+  while (workspace.stampedTo < cursor) {
+    const from = workspace.stampedTo;
+    const reply = await requestJson(`${url}?cursor=${from}`, { headers: headersOf(exchange) });
+    const { messages, managers } = readPulled(reply);
+    // What was asked of another room says nothing about this one.
+    if (workspace.secret !== secret || workspace.restarts !== restarts) return false;
+    if (messages.length === 0) throw new Error('Relay unavailable');
+    setDetails(workspace, { managers });
+    takeStamps(workspace, from, messages, (id) => needed.has(id));
+  }
+  return true;
+}
 
 /** Completes with the number of edits that are too long for the relay. */
 export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   const { workspace, url, secret, key, onProgress } = exchange;
-  const headers = {
-    'x-workspace-proof': exchange.proof,
-    'content-type': 'application/json',
-    authorization: `Bearer ${exchange.token}`,
-  };
+  const headers = headersOf(exchange);
   const tooLong = new Set<string>();
 
   const requireSameKey = (failure: string): void => {
@@ -70,23 +107,29 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       for (const id of batch.tooLong) tooLong.add(id);
       const { envelopes } = batch;
       if (envelopes.length === 0) continue;
-      const body = JSON.stringify({ messages: envelopes });
+      const ids = envelopes.map(({ id }) => id);
+      // They restore the data, and confer none of this member's rights.
+      const copies = ids.filter((id) => !isOwnEdit(workspace, id));
+      const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
       requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
       requireSameKey('Workspace key changed during sync; refresh');
-      markSent(
-        workspace,
-        envelopes.map(({ id }) => id),
-      );
+      markSent(workspace, ids);
       exchange.onPushed(envelopes);
       onProgress();
     }
   }
 
-  async function fetchPage(cursor: number) {
+  async function fetchPage(cursor: number): Promise<PulledPage> {
     const page = readPulled(await requestJson(`${url}?cursor=${cursor}`, { headers }));
     const operations = await openEnvelopes(page.messages, key);
     requireSameKey('Organization key rotated during synchronization');
-    return { ...page, operations };
+    return { ...page, operations, from: page.cursor - page.messages.length };
+  }
+
+  function takeAuthors(page: PulledPage, operations: readonly WorkspaceOperation[]): void {
+    const needed = new Set(operations.filter(needsAuthor).map(idOf));
+    setDetails(workspace, { managers: page.managers });
+    takeStamps(workspace, page.from, page.messages, (id) => needed.has(id));
   }
 
   /**
@@ -94,8 +137,10 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
    * download would otherwise get a low clock, and lose to older values that are still to come.
    */
   async function takeLatest(total: number): Promise<void> {
-    const { operations } = await fetchPage(total - FAR_BEHIND / 2);
-    takeFromRoom(workspace, mergeOperationLogs(operations).slice(-1));
+    const page = await fetchPage(total - FAR_BEHIND / 2);
+    const latest = mergeOperationLogs(page.operations).slice(-1);
+    takeAuthors(page, latest);
+    takeFromRoom(workspace, latest);
   }
 
   /** Pulls the page beyond the cursor, and completes with the number of envelopes in the room. */
@@ -116,6 +161,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const hasNews = page.cursor > cursor;
     // An answer that promises more and delivers nothing would be asked for without end.
     if (!hasNews && page.total > page.cursor) throw new Error('Relay unavailable');
+    takeAuthors(page, page.operations);
     if (hasNews) takeFromRoom(workspace, page.operations);
     advanceCursor(workspace, { cursor: page.cursor, lastIv: page.messages.at(-1)?.iv });
     if (hasNews) onProgress();

@@ -117,9 +117,11 @@ const PullAnswer = is.object({
   cursor: is.integer(),
   /** How many envelopes the room holds; missing when there is no room yet. */
   total: is.optional(is.integer()),
+  /** The user ids of the organization's present owners and admins. */
+  managers: is.optional(is.list(is.text())),
 });
 
 export function readPulled(reply: unknown) {
-  const { messages, cursor, total = 0 } = read(PullAnswer, reply, unavailable);
-  return { messages, cursor, total };
+  const { messages, cursor, total = 0, managers = [] } = read(PullAnswer, reply, unavailable);
+  return { messages, cursor, total, managers };
 }

@@ -14,6 +14,7 @@ import {
   type LoadedOrganization,
   liveRecord,
 } from '../../../node-runtime/workspace/organization-loader.js';
+import { nodesOwn } from '../../support/authorship.js';
 import { folderWith, writeFiles } from '../../support/folders.js';
 import { corpusLine, KELVO_ASSIGNMENT, MARKERS, packWorkspace } from '../../support/packs.js';
 import { openWorkforce } from '../../support/workforce.js';
@@ -149,7 +150,11 @@ test("only the maker's assigned Orvan and registered KELVO may be granted the fi
       ['ai-employee', 'e', values],
       ['ai-assignment', 'a', { employeeId: 'e', ...assignment }],
     ]);
-    const organization = { orgId: workspace.id, org: { ...workspace, ...org }, ops: workspace.ops };
+    const organization = {
+      orgId: workspace.id,
+      org: { ...workspace, ...org },
+      ...nodesOwn(workspace.ops),
+    };
     const { allowed, reason } = fixedTestEnrollmentPolicy(
       { organization: organization as unknown as LoadedOrganization, employee: named(values.name) },
       workspace,

@@ -12,6 +12,7 @@ import {
 } from '../../../public/log/core.js';
 import type { AccountApi, Change, Page } from '../../../public/ui/page.js';
 import { isTooLongToShare } from '../../../public/workspace/sync/relay-client.js';
+import { nodesOwn } from '../../support/authorship.js';
 import { signedReply } from '../../support/signed-reply.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -19,7 +20,8 @@ type Fields = Readonly<Record<string, unknown>>;
 /** A page with one member in one organization, whose node answers with `answer`. */
 function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
   const ops: readonly WorkspaceOperation[] = [];
-  const workspace = { id: randomUUID(), name: 'Makers', kind: 'business', secret: '', ops };
+  const identity = { id: randomUUID(), name: 'Makers', kind: 'business', secret: '' };
+  const workspace = { ...identity, ops, standing: nodesOwn(ops).standing };
   const state = { active: workspace };
   const account = {
     user: { id: 'robin' },

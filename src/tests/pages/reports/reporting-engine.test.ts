@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 import { newOperation, type WorkspaceOperation } from '../../../public/log/core.js';
 import { composeReport, localMinutes } from '../../../public/reports/reporting-engine.js';
+import { nodesOwn } from '../../support/authorship.js';
 import { launchBrowser } from '../support/browser.js';
 
 const ORIGIN = 'http://wovent.test';
@@ -18,8 +19,8 @@ test('a page composes the same characters as the node, whatever its language and
       );
     }
   }
+  const workspace = { id: 'organization', name: 'Choir' };
   const options = {
-    workspace: { id: 'organization', name: 'Choir', ops },
     role: 'owner',
     userId: 'member',
     // Midnight in Vancouver, where hour and day are easiest to get wrong.
@@ -37,14 +38,30 @@ test('a page composes the same characters as the node, whatever its language and
       return route.fulfill({ contentType: 'text/javascript', body });
     });
     await page.goto(ORIGIN);
-    const composed = await page.evaluate(async (options) => {
-      const address = '/reports/reporting-engine.js';
-      const engine = (await import(
-        address
-      )) as typeof import('../../../public/reports/reporting-engine.js');
-      return [engine.composeReport(options), engine.localMinutes(options.now)];
-    }, options);
-    assert.deepEqual(composed, [composeReport(options), localMinutes(options.now)]);
+    const composed = await page.evaluate(
+      async ({ options, workspace, ops }) => {
+        const [engineAddress, authorshipAddress] = [
+          '/reports/reporting-engine.js',
+          '/log/authorship.js',
+        ];
+        const engine = (await import(
+          engineAddress
+        )) as typeof import('../../../public/reports/reporting-engine.js');
+        const { standingIn } = (await import(
+          authorshipAddress
+        )) as typeof import('../../../public/log/authorship.js');
+        const standing = standingIn(ops, () => undefined);
+        return [
+          engine.composeReport({ ...options, workspace: { ...workspace, ops, standing } }),
+          engine.localMinutes(options.now),
+        ];
+      },
+      { options, workspace, ops },
+    );
+    assert.deepEqual(composed, [
+      composeReport({ ...options, workspace: { ...workspace, ...nodesOwn(ops) } }),
+      localMinutes(options.now),
+    ]);
   } finally {
     await browser.close();
   }

@@ -6,6 +6,7 @@ import { rankDirectorySpecialists } from '../../../node-runtime/telk-runtime/man
 import { selectVESKCorraDraftSource } from '../../../node-runtime/telk-runtime/manager/document-effect-selector.js';
 import { planVESKStaffing } from '../../../node-runtime/telk-runtime/manager/organization-manager/staffing.js';
 import type { EntityType, WorkspaceOperation } from '../../../public/log/core.js';
+import { nodesOwn } from '../../support/authorship.js';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -23,7 +24,7 @@ const logOf = (entityType: EntityType, records: readonly Fields[]): WorkspaceOpe
   }));
 
 const teamFor = (objective: string, staff: readonly Fields[] = []) =>
-  planVESKStaffing({ objective, organizationId, ops: logOf('ai-employee', staff) }).team;
+  planVESKStaffing({ objective, organizationId, ...nodesOwn(logOf('ai-employee', staff)) }).team;
 
 test('each rule and each keyword bucket staffs its roles', () => {
   for (const [objective, ...roles] of [
@@ -102,7 +103,7 @@ test('a draft source is chosen only when one approved source fits best', () => {
   });
   const select = (sources: readonly Fields[], objective = 'Draft the boat care procedure') =>
     selectVESKCorraDraftSource({
-      ops: logOf('ai-knowledge', sources),
+      ...nodesOwn(logOf('ai-knowledge', sources)),
       employeeId: 'corra',
       organizationId,
       objective,

@@ -13,6 +13,7 @@ import {
   newOperation,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
+import { nodesOwn } from '../../support/authorship.js';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -22,7 +23,7 @@ const at = (hour: number): string => new Date(Date.UTC(2030, 0, 1, hour)).toISOS
 function openLog() {
   const ops: WorkspaceOperation[] = [];
   const verifiedWritersByOpId = new Map<string, VerifiedWriter>();
-  const workspace = { ops, organizationId, verifiedWritersByOpId };
+  const workspace = { ...nodesOwn(ops), organizationId, verifiedWritersByOpId };
 
   /** Without an hour it is the node's own operation, which has no writer. */
   function write(entityType: EntityType, patch: Fields, hour: number | null = 8, id?: string) {

@@ -8,6 +8,7 @@ import { isAdministrator } from '../../../workforce/administrator.js';
 import { activeEmployee, assignmentOf } from '../../../workforce/employees.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import {
+  PIN_FIELDS,
   pinnedContextOf,
   type SourceType,
   type VerifiedWorkContext,
@@ -56,6 +57,7 @@ export function requirePinnedWork(
   if (
     !hasRole(activeEmployee(organization, employeeId), work.roles) ||
     standingApproval(organization)?.ownerId !== requester.userId ||
+    !organization.standing('ai-assignment', assignmentId).isWritten(PIN_FIELDS) ||
     pin.scopeOrganizationId !== organization.orgId ||
     pin.managerSourceType !== sourceContext.sourceType ||
     pin.managerSourceId !== sourceContext.sourceId ||

@@ -3,6 +3,7 @@
 
 import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { itemsByType } from '../../../../public/log/core.js';
+import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import {
   type NodeReceipt,
   resultDigest,
@@ -18,6 +19,8 @@ export function worklogsOf(organization: LoadedOrganization): readonly Fields[] 
   const worklogs =
     listed.get(organization) ??
     itemsByType(organization.ops, 'ai-worklog')
+      // One more worklog with a step's phase would hide the genuine one, since only a sole one counts.
+      .filter((worklog) => isGenuineWork(organization.standing, worklog))
       .map(({ values }) => values)
       .filter(({ organizationId }) => organizationId === organization.orgId);
   listed.set(organization, worklogs);

@@ -11,6 +11,7 @@ import type { LoadedOrganization } from '../../../workspace/organization-loader.
 import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
 import { selectVESKCorraDraftSource } from '../document-effect-selector.js';
 import {
+  isManagersOwn,
   type SourceType,
   type VerifiedWorkContext,
   workContextOf,
@@ -55,9 +56,12 @@ export const workKeyOf = ({ organizationId, sourceType, sourceId, objective }: W
     ]),
   );
 
-function recordedAssignments({ ops, orgId }: LoadedOrganization, workKey: string) {
+function recordedAssignments({ ops, orgId, standing }: LoadedOrganization, workKey: string) {
   const recorded = itemsByType(ops, 'ai-assignment').filter(
-    ({ values }) => values.scopeOrganizationId === orgId && values.veskManagerWorkKey === workKey,
+    (assignment) =>
+      assignment.values.scopeOrganizationId === orgId &&
+      assignment.values.veskManagerWorkKey === workKey &&
+      isManagersOwn(standing, assignment),
   );
   // The log lists the last written first, which would let the reviewer work before the lead.
   const isLead = ({ values }: (typeof recorded)[number]) => Number(values.teamStage === 'lead');
@@ -85,12 +89,18 @@ function sourceFields(work: Work, context: VerifiedWorkContext | null) {
 }
 
 /** What a slot's employee is asked for; a document controller with a fitting source drafts from it. */
-function slotFields({ ops }: LoadedOrganization, work: Work, slot: TeamSlot) {
+function slotFields({ ops, standing }: LoadedOrganization, work: Work, slot: TeamSlot) {
   const { organizationId, objective } = work;
   const { profile, employeeId } = slot;
   const source =
     profile.id === 'document-controller' && employeeId
-      ? selectVESKCorraDraftSource({ ops, employeeId, organizationId, objective })
+      ? selectVESKCorraDraftSource({
+          ops,
+          standing,
+          employeeId,
+          organizationId,
+          objective,
+        })
       : null;
   const description = [
     `VESK delegated organizational objective: ${objective}`,
@@ -116,14 +126,14 @@ export function prepareAssignments(
   work: Work,
 ): RoomDecision<Preparation> {
   const { organizationId, objective, sourceType, sourceId, sourceAuthorId } = work;
-  const { ops, org } = organization;
+  const { ops, org, standing } = organization;
   const managedBy = requireManager(organization).id;
   const needsContext = work.sourceAuthorIdentityVerified && sourceType !== 'assistant';
   const context = needsContext
     ? workContextOf(organization, { sourceType, sourceId, expectedWriterUserId: sourceAuthorId })
     : null;
   if (needsContext && !context) return HELD;
-  const { riskHeld, team } = planVESKStaffing({ objective, ops, organizationId });
+  const { riskHeld, team } = planVESKStaffing({ objective, ops, standing, organizationId });
   if (riskHeld) return HELD;
 
   const workKey = workKeyOf(work);

@@ -60,11 +60,12 @@ async function observe(services: ManagerServices, organizationId: string) {
   if (!approval) return null;
   const requester = await services.resolvePrincipal(organizationId, approval.ownerId);
   requireAuthority({ organizationId, requester }, 'owner');
-  const { ops, verifiedWritersByOpId } = organization;
+  const { ops, verifiedWritersByOpId, standing } = organization;
   const items = collectVESKObservedWork({
     ops,
     organizationId,
     verifiedWritersByOpId,
+    standing,
     enabledAt: approval.since,
     limit: 200,
   });

@@ -2,6 +2,7 @@
 
 import { is } from '../../../../public/common/shapes.js';
 import { CONTROL_CHARACTER, textOf } from '../../../../public/common/text.js';
+import type { StandingOf } from '../../../../public/log/authorship.js';
 import {
   itemsByType,
   type MaterializedRecord,
@@ -91,9 +92,10 @@ function findEmployee(
 export function planVESKStaffing(options: {
   readonly objective: unknown;
   readonly ops: OperationLog;
+  readonly standing: StandingOf;
   readonly organizationId: string;
 }): StaffingPlan {
-  const { objective: stated, ops, organizationId } = options;
+  const { objective: stated, ops, standing, organizationId } = options;
   if (
     !is.text({ max: 900 })(stated) ||
     stated.trim().length < 12 ||
@@ -102,8 +104,12 @@ export function planVESKStaffing(options: {
     throw managerRefusal(400, 'Concrete organizational work objective required');
   }
   const objective = stated.trim();
+  // Work in the owner's name, and the grant for it, go to nobody whom an editor has put there.
   const staff = itemsByType(ops, 'ai-employee').filter(
-    (employee) => !isRevoked(employee) && !isManager(employee),
+    (employee) =>
+      !isRevoked(employee) &&
+      !isManager(employee) &&
+      standing('ai-employee', employee.id).isWritten(['templateId', 'role']),
   );
   const team = chooseRoles(objective).map((role, place): TeamSlot => {
     const profile = specialistProfile(role) ?? customProfile(objective);

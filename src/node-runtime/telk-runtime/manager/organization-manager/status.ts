@@ -1,4 +1,5 @@
 import { itemsByType } from '../../../../public/log/core.js';
+import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
@@ -19,7 +20,7 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
   const organization = await loadOrganization(organizationId);
   const manager = findManager(organization);
   if (!manager) throw managerRefusal(409, 'VESK workforce manager not enrolled');
-  const { ops } = organization;
+  const { ops, standing } = organization;
   const hired = itemsByType(ops, 'ai-employee').filter(
     ({ values }) => values.managerCreated === true,
   );
@@ -46,7 +47,10 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
       ({ values }) => values.managedBy === manager.id,
     ).length,
     reviewRequiredWorklogs: itemsByType(ops, 'ai-worklog').filter(
-      ({ values }) => values.managedBy === 'VESK' && values.reviewState === 'pending',
+      (worklog) =>
+        worklog.values.managedBy === 'VESK' &&
+        worklog.values.reviewState === 'pending' &&
+        isGenuineWork(standing, worklog),
     ).length,
     recentMissions: recent,
     technicalCapabilityEvidence: await readVESKTechnicalQualificationStatus({

@@ -83,13 +83,18 @@ async function startMission(
   { graphRunner }: ManagerServices,
   asker: Asker,
   authorized: readonly PreparedAssignment[],
+  isMonitored: boolean,
 ): Promise<Start> {
   if (authorized.length === 0) return AWAITING;
   const assignmentIds = authorized.map(({ id }) => id);
   const existing = await graphRunner.findMission({ ...asker, assignmentIds });
   if (existing) return { mission: existing, executionStatus: 'existing-mission' };
   try {
-    const mission = await graphRunner.submit({ ...asker, steps: chain(authorized) });
+    const mission = await graphRunner.submit({
+      ...asker,
+      steps: chain(authorized),
+      isMonitored,
+    });
     return { mission, executionStatus: 'queued-autonomous-internal-work' };
   } catch (error) {
     // A database that cannot be written must not pass for a missing grant.
@@ -115,10 +120,11 @@ export function createWorkHandler(services: ManagerServices) {
   // own lock cannot serve here, since an activation takes that.
   const oneStartAtATime = createQueueLock();
 
-  const start = (asker: Asker, assignments: readonly PreparedAssignment[]) =>
+  const start = (asker: Asker, assignments: readonly PreparedAssignment[], isMonitored: boolean) =>
     oneStartAtATime(asker.organizationId, async () => {
       const authorization = await authorizeAssignments(services, asker, assignments);
-      const started = await startMission(services, asker, authorization.authorized);
+      const { authorized } = authorization;
+      const started = await startMission(services, asker, authorized, isMonitored);
       return { ...authorization, ...started };
     });
 
@@ -136,7 +142,7 @@ export function createWorkHandler(services: ManagerServices) {
     );
     const { authorized, enrollments, mission, executionStatus } = riskHeld
       ? HELD
-      : await start({ organizationId, requester }, assignments);
+      : await start({ organizationId, requester }, assignments, work.sourceType !== 'assistant');
     return {
       schema: VESK_ORG_MANAGER_SCHEMA,
       organizationId,

@@ -25,6 +25,11 @@ export const TABLES = `
     output_ref TEXT,
     updated_at INTEGER NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS step_orders (
+    step_id TEXT PRIMARY KEY REFERENCES steps(id),
+    words_sha256 TEXT NOT NULL,
+    is_monitored INTEGER NOT NULL
+  );
   CREATE INDEX IF NOT EXISTS idx_telk_org ON missions(organization_id);
   CREATE INDEX IF NOT EXISTS idx_telk_steps ON steps(state, updated_at);
   CREATE INDEX IF NOT EXISTS idx_telk_mission_steps ON steps(mission_id);`;

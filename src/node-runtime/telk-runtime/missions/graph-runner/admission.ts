@@ -11,9 +11,10 @@ import {
   findManager,
   isWorkDescription,
 } from '../../../workforce/employees.js';
+import { wordsDigest } from '../../../workforce/ordered-words.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
-import { isStepList } from '../durable-graph.js';
+import { isStepList, type StepOrder } from '../durable-graph.js';
 import { type RunnerServices, runnerRefusal } from './services.js';
 
 export function requireAsker({ organizationId, requester }: Asker): void {
@@ -52,18 +53,21 @@ function withLowerCaseIds(step: unknown): unknown {
 
 export async function admitMission(
   { root, graph, authority, loadOrganization }: RunnerServices,
-  order: Asker & { readonly steps: unknown },
+  order: Asker & { readonly steps: unknown; readonly isMonitored?: boolean },
 ) {
   requireAsker(order);
-  const { organizationId, requester, steps } = order;
+  const { organizationId, requester, steps, isMonitored = false } = order;
   if (!isStepList(steps)) throw runnerRefusal(400, '1 to 256 assigned steps required');
   if (await hasStopMarker(root)) throw runnerRefusal(409, 'OWNER_STOP: TELK admission paused');
   const organization = await loadOrganization(organizationId);
   const manager = findManager(organization);
   if (!manager) throw runnerRefusal(403, 'VESK manager not present');
   const granted = new Set<string>();
-  for (const step of steps) {
-    const employeeId = assignedWork(organization, step).employee.id;
+  const orders = new Map<unknown, StepOrder>();
+  for (const step of steps.map(withLowerCaseIds)) {
+    const { employee, assignment } = assignedWork(organization, step);
+    const employeeId = employee.id;
+    orders.set(fieldsOf(step).id, { wordsSha256: wordsDigest(assignment), isMonitored });
     if (granted.has(employeeId)) continue;
     await authority.requireGrant({ organizationId, employeeId, scope: 'ai.reason', requester });
     granted.add(employeeId);
@@ -73,5 +77,6 @@ export async function admitMission(
     requester,
     managerId: manager.id,
     steps: steps.map(withLowerCaseIds),
+    orders,
   });
 }

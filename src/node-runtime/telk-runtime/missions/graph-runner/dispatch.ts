@@ -7,6 +7,7 @@ import { isVESK } from '../../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../../accounts/auth-service/principals.js';
 import { activeEmployee } from '../../../workforce/employees.js';
 import type { Scope } from '../../../workforce/node-authority.js';
+import { requireOrderedWords } from '../../../workforce/ordered-words.js';
 import {
   createPortableTask,
   type PortableTask,
@@ -20,6 +21,7 @@ import {
 } from '../../manager/document-effect-selector.js';
 import {
   isSourceType,
+  PIN_FIELDS,
   pinnedContextOf,
   type VerifiedWorkContext,
 } from '../../manager/organization-work-context.js';
@@ -27,6 +29,14 @@ import { standingApproval } from '../../manager/standing-approval.js';
 import type { StepClaim } from '../durable-graph.js';
 import { assignedWork, requireAsker } from './admission.js';
 import { type RunnerServices, runnerRefusal } from './services.js';
+
+const DRAFT_FIELDS = [
+  'veskInternalDocumentDraft',
+  'veskSourceBoundDraft',
+  'veskDocumentIntegrityVerificationRequired',
+  'telkDocumentDraftSourceId',
+  'telkDocumentDraftSourceSha256',
+];
 
 /** A controlled document that the step is to write. */
 export interface DraftOrder {
@@ -73,16 +83,21 @@ export const portableTaskFor = ({ claim, requester }: CheckedStep, payload: unkn
 
 /** Work that monitoring found runs only while monitoring is on and its record is as it was then. */
 function proactiveContext(step: CheckedStep): VerifiedWorkContext | null {
-  const { organization, assignment, requester } = step;
+  const { claim, organization, assignment, requester } = step;
   const { values } = assignment;
   const isPinned = Boolean(values.veskPinnedWorkContextSha256);
   // A task without an authenticated writer is observed too, and has no pin.
-  if (!isPinned && !isSourceType(values.managerSourceType)) return null;
+  const isMonitored = claim.order?.isMonitored ?? isSourceType(values.managerSourceType);
+  if (!isPinned && !isMonitored) return null;
   if (standingApproval(organization)?.ownerId !== requester.userId) {
     throw runnerRefusal(
       409,
       'VESK proactive monitoring authorization revoked before work dispatch',
     );
+  }
+  // An editor could point the work at another record, or take its pin away.
+  if (!organization.standing('ai-assignment', assignment.id).isWritten(PIN_FIELDS)) {
+    throw runnerRefusal(409, 'VESK pinned source was changed by a member; replan');
   }
   if (!isPinned) return null;
   if (
@@ -102,6 +117,9 @@ async function draftOrder(step: CheckedStep): Promise<DraftOrder | null> {
   const { services, organization, employee, assignment } = step;
   const { values } = assignment;
   if (values.veskInternalDocumentDraft !== true) return null;
+  if (!organization.standing('ai-assignment', assignment.id).isWritten(DRAFT_FIELDS)) {
+    throw runnerRefusal(403, 'Corra document order was changed by a member');
+  }
   const { effectHost } = services;
   const { telkDocumentDraftSourceId: sourceId, telkDocumentDraftSourceSha256: sourceSha256 } =
     values;
@@ -143,6 +161,7 @@ export async function authorizeClaim(
     throw runnerRefusal(403, 'organization VESK manager not enrolled');
   }
   const work = assignedWork(organization, claim);
+  requireOrderedWords(organization, work.assignment, claim.order?.wordsSha256);
   const step = { services, claim, requester, organization, ...work };
   await requireStepGrant(step, 'ai.reason');
   const context = proactiveContext(step);

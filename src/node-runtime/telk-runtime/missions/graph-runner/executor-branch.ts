@@ -52,6 +52,7 @@ export async function runExecutor(dispatch: Dispatch): Promise<ExecutorResult> {
     assignmentId: claim.assignmentId,
     requester,
     portableTask,
+    orderedWordsSha256: claim.order?.wordsSha256,
     handoffContext,
     runTests,
     verifiedToolOnly: runTests,

@@ -1,0 +1,27 @@
+// The words of an assignment as somebody ordered them. Work may wait for days, and meanwhile any editor
+// can reword its record: what they wrote would run in the name of whoever ordered the work.
+
+import { textOf } from '../../public/common/text.js';
+import type { MaterializedRecord } from '../../public/log/core.js';
+import { sha256Hex } from '../common/digests.js';
+import { refusal } from '../common/refusal.js';
+import type { LoadedOrganization } from '../workspace/organization-loader.js';
+
+/** The digest that an order keeps of its assignment's words. */
+export const wordsDigest = ({ values }: Pick<MaterializedRecord, 'values'>): string =>
+  sha256Hex(textOf(values.description));
+
+/** Refuses when somebody has reworded ordered work who may not order any. */
+export function requireOrderedWords(
+  { standing }: Pick<LoadedOrganization, 'standing'>,
+  assignment: MaterializedRecord,
+  /** Orders from before digests were kept have none. */
+  ordered: string | null | undefined,
+): void {
+  if (!ordered || wordsDigest(assignment) === ordered) return;
+  if (standing('ai-assignment', assignment.id).isWritten(['description'])) return;
+  throw refusal(
+    409,
+    'A member changed the words of this assignment after it was ordered. Review it and order it again',
+  );
+}
