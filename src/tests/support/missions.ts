@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { memberByUserId } from '../../node-runtime/accounts/auth-service/database.js';
 import { createFile, OWNER_FOLDER, removeFile } from '../../node-runtime/common/files.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
 import { createTELKSpecialistEffectHost } from '../../node-runtime/telk-runtime/effects/specialist-effect-host.js';
@@ -84,11 +85,14 @@ export async function openMissions(t: TestContext) {
     patch: Readonly<Record<string, unknown>>,
     entityId: string = randomUUID(),
   ) =>
-    writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, () => ({
-      changes: [{ entityType, entityId, patch }],
-      writer: { userId, role: 'owner', receivedAt: new Date().toISOString() },
-      answer: entityId,
-    }));
+    writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, ({ org }) => {
+      const role = memberByUserId(org.members, userId)?.role ?? 'editor';
+      return {
+        changes: [{ entityType, entityId, patch }],
+        writer: { userId, role, receivedAt: new Date().toISOString() },
+        answer: entityId,
+      };
+    });
 
   const stopMarker = join(root, OWNER_FOLDER, 'STOP');
 
