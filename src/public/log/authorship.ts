@@ -56,9 +56,9 @@ const endsRecord = ({ deleted, patch }: WorkspaceOperation): boolean =>
 
 /** Like `every`, but an unknown answer leaves the whole unknown unless another one is false. */
 function allOf<Item>(items: readonly Item[], test: (item: Item) => Answer): Answer {
-  const answers = items.map(test);
-  if (answers.includes(false)) return false;
-  return answers.includes(undefined) ? undefined : true;
+  const answers = new Set(items.map(test));
+  if (answers.has(false)) return false;
+  return answers.has(undefined) ? undefined : true;
 }
 
 export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
@@ -83,11 +83,20 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
     };
 
     return {
-      isWritten: (fields, passes = isInCharge) =>
-        allOf(fields, (field) => {
-          const index = lastWrite(field);
-          return index === -1 || stands(index, passes);
-        }),
+      isWritten(fields, passes = isInCharge) {
+        // Nearly every record is of this kind, and a page asks about thousands of them.
+        const isUntouched = operations.every(({ opId }) => {
+          const author = authorOf(opId);
+          return author && passes(author);
+        });
+        return (
+          (end === -1 && isUntouched) ||
+          allOf(fields, (field) => {
+            const index = lastWrite(field);
+            return index === -1 || stands(index, passes);
+          })
+        );
+      },
 
       isDecided(decision, covered) {
         const decided = lastWrite(decision);

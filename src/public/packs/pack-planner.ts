@@ -4,13 +4,20 @@
 import type { Fields } from '../common/fields.js';
 import { sha256Of } from '../common/sha256.js';
 import { textOf } from '../common/text.js';
-import { type EntityType, itemsByType, type OperationLog } from '../log/core.js';
+import type { StandingOf } from '../log/authorship.js';
+import {
+  type EntityType,
+  itemsByType,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../log/core.js';
 
 export interface PackWorkspace {
   readonly id: string;
   readonly name: string;
   readonly kind: string;
   readonly ops?: OperationLog;
+  readonly standing?: StandingOf;
 }
 
 export interface PlannedChange {
@@ -33,16 +40,24 @@ const withDigest = (change: PlannedChange, sourceSha256: string): PlannedChange 
 export const countOf = (changes: readonly PlannedChange[], type: EntityType): number =>
   changes.filter(({ entityType }) => entityType === type).length;
 
-export function createPlanner({ ops }: PackWorkspace) {
+export function createPlanner({ ops, standing }: PackWorkspace) {
   const planned: PlannedChange[] = [];
   const presentKeys = new Map<string, ReadonlySet<unknown>>();
+
+  /** An editor's record with a pack's key must not keep the pack's own away. */
+  const isPacksOwn = ({ type, id }: MaterializedRecord, keyField: string): boolean =>
+    standing?.(type, id).isWritten([keyField]) !== false;
 
   /** Whether a live record of that type has this key in that field. */
   function has(type: EntityType, keyField: string, key: unknown): boolean {
     const place = `${type} ${keyField}`;
     const keys =
       presentKeys.get(place) ??
-      new Set(itemsByType(ops, type).map(({ values }) => values[keyField]));
+      new Set(
+        itemsByType(ops, type)
+          .filter((record) => isPacksOwn(record, keyField))
+          .map(({ values }) => values[keyField]),
+      );
     presentKeys.set(place, keys);
     return keys.has(key);
   }

@@ -55,8 +55,8 @@ export function makeAILivePanel(options: LivePanelOptions) {
   });
 
   return {
-    render({ ops }: LocalWorkspace): readonly Piece[] {
-      const roster = workforceRecords(ops);
+    render(workspace: LocalWorkspace): readonly Piece[] {
+      const roster = workforceRecords(workspace);
       const canManage = panel.canManage();
       const bar = { canManage, isMaker: panel.isMaker() };
       return [

@@ -87,7 +87,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
   });
 
   function render(workspace: LocalWorkspace): readonly Piece[] {
-    const roster = workforceRecords(workspace.ops);
+    const roster = workforceRecords(workspace);
     const canManage = page.canManage();
     return Object.entries({
       actions: actionRow(page, packs, workspace, roster),

@@ -2,7 +2,8 @@
 // pages call only these approved or verified.
 
 import type { Answer, StandingOf } from '../log/authorship.js';
-import type { MaterializedRecord } from '../log/core.js';
+import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
+import { isActive, isVESK } from './named-employees.js';
 
 type Fields = MaterializedRecord['values'];
 
@@ -71,6 +72,16 @@ export function foundedOnes(
 ): MaterializedRecord[] {
   const founded = records.filter(({ type, id }) => standing(type, id).isFounded());
   return founded.length > 0 ? founded : [...records];
+}
+
+/** The organization's manager, for the pages. */
+export function findVESK(
+  workspace: { readonly ops: OperationLog; readonly standing: StandingOf } | null | undefined,
+): MaterializedRecord | undefined {
+  if (!workspace) return undefined;
+  const { ops, standing } = workspace;
+  const present = itemsByType(ops, 'ai-employee').filter((each) => isVESK(each) && isActive(each));
+  return foundedOnes(standing, present)[0];
 }
 
 /** Whether a worklog holds AI work as it was stored, and no member's own words. */

@@ -72,7 +72,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
       if (!canManage()) throw new Error(refusal);
     },
     isMaker: (): boolean => isFeatureOrganization(maker, workspace()),
-    roster: () => workforceRecords(workspace()?.ops),
+    roster: () => workforceRecords(workspace()),
     id: (): string => crypto.randomUUID(),
 
     /** Writes a dialog's record and concludes. A device without room for it says so itself. */

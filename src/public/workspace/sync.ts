@@ -79,7 +79,7 @@ export function createSync(options: SyncOptions): Sync {
   let noticeCount = 0;
   let unshared = '';
 
-  let fetchingStamps: Promise<void> | null = null;
+  let isFetchingStamps = false;
 
   const urlOf = ({ id }: WorkspaceState): string => `${origin}/api/workspaces/${id}`;
 
@@ -125,20 +125,20 @@ export function createSync(options: SyncOptions): Sync {
   }
 
   /** A log from before pages kept stamps has thousands to fetch, and nothing should wait for that. */
-  function fetchStamps(record: WorkspaceState, credentials: Credentials): void {
-    if (fetchingStamps) return;
-    const url = urlOf(record);
-    fetchingStamps = fetchMissingStamps({ ...credentials, workspace: record, url })
-      .then((hasNews) => {
-        if (!hasNews) return;
+  async function fetchStamps(record: WorkspaceState, credentials: Credentials): Promise<void> {
+    if (isFetchingStamps) return;
+    isFetchingStamps = true;
+    try {
+      const step = { ...credentials, workspace: record, url: urlOf(record) };
+      if (await fetchMissingStamps(step)) {
         store.persist();
         if (isActive(record)) redraw();
-      })
+      }
+    } catch {
       // The next step tries again.
-      .catch(() => {})
-      .finally(() => {
-        fetchingStamps = null;
-      });
+    } finally {
+      isFetchingStamps = false;
+    }
   }
 
   function connectChannels(record: WorkspaceState, { secret, key, proof, token }: Credentials) {
@@ -182,7 +182,7 @@ export function createSync(options: SyncOptions): Sync {
       const credentials = { secret, key, proof, token };
       showResult(record, await exchange(record, credentials));
       connectChannels(record, credentials);
-      fetchStamps(record, credentials);
+      void fetchStamps(record, credentials);
       redraw();
       return true;
     } catch (error) {

@@ -20,8 +20,11 @@ function lesson(...writes: readonly Write[]) {
     if (userId !== undefined) {
       authors.set(opId, { userId, isInCharge: userId === OWNER || userId === NODE, place });
     }
-    const content = change === 'deleted' ? ({ deleted: true } as const) : { patch: change };
-    return { opId, actor: 'a', clock, entityType: 'ai-training', entityId: 'l', ...content };
+    const record = { opId, actor: 'a', clock, entityType: 'ai-training', entityId: 'l' } as const;
+    return Object.assign(
+      record,
+      change === 'deleted' ? { deleted: true as const } : { patch: change },
+    );
   });
   return standingIn(ops, (opId) => authors.get(opId))('ai-training', 'l');
 }

@@ -6,8 +6,8 @@ import { byId } from '../../ui/elements.js';
 import type { AccountApi, Page } from '../../ui/page.js';
 import { pause } from '../../ui/pause.js';
 import { askVESK } from '../../voice/spoken-answers.js';
-import { isVESK } from '../../workforce/named-employees.js';
 import type { SignedReply } from '../../workforce/signed-execution.js';
+import { findVESK } from '../../workforce/vouched.js';
 import type { PageModules } from '../modules.js';
 
 const SWITCH_SYNCS = 4;
@@ -54,7 +54,7 @@ export function createVoiceCallbacks(
     const isUnchanged = () => isActive(id) && page.account().user?.id === userId;
     if (isUnchanged()) await page.catchUp();
     if (!isUnchanged()) throw new Error('Active organization has changed');
-    const manager = employees().find(isVESK);
+    const manager = findVESK(page.workspace());
     if (!manager) {
       throw new Error(
         'VESK is not enrolled in this organization. Synchronize the organization records.',

@@ -4,7 +4,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { isActive, isVESK } from '../named-employees.js';
+import { isActive } from '../named-employees.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { type Choice, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
 import { type Records, withId } from '../workbench/roster.js';
@@ -101,10 +101,9 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
   async function draw(hasNew: boolean): Promise<void> {
     const { jobs } = await dialog.call('autonomy');
     if (!dialog.isAtHome()) throw new Error('Organization changed');
-    const { employees, assignments } = panel.roster();
+    const { employees, manager, assignments } = panel.roster();
     const active = employees.filter(isActive);
-    const manager = active.find(isVESK);
-    const specialists = active.filter((employee) => employee !== manager);
+    const specialists = active.filter(({ id }) => id !== manager?.id);
     const eligible = assignments.filter(
       ({ values }) =>
         withId(specialists, values.employeeId) && textOf(values.description).length >= 12,

@@ -2,7 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { isActive, isKELVO, isOrvan, isVESK } from '../named-employees.js';
+import { isActive, isKELVO, isOrvan } from '../named-employees.js';
 import type { Task } from '../signed-execution.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { actions, caution, entered, form, submitButton, textField } from '../workbench/markup.js';
@@ -35,10 +35,7 @@ export const TASK_DIALOGS = {
   askVESK: {
     notAllowed: NOT_ALLOWED,
     prepare: ({ roster, workspace }) => ({
-      employeeId: required(
-        roster().employees.find(isVESK),
-        'This organization has not enrolled VESK',
-      ).id,
+      employeeId: required(roster().manager, 'This organization has not enrolled VESK').id,
       title: `Ask VESK · ${workspace()?.name}`,
     }),
     texts: [

@@ -5,6 +5,7 @@ import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
+import { approvalOf } from '../vouched.js';
 import {
   actions,
   badge,
@@ -95,19 +96,19 @@ export function reviewTraining(page: WorkforcePage, recordId: string | undefined
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
   `);
 
-  async function decide(reviewState: string, more?: object): Promise<void> {
+  async function decide(isApproved: boolean): Promise<void> {
     page.requireManager(NOT_ALLOWED);
     await dialog.commit('ai-training', id, {
-      reviewState,
+      ...(isApproved ? approvalOf(values) : { reviewState: 'rejected' }),
       reviewedAt: new Date().toISOString(),
-      ...more,
+      ...(isApproved && { reviewerRole: page.getRole() }),
     });
     // On with the queue while it holds something; then to the employee, whose card has the next step.
     const isDone = !page.roster().training.some(isPending);
     page.conclude(dialog, false, [isDone ? shownAs(textOf(values.employeeId)) : REVIEW_QUEUE]);
   }
-  dialog.onPress('reject', () => decide('rejected'));
-  dialog.onPress('approve', () => decide('approved', { reviewerRole: page.getRole() }));
+  dialog.onPress('reject', () => decide(false));
+  dialog.onPress('approve', () => decide(true));
 }
 
 /** A form that makes one record for an employee of the member's choice. */

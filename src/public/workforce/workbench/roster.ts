@@ -3,26 +3,69 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { type Infer, is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
-import { itemsByType, type MaterializedRecord, type OperationLog } from '../../log/core.js';
+import { type Answer, standingIn } from '../../log/authorship.js';
+import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { findVESK, isApprovedSource, isApprovedWork, isGenuineWork } from '../vouched.js';
 
 export type Records = readonly MaterializedRecord[];
+
+export interface Worklog extends MaterializedRecord {
+  /** Whether it holds AI work as that was stored, and no member's own words. */
+  readonly isGenuine: Answer;
+}
 
 /** The live records of each kind, the last changed first. */
 export interface Roster {
   readonly employees: Records;
+  readonly manager: MaterializedRecord | undefined;
   readonly knowledge: Records;
   readonly assignments: Records;
-  readonly logs: Records;
+  readonly logs: readonly Worklog[];
   readonly training: Records;
 }
 
-export const workforceRecords = (ops: OperationLog | undefined): Roster => ({
-  employees: itemsByType(ops, 'ai-employee'),
-  knowledge: itemsByType(ops, 'ai-knowledge'),
-  assignments: itemsByType(ops, 'ai-assignment'),
-  logs: itemsByType(ops, 'ai-worklog'),
-  training: itemsByType(ops, 'ai-training'),
-});
+/** Stands for an approval until the node has said who gave it. */
+const UNCONFIRMED = 'checking approval';
+
+/**
+ * A record with its review as the node counts it: an approval that nobody in charge stands behind waits
+ * for review again.
+ */
+function asCounted<Item extends MaterializedRecord>(
+  record: Item,
+  isApproved: (record: Item) => Answer,
+): Item {
+  if (record.values.reviewState !== 'approved') return record;
+  const answer = isApproved(record);
+  if (answer) return record;
+  const reviewState = answer === false ? 'pending' : UNCONFIRMED;
+  return { ...record, values: { ...record.values, reviewState } };
+}
+
+const NOWHERE: Pick<LocalWorkspace, 'ops' | 'standing'> = {
+  ops: [],
+  standing: standingIn([], () => undefined),
+};
+
+export function workforceRecords(workspace: typeof NOWHERE | null | undefined): Roster {
+  const { ops, standing } = workspace ?? NOWHERE;
+  const records = (type: EntityType) => itemsByType(ops, type);
+  const sources = (type: EntityType): Records =>
+    records(type).map((each) => asCounted(each, (source) => isApprovedSource(standing, source)));
+  return {
+    employees: records('ai-employee'),
+    manager: findVESK(workspace),
+    knowledge: sources('ai-knowledge'),
+    assignments: records('ai-assignment'),
+    logs: records('ai-worklog').map((log) =>
+      asCounted({ ...log, isGenuine: isGenuineWork(standing, log) }, (each) =>
+        isApprovedWork(standing, each),
+      ),
+    ),
+    training: sources('ai-training'),
+  };
+}
 
 export const withId = (records: Records, id: unknown): MaterializedRecord | undefined =>
   records.find((record) => record.id === id);

@@ -66,12 +66,23 @@ function operationText(operation: WorkspaceOperation): string {
 }
 
 export function workspaceText(workspace: WorkspaceState): string {
-  const { id, secret, name, kind, sent, cursor, lastIv, created, keyEpoch, keyRestored } =
+  const { id, secret, name, kind, created, keyEpoch, keyRestored, sent, cursor, lastIv } =
     workspace;
   const { keyEpochQuarantine, setAsideEdits, reviewedEdits } = workspace;
   const head = JSON.stringify({
-    ...{ id, secret, name, kind, sent: [...sent], cursor, lastIv, created, keyEpoch, keyRestored },
-    ...{ keyEpochQuarantine, setAsideEdits, reviewedEdits },
+    id,
+    secret,
+    name,
+    kind,
+    created,
+    keyEpoch,
+    keyRestored,
+    sent: [...sent],
+    cursor,
+    lastIv,
+    keyEpochQuarantine,
+    setAsideEdits,
+    reviewedEdits,
     authors: authorsText(workspace),
   });
   return `${head.slice(0, -1)},"ops":[${trustedOperations(workspace).map(operationText).join()}]}`;

@@ -6,6 +6,7 @@ import { html } from '../../../ui/markup.js';
 import type { Change } from '../../../ui/page.js';
 import { show } from '../../../ui/render.js';
 import type { WorkforcePage } from '../../../workforce/ai-workforce/page.js';
+import { approvalOf } from '../../../workforce/vouched.js';
 import { choiceField } from '../../../workforce/workbench/markup.js';
 import { nameOf } from '../../../workforce/workbench/roster.js';
 import { KRT_ADVANCED_PACK } from '../pack-ids.js';
@@ -20,11 +21,11 @@ const introduction = (hasPolicyLessons: boolean): string =>
     : "Review each KRT employee's five role lessons and source map.") +
   ' Originals remain owner-local. Approval only permits verified teaching retrieval; it does not certify competence or grant external powers.';
 
-const approvalOf = ({ type, id }: MaterializedRecord, reviewedAt: string): Change => ({
+const approvalChange = ({ type, id, values }: MaterializedRecord, reviewedAt: string): Change => ({
   entityType: type,
   entityId: id,
   patch: {
-    reviewState: 'approved',
+    ...approvalOf(values),
     reviewedAt,
     reviewerRole: 'owner',
     reviewedMethod: 'explicit-KRT-owner-source-and-scope-review',
@@ -64,7 +65,7 @@ export async function reviewKRTCompanyTraining(page: WorkforcePage): Promise<voi
       return dialog.say(NOT_ALL_CHECKED);
     }
     const reviewedAt = new Date().toISOString();
-    if (await page.commitBatch(shown.pending.map((record) => approvalOf(record, reviewedAt)))) {
+    if (await page.commitBatch(shown.pending.map((record) => approvalChange(record, reviewedAt)))) {
       page.notify(`${shown.name} company teaching approved for scoped retrieval`);
     }
     if (!dialog.isShown()) return;
