@@ -10,7 +10,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { readAccountFile } from '../node-runtime/accounts/auth-service/database.js';
 import { holdDataFolder } from '../node-runtime/common/data-folder.js';
-import { hasListener, portsOf } from '../node-runtime/common/listeners.js';
+import { hasListener, hasNode, notedPort, USUAL_PORTS } from '../node-runtime/common/listeners.js';
 import { isMainModule } from '../node-runtime/common/main-module.js';
 import {
   clearLeftovers,
@@ -34,15 +34,19 @@ function readOptions(args: readonly string[]): ReadonlyMap<string, string> {
   );
 }
 
-async function assertNoListener(
-  root: string,
-  port: number,
-  isTaken: typeof hasListener,
-): Promise<void> {
+/** How to tell that a port is a node's. */
+interface Probes {
+  readonly isTaken: typeof hasListener;
+  /** For the noted port, which may be another program's by now. */
+  readonly isNode: typeof hasNode;
+}
+
+async function assertNoListener(root: string, port: number, probes: Probes): Promise<void> {
+  const certain = new Set([...USUAL_PORTS, port]);
+  const noted = await notedPort(root);
   const taken: number[] = [];
-  for (const each of new Set([...(await portsOf(root)), port])) {
-    if (await isTaken(each)) taken.push(each);
-  }
+  for (const each of certain) if (await probes.isTaken(each)) taken.push(each);
+  if (noted !== null && !certain.has(noted) && (await probes.isNode(noted))) taken.push(noted);
   if (taken.length === 0) return;
   throw new Error(
     `Refusing online key rotation: local Wovent-related service listener active on port(s) ${taken.join()}`,
@@ -73,7 +77,9 @@ async function holding<Result>(root: string, work: () => Promise<Result>): Promi
 export async function runOfflineTool(
   args: readonly string[],
   isTaken = hasListener,
+  isNode = hasNode,
 ): Promise<object> {
+  const probes = { isTaken, isNode };
   const options = readOptions(args);
   const [folder = '', organizationId = '', member = ''] = ['root', 'org', 'member'].map((name) =>
     options.get(name),
@@ -90,7 +96,7 @@ export async function runOfflineTool(
   if (!Number.isInteger(port) || port < 1 || port > 65535) {
     throw new Error('A valid configured service port is mandatory');
   }
-  await assertNoListener(root, port, isTaken);
+  await assertNoListener(root, port, probes);
 
   await workAsOwnerOf(root);
   const { accounts } = await readAccountFile(root);
@@ -121,7 +127,7 @@ export async function runOfflineTool(
           removeUserId: member,
           offlineExclusive: true,
           ownerConfirmed: true,
-          beforeReplacing: () => assertNoListener(root, port, isTaken),
+          beforeReplacing: () => assertNoListener(root, port, probes),
         }),
       );
     default:

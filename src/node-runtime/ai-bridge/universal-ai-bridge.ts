@@ -34,13 +34,18 @@ export function createUniversalAIBridge(options: BridgeOptions) {
   const { clock = () => new Date() } = options;
   const access = createAccess(options);
   const withLock = createQueueLock();
+  const lockedChange: BridgeParts['lockedChange'] = (work) => withLock('files', work);
+  // The calls queue among themselves first, so a change only ever finds one of them before it.
+  const lockedCall: BridgeParts['lockedCall'] = (work) =>
+    withLock('calls', () => lockedChange(work));
   const closing = new AbortController();
   const { signal } = closing;
   const parts: BridgeParts = {
     ...access,
     root,
     clock,
-    locked: (work) => withLock('bridge', work),
+    lockedChange,
+    lockedCall,
     callAndRecord: createRecordedCall({ root, access, clock, fetchImpl, environment, signal }),
   };
 
@@ -52,7 +57,7 @@ export function createUniversalAIBridge(options: BridgeOptions) {
     /** Ends the call in flight, and completes once that is recorded. No other call begins. */
     close(): Promise<void> {
       closing.abort();
-      return parts.locked(() => Promise.resolve());
+      return lockedCall(() => Promise.resolve());
     },
   };
 }

@@ -7,6 +7,7 @@ import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
 
 const DEFAULT_BODY_BYTES = 262_144;
+const TOO_LARGE = 'Request too large';
 /** How much of an oversized body is still read away, so that its sender gets to see the answer. */
 const DISCARDED_BYTES = 16 * 1024 * 1024;
 const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
@@ -54,16 +55,28 @@ export function readBodyParts(
 export const readBody = async (
   request: Readable,
   limit = DEFAULT_BODY_BYTES,
-  tooLong = 'Request too large',
+  tooLong = TOO_LARGE,
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
 
-/** Reads a body as JSON. What it holds is unknown until the route has checked it. */
+/** A character as JSON may write it: `\u0416`, `\n`. None takes more than six bytes. */
+const ESCAPED = /\\(?:u[\da-f]{4}|.)/gi;
+const MOST_CHARACTER_BYTES = 6;
+
+/**
+ * Reads a body as JSON. What it holds is unknown until the route has checked it. The limit counts
+ * characters, as the fields of a form do, or else it would let through less of some scripts than of
+ * others. From the default on it counts bytes, so that nobody can send several times as much.
+ */
 export async function bodyJson(
   request: IncomingMessage,
-  limit?: number,
-  tooLong?: string,
+  limit = DEFAULT_BODY_BYTES,
+  tooLong = TOO_LARGE,
 ): Promise<unknown> {
-  const text = (await readBody(request, limit, tooLong)).toString('utf8');
+  const mostBytes = Math.max(limit, Math.min(limit * MOST_CHARACTER_BYTES, DEFAULT_BODY_BYTES));
+  const text = (await readBody(request, mostBytes, tooLong)).toString('utf8');
+  if (text.length > limit && text.replace(ESCAPED, '_').length > limit) {
+    throw refusal(413, tooLong);
+  }
   try {
     return JSON.parse(text);
   } catch {

@@ -5,7 +5,10 @@ import { join } from 'node:path';
 import { OWNER_FOLDER, readTextFile, replaceFile } from './files.js';
 
 /** Where a node listens by default, and where the desktop program runs its own. */
-const USUAL_PORTS = [4173, 4177];
+export const USUAL_PORTS = [4173, 4177];
+
+/** By its health reply a node is told from any other program. */
+export const NODE_PROTOCOL = 'workspace-encrypted-relay-v1';
 
 const noteOf = (root: string): string => join(root, OWNER_FOLDER, 'listening-port');
 
@@ -14,13 +17,16 @@ export async function notePort(root: string, port: number): Promise<void> {
   if (port > 0 && !USUAL_PORTS.includes(port)) await replaceFile(noteOf(root), String(port));
 }
 
-/** Where a node of this data root may be listening; a note may be older than the latest start. */
-export async function portsOf(root: string): Promise<readonly number[]> {
+/** The port that was noted last, or null. The note may be older than the latest start. */
+export async function notedPort(root: string): Promise<number | null> {
   const noted = await readTextFile(noteOf(root));
-  return noted === null ? USUAL_PORTS : [...USUAL_PORTS, Number(noted)];
+  return noted === null ? null : Number(noted);
 }
 
 const PATIENCE = 500;
+/** Another program may have to wake up first. */
+const ANSWER_PATIENCE = 2000;
+const LONGEST_REPLY = 10_000;
 /** A node that is told to listen on `localhost` gets the one or the other. */
 const LOOPBACK = ['127.0.0.1', '::1'];
 
@@ -41,3 +47,33 @@ const answers = (port: number, host: string): Promise<boolean> =>
 /** Whether something listens on a port of this machine's own addresses. */
 export const hasListener = async (port: number): Promise<boolean> =>
   (await Promise.all(LOOPBACK.map((host) => answers(port, host)))).includes(true);
+
+/** What a listener says when it is asked for its health, and null when there is none. */
+const healthOf = (port: number, host: string, patience: number): Promise<string | null> =>
+  new Promise((resolve) => {
+    let reply: string | null = null;
+    // In plain bytes, because the other side may speak anything.
+    const socket = connect({ port, host }, () => {
+      reply = '';
+      socket.write(`GET /api/health HTTP/1.1\r\nhost: ${host}\r\nconnection: close\r\n\r\n`);
+    });
+    const timer = setTimeout(() => {
+      reply ??= '';
+      socket.destroy();
+    }, patience);
+    socket.setEncoding('latin1').on('data', (part) => {
+      reply += String(part);
+      if (reply && reply.length > LONGEST_REPLY) socket.destroy();
+    });
+    socket.on('error', () => undefined);
+    socket.on('close', () => {
+      clearTimeout(timer);
+      resolve(reply);
+    });
+  });
+
+/** Like `hasListener`, but another program that answers doesn't count. What stays silent does. */
+export async function hasNode(port: number, patience = ANSWER_PATIENCE): Promise<boolean> {
+  const replies = await Promise.all(LOOPBACK.map((host) => healthOf(port, host, patience)));
+  return replies.some((reply) => reply === '' || reply?.includes(NODE_PROTOCOL));
+}

@@ -1,9 +1,10 @@
+import { NODE_PROTOCOL } from '../common/listeners.js';
 import { route } from './route.js';
 
 /** What the desktop shell looks for before it uses a node that is already running. */
 const HEALTH = {
   ok: true,
-  protocol: 'workspace-encrypted-relay-v1',
+  protocol: NODE_PROTOCOL,
   features: {
     veskHudStandalone: true,
     signedVESKVoice: true,

@@ -89,6 +89,7 @@ interface Row<Path extends string, Guards extends readonly Guard[], Served> {
   readonly guards: Guards;
   /** A JSON body, which is read after the guards. */
   readonly body?: {
+    /** In characters, however they are written; a limit of 256 KB or more is in bytes. */
     readonly limit: number;
     /** The text of the 413 where it is not the usual one. */
     readonly tooLong?: string;

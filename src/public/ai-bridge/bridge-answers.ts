@@ -33,6 +33,9 @@ export interface ListedConnection {
   readonly requiresExternalApproval: boolean;
 }
 
+/** A stored connection that does not open. It can be removed, or connected again. */
+export type DamagedConnection = Pick<ListedConnection, 'provider' | 'scope'>;
+
 export interface ConnectionsAnswer {
   readonly schema: 'wovent.universal-ai.connections.v1';
   readonly organizationId: string;
@@ -42,6 +45,8 @@ export interface ConnectionsAnswer {
   readonly externalPlanOAuthAvailable: false;
   readonly notice: string;
   readonly credentialsNeverReturned: true;
+  /** The caller's own, and for the owner the organization's. */
+  readonly damaged: readonly DamagedConnection[];
 }
 
 /** Not signed itself: the ledger's signed entry binds `receiptId` and both digests. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createDecipheriv, hkdfSync } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import {
@@ -19,6 +19,7 @@ import {
   openDataRoot,
   writeAccounts,
 } from '../support/sealed-organization.js';
+import { until } from '../support/until.js';
 
 const COMMON = { scope: 'organization' };
 const bytesOf = (text: unknown) => Buffer.from(String(text), 'base64url');
@@ -63,7 +64,7 @@ test('a connection that is not in order stores nothing', async (t) => {
 });
 
 test('an envelope opens by its documented keys alone, and only in its own slot', async (t) => {
-  const { root, key, connect, disconnect, listed, read, write } = await openBridge(t);
+  const { root, key, connect, disconnect, listed, run, read, write } = await openBridge(t);
   await connect(BEN);
   const envelope = read(fileOf(BEN));
   const derived = hkdfSync('sha256', key, CLUB, `wovent-ai-bridge-v1|personal|${BEN}`, 32);
@@ -84,10 +85,52 @@ test('an envelope opens by its documented keys alone, and only in its own slot',
     [BEN, 'openai', '{', /record unreadable/],
   ] as const) {
     write(fileOf(subject, provider), content);
-    await assert.rejects(listed(subject), { status: 409, message });
+    const before = await listed(subject);
+    assert.ok(before.includes(`damaged personal ${provider}`));
+    await assert.rejects(run(subject, { provider }), { status: 409, message });
     await disconnect(subject, { provider });
-    await listed(subject);
+    assert.equal((await listed(subject)).length, before.length - 1);
   }
+});
+
+test('a damaged connection keeps nobody from the others, nor the employees from the local model', async (t) => {
+  const { root, connect, disconnect, listed, run, infer, write, removeKey } = await openBridge(t);
+  const shared = { ...COMMON, enabledForMembers: true };
+  await connect(BEN);
+  await connect(OWNER, { ...shared, provider: 'gemini' });
+  write(fileOf(CLUB, 'gemini'), '');
+  assert.deepEqual(await listed(BEN), ['personal openai']);
+  await run(BEN);
+  assert.equal(await infer(), null);
+  await connect(OWNER, { ...COMMON, allowVeskDelegation: true });
+  assert.ok(await infer());
+  assert.deepEqual(await listed(OWNER), ['organization openai', 'damaged organization gemini']);
+
+  // What can't be read may well be in order, and may have been delegated.
+  await disconnect(OWNER, { ...COMMON, provider: 'gemini' });
+  mkdirSync(join(root, fileOf(CLUB, 'gemini')));
+  await assert.rejects(infer(), { status: 409, message: /record unreadable/ });
+  await assert.rejects(listed(OWNER), { status: 409, message: /record unreadable/ });
+  rmdirSync(join(root, fileOf(CLUB, 'gemini')));
+  removeKey();
+  await assert.rejects(infer(), { status: 503 });
+  await assert.rejects(listed(OWNER), { status: 503 });
+});
+
+test('a change of a connection goes before the calls that wait', async (t) => {
+  const { providers, asked, connect, disconnect, run } = await openBridge(t);
+  await connect(OWNER, { ...COMMON, enabledForMembers: true });
+  const first = run(BEN, COMMON);
+  const answer = await providers.hold();
+  asked.roles = 0;
+  const waiting = [run(BEN, COMMON), run(CLEO, COMMON)].map((each) =>
+    assert.rejects(each, /not connected in the selected scope/),
+  );
+  const disconnected = disconnect(OWNER, COMMON);
+  await until(() => asked.roles >= 3);
+  answer();
+  await Promise.all([first, disconnected, ...waiting]);
+  assert.equal(providers.requests.length, 1);
 });
 
 test('at every step on the disk the credential and the ledger are whole', async (t) => {
@@ -137,7 +180,7 @@ test('the others’ connections outlive a member’s removal, wherever it is cut
   );
   await run(CLEO);
   assert.ok(await infer());
-  await assert.rejects(listed(BEN), { status: 409 });
+  assert.deepEqual(await listed(BEN), ['damaged personal openai']);
 
   let recoveries = 0;
   for (const files of moments) {

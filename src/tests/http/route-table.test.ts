@@ -38,6 +38,17 @@ const outcome = async (asked: Promise<Response>) => {
   return [response.status, await response.json()];
 };
 
+test('a body’s limit lets through as much of every script', async (t) => {
+  const row = { path: '/api/texts', methods: ['POST'], otherMethods: 'pass', guards: [] } as const;
+  const echo = route({ ...row, body: { limit: 12 }, serve: ({ body }) => [body] });
+  const { ask } = await serve(t, echo);
+  for (const text of ['x', 'Ж', '船', '\n', '"', '\u0001', '\\']) {
+    const send = (length: number) => ask('POST', row.path, {}, JSON.stringify(text.repeat(length)));
+    assert.deepEqual(await outcome(send(10)), [200, [text.repeat(10)]]);
+    assert.deepEqual(await outcome(send(11)), [413, { error: 'Request too large' }]);
+  }
+});
+
 test('guards refuse in the order of their row, and all before the body is read', async (t) => {
   const { ask, logged } = await serve(
     t,

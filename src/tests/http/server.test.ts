@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { readBody } from '../../node-runtime/common/http.js';
-import { portsOf } from '../../node-runtime/common/listeners.js';
+import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { runProgram } from '../support/program.js';
 
@@ -102,6 +102,7 @@ test('hostile requests get their refusal and the node goes on', async () => {
   const health = await fetch(address('/api/health'), { method: 'POST' });
   const { ok, protocol } = (await health.json()) as Record<string, unknown>;
   assert.deepEqual([ok, protocol], [true, 'workspace-encrypted-relay-v1']);
+  assert.equal(await hasNode(node.port), true);
 });
 
 test('a sender that goes away in the middle of a body is no error of the node', async () => {
@@ -196,6 +197,6 @@ test('a node never serves anybody while a key rotation is unfinished', async () 
   await rm(journal);
   await (await startNode(settings)).close();
   // Where the owner's tools look for a running node before they change its data.
-  assert((await portsOf(COLLAB_DATA_DIR)).includes(port));
+  assert.equal(await notedPort(COLLAB_DATA_DIR), port);
   await rm(COLLAB_DATA_DIR, { recursive: true });
 });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { createUniversalAIBridge } from '../../node-runtime/ai-bridge/universal-ai-bridge.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
+import type { DamagedConnection } from '../../public/ai-bridge/bridge-answers.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import type { Role } from '../../public/common/roles.js';
 import { API_KEY, startProviders } from './providers.js';
@@ -74,8 +75,11 @@ export function bridgeOn(data: DataRoot, currentKey: () => Uint8Array) {
     connect: (userId: string, more = {}) => bridge.connect(by(userId, { ...CONNECTION, ...more })),
     disconnect: (userId: string, more = {}) =>
       bridge.disconnect(by(userId, { provider: 'openai', ...more })),
-    listed: async (userId: string) =>
-      (await bridge.status(by(userId))).connected.map((one) => `${one.scope} ${one.provider}`),
+    async listed(userId: string) {
+      const { connected, damaged } = await bridge.status(by(userId));
+      const nameOf = ({ scope, provider }: DamagedConnection) => `${scope} ${provider}`;
+      return [...connected.map(nameOf), ...damaged.map((each) => `damaged ${nameOf(each)}`)];
+    },
     run: (userId: string, more = {}) => bridge.run(by(userId, { ...REQUEST, ...more })),
     /** The admin has the employee work. */
     infer: (more = {}, userId = CLEO) => {
@@ -90,5 +94,14 @@ export function bridgeOn(data: DataRoot, currentKey: () => Uint8Array) {
 export async function openBridge(t: TestContext) {
   const data = openDataRoot(t, 'wovent-bridge-');
   const key = randomBytes(32);
-  return { ...data, key, providers: await startProviders(t), ...bridgeOn(data, () => key) };
+  let current: Uint8Array = key;
+  return {
+    ...data,
+    key,
+    removeKey: () => {
+      current = new Uint8Array();
+    },
+    providers: await startProviders(t),
+    ...bridgeOn(data, () => current),
+  };
 }

@@ -38,9 +38,11 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
     token: string,
     body?: string | Uint8Array,
     headers: Readonly<Record<string, string>> = {},
+    signal: AbortSignal | null = null,
   ): Promise<Response> =>
     fetch(`${address}${path}`, {
       method,
+      signal,
       headers: { authorization: `Bearer ${token}`, ...headers },
       body: (body ?? null) as Exclude<RequestInit['body'], undefined>,
     });

@@ -148,4 +148,13 @@ test("a catalog that does not list exactly the directory's roles is refused", ()
 test('duties are ranked by telling words alone', () => {
   const duties = ['Review the plan and the work', 'Fix the pump', 'Track a budget'];
   assert.deepEqual(selectRelevantDuties(duties, 'Plan the budget review', 1), ['Track a budget']);
+
+  const clerks = ['Greet all who call for you', 'File tax returns', 'Apply the law', 'Check pay'];
+  for (const [question, chosen] of [
+    ['Is the tax due, and for how long?', 'File tax returns'],
+    ['Did the law change for us?', 'Apply the law'],
+    ['When can you pay all of them?', 'Check pay'],
+  ] as const) {
+    assert.deepEqual(selectRelevantDuties(clerks, question, 1), [chosen]);
+  }
 });

@@ -8,6 +8,8 @@ import type { DocumentServiceScope } from './records.js';
 /** All that the account service looks at to know who calls. */
 export interface CallerRequest {
   readonly headers: IncomingHttpHeaders;
+  /** Destroyed once the caller has left. Only a request over HTTP has one. */
+  readonly socket?: { readonly destroyed: boolean };
 }
 
 export interface WorkspacePrincipal {

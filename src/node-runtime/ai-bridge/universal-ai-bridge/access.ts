@@ -10,6 +10,7 @@ import { parseJson } from '../../../public/common/text.js';
 import type { CallerRequest, ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { ORGANIZATION_KEY_BYTES } from '../../common/envelopes.js';
 import { readTextFile } from '../../common/files.js';
+import { isRefusal, type Refusal } from '../../common/refusal.js';
 import { openConnection, type ProviderConnection, type Slot, slotPath } from './credentials.js';
 import { refused } from './refused.js';
 
@@ -53,9 +54,7 @@ export const slotOf = (
   provider,
 });
 
-function unreadable(): never {
-  throw refused(409, 'Provider connection record unreadable');
-}
+const unreadable = (): Refusal => refused(409, 'Provider connection record unreadable');
 
 export function createAccess({ root, authorize, organizationSecret }: AccessOptions) {
   async function principal({ req, org }: BridgeCall): Promise<ManagerPrincipal> {
@@ -78,19 +77,34 @@ export function createAccess({ root, authorize, organizationSecret }: AccessOpti
     return key;
   }
 
-  /** The connection that is stored in a slot, or null. */
+  /**
+   * The connection that is stored in a slot, null, or why its content does not open. Without the file
+   * or the key nothing is known of the content, so those refusals are thrown.
+   */
+  async function findConnection(
+    caller: ManagerPrincipal,
+    slot: Slot,
+  ): Promise<ProviderConnection | Refusal | null> {
+    const text = await readTextFile(join(root, slotPath(slot))).catch(() => {
+      throw unreadable();
+    });
+    if (text === null) return null;
+    const envelope = parseJson(text);
+    if (envelope === undefined) return unreadable();
+    return openConnection(await organizationKey(caller), slot, envelope);
+  }
+
+  /** The connection that is stored in a slot, or null. Refuses a damaged one. */
   async function credential(
     caller: ManagerPrincipal,
     slot: Slot,
   ): Promise<ProviderConnection | null> {
-    const text = await readTextFile(join(root, slotPath(slot))).catch(unreadable);
-    if (text === null) return null;
-    const envelope = parseJson(text);
-    if (envelope === undefined) unreadable();
-    return openConnection(await organizationKey(caller), slot, envelope);
+    const found = await findConnection(caller, slot);
+    if (isRefusal(found)) throw found;
+    return found;
   }
 
-  return { principal, organizationKey, credential };
+  return { principal, organizationKey, findConnection, credential };
 }
 
 export type Access = ReturnType<typeof createAccess>;

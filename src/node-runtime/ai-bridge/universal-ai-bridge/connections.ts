@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import {
   ConnectionScope,
   type ConnectionsAnswer,
+  type DamagedConnection,
   type ListedConnection,
 } from '../../../public/ai-bridge/bridge-answers.js';
 import {
@@ -16,6 +17,7 @@ import {
 import { fieldsOf } from '../../../public/common/fields.js';
 import { is, read } from '../../../public/common/shapes.js';
 import { fileIdentity, flushFolder, removeFile, replaceFile } from '../../common/files.js';
+import { isRefusal } from '../../common/refusal.js';
 import { ApiKey, ModelId } from '../ai-bridge-providers.js';
 import { type BridgeCall, isOwner, isViewer, permits, slotOf } from './access.js';
 import { sealConnection, slotPath } from './credentials.js';
@@ -50,7 +52,7 @@ function readPermissions(scope: ConnectionScope, input: unknown) {
 }
 
 export function createConnections(parts: BridgeParts) {
-  const { root, clock, locked, principal, organizationKey, credential } = parts;
+  const { root, clock, lockedChange, principal, organizationKey, findConnection } = parts;
 
   async function status(call: BridgeCall): Promise<ConnectionsAnswer> {
     const caller = await principal(call);
@@ -58,11 +60,16 @@ export function createConnections(parts: BridgeParts) {
       ? ['personal']
       : ['personal', 'organization'];
     const connected: ListedConnection[] = [];
+    const damaged: DamagedConnection[] = [];
     for (const { id: provider } of UNIVERSAL_AI_PROVIDERS) {
       for (const scope of scopes) {
-        const connection = await credential(caller, slotOf(caller, scope, provider));
+        const connection = await findConnection(caller, slotOf(caller, scope, provider));
         if (!connection) continue;
         const isCommon = scope === 'organization';
+        if (isRefusal(connection)) {
+          if (!isCommon || isOwner(caller)) damaged.push({ provider, scope });
+          continue;
+        }
         const enabledForMembers = isCommon && connection.enabledForMembers === true;
         if (isCommon && !enabledForMembers && !isOwner(caller)) continue;
         connected.push({
@@ -86,6 +93,7 @@ export function createConnections(parts: BridgeParts) {
       notice:
         'ChatGPT consumer-plan sign-in requires separate registered OAuth approval. Connecting an API key does not share a consumer plan.',
       credentialsNeverReturned: true,
+      damaged,
     };
   }
 
@@ -110,7 +118,7 @@ export function createConnections(parts: BridgeParts) {
     const slot = slotOf(caller, scope, provider.id);
     const path = join(root, slotPath(slot));
     const key = await organizationKey(caller);
-    await locked(() =>
+    await lockedChange(() =>
       replaceFile(path, sealConnection(key, slot, connection), `${path}.${randomUUID()}.tmp`),
     );
     return {
@@ -133,7 +141,7 @@ export function createConnections(parts: BridgeParts) {
     if (!provider || !ConnectionScope(scope)) throw refused(400, 'Invalid provider scope');
     permits(caller, scope, 'write');
     const path = join(root, slotPath(slotOf(caller, scope, provider)));
-    await locked(async () => {
+    await lockedChange(async () => {
       if ((await fileIdentity(path)) === null) return;
       await removeFile(path);
       // Or a power cut could bring back a delegation that the owner has ended.

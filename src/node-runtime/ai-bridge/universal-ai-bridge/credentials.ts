@@ -10,6 +10,7 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { parseJson, textOf } from '../../../public/common/text.js';
 import { ORGANIZATION_KEY_BYTES, seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
+import type { Refusal } from '../../common/refusal.js';
 import { refused } from './refused.js';
 
 const BRIDGE_FOLDER = 'wovent-universal-ai-bridge-v1';
@@ -99,14 +100,15 @@ export function sealConnection(
   });
 }
 
+/** The refusal says what is wrong with an envelope that does not open. */
 export function openConnection(
   organizationKey: Uint8Array,
   slot: Slot,
   envelope: unknown,
-): ProviderConnection {
+): ProviderConnection | Refusal {
   const fields = fieldsOf(envelope);
   if (Object.entries(headOf(slot)).some(([name, value]) => fields[name] !== value)) {
-    throw refused(409, 'Credential envelope is inconsistent');
+    return refused(409, 'Credential envelope is inconsistent');
   }
   const sealed = Buffer.concat([bytesOf(fields.data), bytesOf(fields.tag)]);
   const connection = withSubjectKey(organizationKey, slot, (key) => {
@@ -116,6 +118,7 @@ export function openConnection(
       return null;
     }
   });
-  if (!ProviderConnection(connection)) throw refused(409, 'Credential integrity check failed');
-  return connection;
+  return ProviderConnection(connection)
+    ? connection
+    : refused(409, 'Credential integrity check failed');
 }

@@ -6,7 +6,7 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
-import { refusal } from '../../common/refusal.js';
+import { isRefusal, refusal } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import {
   LONGEST_QUESTION,
@@ -55,12 +55,13 @@ function requireDispatch(order: EmployeeOrder): void {
   if (!Dispatch(order)) throw refused(400, 'Invalid organization-scoped VESK worker dispatch');
 }
 
-async function delegatedConnection({ credential }: BridgeParts, issuer: ManagerPrincipal) {
+async function delegatedConnection({ findConnection }: BridgeParts, issuer: ManagerPrincipal) {
   const found = [];
   for (const { id } of UNIVERSAL_AI_PROVIDERS.filter(({ available }) => available)) {
     const slot = slotOf(issuer, 'organization', id);
-    const connection = await credential(issuer, slot);
-    if (connection?.allowVeskDelegation) {
+    const connection = await findConnection(issuer, slot);
+    // A damaged connection delegates nothing, so it must not keep the others or the local model away.
+    if (connection && !isRefusal(connection) && connection.allowVeskDelegation) {
       found.push({ slot, model: connection.model, addedBy: connection.addedBy });
     }
   }
@@ -116,7 +117,7 @@ export async function inferForEmployee(
   const prompt = promptOf(order.reasoningRequest);
   await authorizeWorker({ organizationId, employeeId, requester: issuer });
 
-  return parts.locked(async () => {
+  return parts.lockedCall(async () => {
     // Roles, grant and connection may all have changed during the wait.
     const caller = await currentIssuer('Organization assignment issuer lost access');
     await authorizeWorker({ organizationId, employeeId, requester: caller });

@@ -1,5 +1,5 @@
-// One signed entry for every call to a provider, with digests and never the texts. Only under the
-// bridge's lock.
+// One signed entry for every call to a provider, with digests and never the texts. Only under
+// `lockedCall`.
 
 import { createHmac, randomUUID } from 'node:crypto';
 import { join } from 'node:path';

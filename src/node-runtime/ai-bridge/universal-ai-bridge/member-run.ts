@@ -53,8 +53,10 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
     );
   }
 
-  return parts.locked(async () => {
-    // The wait can take minutes, in which an editor may have become a viewer.
+  return parts.lockedCall(async () => {
+    // The wait can take minutes. Nobody would get the answer of a member who has left, and an editor
+    // may have become a viewer.
+    if (call.req.socket?.destroyed) throw refused(400, 'Request aborted');
     const caller = await parts.principal(call);
     requireRole(caller, scope, purpose);
     const slot = slotOf(caller, scope, provider);

@@ -5,7 +5,9 @@ import type { CallAndRecord } from './recorded-call.js';
 export interface BridgeParts extends Access {
   readonly root: string;
   readonly clock: () => Date;
-  /** One lock for the node: every call to a provider and every change of a file takes it. */
-  readonly locked: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  /** Changes a connection after the call in flight and before all calls that wait. */
+  readonly lockedChange: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  /** For calls to providers. The node makes one at a time, while no connection changes. */
+  readonly lockedCall: <Result>(work: () => Promise<Result>) => Promise<Result>;
   readonly callAndRecord: CallAndRecord;
 }

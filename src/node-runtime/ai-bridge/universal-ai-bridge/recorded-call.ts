@@ -1,4 +1,4 @@
-// "Call and record": the one way in which a text leaves for a provider. Only under the bridge's lock.
+// "Call and record": the one way in which a text leaves for a provider. Only under `lockedCall`.
 
 import { randomUUID } from 'node:crypto';
 import type { Purpose } from '../../../public/ai-bridge/bridge-answers.js';

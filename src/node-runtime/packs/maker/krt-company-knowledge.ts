@@ -20,6 +20,8 @@ import type { CompanyReference } from '../../workforce/signed-result.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { type CorpusEntry, rankCorpus } from './krt-company-knowledge/corpus.js';
 
+import { bestPart } from './krt-company-knowledge/scoring.js';
+
 export { scoreKRTChunk } from './krt-company-knowledge/scoring.js';
 
 export const { id: KRT_ORGANIZATION_ID, name: KRT_ORGANIZATION_NAME } = MAKER_ORGANIZATION;
@@ -61,22 +63,24 @@ export function assertKRTOnlyVESK(
   return true;
 }
 
-const referenceTo = (entry: CorpusEntry): KRTReference => ({
-  organizationId: entry.organizationId,
-  id: `krt-doc:${entry.contentSha256.slice(0, 20)}`,
-  title: cutText(entry.title, 130),
-  content: cutText(
+function referenceTo(entry: CorpusEntry, question: string): KRTReference {
+  const caution =
     'Unverified corporate source reference, NOT proof of legal adoption. ' +
-      `Original: ${entry.source} ; modified ${textOf(entry.modifiedUtc) || 'unknown'}\n${entry.content}`,
-    LONGEST_CONTENT,
-  ),
-  sourcePath: entry.source,
-  sourceSha256: entry.sourceSha256,
-  contentSha256: entry.contentSha256,
-  documentStatus: entry.documentStatus,
-  sourceType: SOURCE_TYPE,
-  approved: true,
-});
+    `Original: ${entry.source} ; modified ${textOf(entry.modifiedUtc) || 'unknown'}\n`;
+  const passage = bestPart(entry.content, question, LONGEST_CONTENT - caution.length);
+  return {
+    organizationId: entry.organizationId,
+    id: `krt-doc:${entry.contentSha256.slice(0, 20)}`,
+    title: cutText(entry.title, 130),
+    content: cutText(caution + passage, LONGEST_CONTENT),
+    sourcePath: entry.source,
+    sourceSha256: entry.sourceSha256,
+    contentSha256: entry.contentSha256,
+    documentStatus: entry.documentStatus,
+    sourceType: SOURCE_TYPE,
+    approved: true,
+  };
+}
 
 /** The best passage of each of up to three source files. Without a corpus path there are none. */
 export async function retrieveKRTReferences(
@@ -104,7 +108,7 @@ export async function retrieveKRTReferences(
   return ranking
     .filter((entry) => entry === ranking.find((best) => best.sourceSha256 === entry.sourceSha256))
     .slice(0, Math.min(MOST_REFERENCES, Math.max(1, maxEvidence)))
-    .map(referenceTo);
+    .map((entry) => referenceTo(entry, question));
 }
 
 export function toVESKEvidence(

@@ -44,10 +44,12 @@ interface SoapResearchCollaborators {
   ) => Promise<unknown>;
 }
 
-function readRequest(request: unknown) {
-  if (!is.fields(request) || !hasOnlyFields(request, REQUEST_FIELDS)) {
+function readRequest(given: unknown) {
+  if (!is.fields(given) || !hasOnlyFields(given, REQUEST_FIELDS)) {
     throw refusal(400, 'Invalid soap tool request');
   }
+  // A copy, so that the input for which the grant is given is the one that is calculated.
+  const request = structuredClone(given);
   const idOf = (name: string): string => demand(isTypedUuid, request[name], 400, `Invalid ${name}`);
   const organizationId = idOf('organizationId');
   const Requester = is.object({

@@ -223,6 +223,14 @@ export function createTELKDurableGraph({
     });
   }
 
+  /** Begins a live lease anew. */
+  function renew(lease: Lease): void {
+    change((now) => {
+      leasedMission(lease, now);
+      query('UPDATE steps SET lease_deadline = ? WHERE id = ?', now + leaseMs, lease.taskId);
+    });
+  }
+
   function complete(
     order: Lease & { readonly evidenceSha256: string; readonly outputRef?: string | null },
   ) {
@@ -281,6 +289,7 @@ export function createTELKDurableGraph({
   return {
     submit,
     claim,
+    renew,
     complete,
     failTask,
     recover,

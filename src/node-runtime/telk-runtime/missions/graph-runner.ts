@@ -19,6 +19,9 @@ import type { StepResult } from './skill-result.js';
 
 export type { RunnerServices };
 
+/** A few times within each lease, in case one attempt fails. */
+const RENEWAL_MS = 30_000;
+
 /** Completes with the id of the worklog, once the result has proved to be this dispatch's. */
 async function storeResult(dispatch: Dispatch, result: StepResult): Promise<string> {
   const { services, claim, requester, portableTask } = dispatch;
@@ -74,6 +77,25 @@ async function runStep(services: RunnerServices, claim: StepClaim) {
   };
 }
 
+/**
+ * Keeps the lease for as long as this process works on the step. A step may wait for longer than one
+ * lease lasts, such as behind other calls to a provider, and its answer has been paid for.
+ */
+async function runLeasedStep(services: RunnerServices, claim: StepClaim) {
+  const renewal = setInterval(() => {
+    try {
+      services.graph.renew(claim);
+    } catch {
+      // Either the next attempt succeeds, or the step's end is refused and says why.
+    }
+  }, RENEWAL_MS);
+  try {
+    return await runStep(services, claim);
+  } finally {
+    clearInterval(renewal);
+  }
+}
+
 export type DispatchOutcome = Partial<Awaited<ReturnType<typeof runStep>>> & {
   readonly busy?: true;
   readonly reason?: 'OWNER_STOP' | 'EXECUTOR_BUSY';
@@ -117,10 +139,10 @@ export function createTELKGraphRunner(services: RunnerServices) {
     let claim: StepClaim | null = null;
     try {
       graph.recover();
-      // A step's lease would run down behind somebody's live question.
+      // Behind somebody's live question a claimed step would only wait, and a kill would end it.
       if (executor.status().busy) return { processed: false, reason: 'EXECUTOR_BUSY' };
       claim = graph.claim();
-      return claim ? await runStep(services, claim) : { processed: false };
+      return claim ? await runLeasedStep(services, claim) : { processed: false };
     } catch (error) {
       return fail(claim, error);
     }

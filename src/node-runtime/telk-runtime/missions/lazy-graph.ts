@@ -24,6 +24,7 @@ export function createLazyGraph(root: string, clock = Date.now): DurableGraph {
 
   return {
     submit: (order) => open().submit(order),
+    renew: (lease) => open().renew(lease),
     complete: (order) => open().complete(order),
     failTask: (order) => open().failTask(order),
     claim: (order) => existing()?.claim(order) ?? null,

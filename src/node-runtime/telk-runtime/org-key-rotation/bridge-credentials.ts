@@ -11,13 +11,15 @@ import {
   slotPath,
 } from '../../ai-bridge/universal-ai-bridge/credentials.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
+import { isRefusal } from '../../common/refusal.js';
 import { parsed, type Rekeying } from './sealing.js';
 
 /** Null for an empty slot, and for one that does not open: it can be connected again by hand. */
 async function opened({ root, oldKey }: Rekeying, slot: Slot) {
   try {
     const prior = await readBytesFile(join(root, slotPath(slot)));
-    return prior && { prior, connection: openConnection(oldKey, slot, parsed(prior)) };
+    const connection = prior && openConnection(oldKey, slot, parsed(prior));
+    return connection && !isRefusal(connection) ? { prior, connection } : null;
   } catch {
     return null;
   }

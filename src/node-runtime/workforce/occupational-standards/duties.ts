@@ -2,11 +2,13 @@
 const STOP_WORDS = new Set(
   `this that with your their what when which should would could about from into using role
   professional duties responsibilities plan review need make explain describe write prepare specific
-  current work source evidence`.split(/\s+/),
+  current work source evidence
+  all and any are but can did etc for get had has her him his how its let may nor not now off one our
+  out own per she the too two use via was who why yet you`.split(/\s+/),
 );
 
 const wordsOf = (text: string): string[] =>
-  (text.toLowerCase().match(/[a-z]{4,}/g) ?? []).filter((word) => !STOP_WORDS.has(word));
+  (text.toLowerCase().match(/[a-z]{3,}/g) ?? []).filter((word) => !STOP_WORDS.has(word));
 
 /** The duties that share the most words with a question, in the order of their list. */
 export function selectRelevantDuties(

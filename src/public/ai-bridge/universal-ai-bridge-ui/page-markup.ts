@@ -3,6 +3,7 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import {
+  type DamagedConnection,
   type ListedConnection,
   LONGEST_CREDENTIAL,
   LONGEST_PROMPT,
@@ -50,19 +51,27 @@ const connectionRow = (connection: ListedConnection): Markup => {
   </li>`;
 };
 
-/** One connection that does not open fails the whole listing; this is the way to be rid of it. */
+const damagedRow = (connection: DamagedConnection): Markup => {
+  const { provider, scope } = connection;
+  return html`<li class="row" data-id="${keyOf(connection)}">
+    <span><span><b>${provider}</b> <span class="muted">· ${scope}</span> · damaged: connect it again or remove it</span></span>
+    <button type="button" class="quiet" data-bridge-action="disconnect">Disconnect</button>
+  </li>`;
+};
+
+/** A connection whose file can't be read fails the whole listing; this is the way to be rid of it. */
 const WAY_OUT = html`<div class="spread">
-  <p class="message">If a stored connection no longer opens, choose its AI service and connection above and disconnect it.</p>
+  <p class="message">If a stored connection can no longer be read, choose its AI service and connection above and disconnect it.</p>
   <button type="button" data-bridge-action="disconnect">Disconnect</button>
 </div>`;
 
 function connectedMarkup({ status }: PageState): Markup {
   if (!status) return html``;
-  const { connected } = status;
+  const { connected, damaged } = status;
   return html`<h3>Connected providers (${connected.length})</h3>
     ${
-      connected.length > 0
-        ? html`<ul class="rows">${connected.map(connectionRow)}</ul>`
+      connected.length + damaged.length > 0
+        ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
         : html`<p class="message">No provider is connected in this organization.</p>`
     }`;
 }

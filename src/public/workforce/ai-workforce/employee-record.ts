@@ -8,6 +8,7 @@ import {
   createRoleCurriculum,
   DIRECTORY_VERSION,
   type DirectoryProfile,
+  directoryPreset,
 } from '../ai-directory.js';
 import type { Integration } from '../ai-role-catalog.js';
 import { MANAGER_ROLE } from '../named-employees.js';
@@ -62,6 +63,12 @@ function planOf(entered: ValidEmployee, profile: DirectoryProfile | undefined, s
     : createCustomCurriculum(entered.role, entered.instructions, entered.knowledgeScope);
 }
 
+/** The profile that an employee keeps without one of the directory. Some older roles are not listed. */
+const unlistedTemplate = ({ templateId }: Values): string => {
+  const id = textOf(templateId);
+  return directoryPreset(id) ? '' : id;
+};
+
 const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 /**
@@ -79,7 +86,7 @@ export function employeePatch(
   const fields = {
     ...entered,
     executionState: stored.executionState ?? entered.executionState,
-    templateId: profile?.id ?? '',
+    templateId: profile?.id ?? unlistedTemplate(stored),
     ...(profile && { directoryVersion: DIRECTORY_VERSION }),
     trainingPlan: planOf(entered, profile, stored),
     curriculumStatus: profile ? 'prepared-not-certified' : 'custom-awaiting-training',

@@ -111,6 +111,22 @@ test('leads are the best valid passages of three different files', async (t) => 
   await assert.rejects(retrieve(), /exceeded approved bound/);
 });
 
+test('a lead quotes the part of its passage that answers the question', async (t) => {
+  const { line, store, retrieve } = await openCorpus(t);
+  const answer = 'The retention schedule says seven years.';
+  const filler = 'Boats are rinsed after every outing. '.repeat(68);
+  for (const content of [filler + answer, `${filler}${answer} ${filler.slice(0, 370)}`]) {
+    await store(line('Minutes', content));
+    const [lead] = await retrieve();
+    assert.match(lead?.content ?? '', /^Unverified.* ; modified unknown\nBoats are rinsed/);
+    assert.ok(lead && lead.content.length <= 1200 && lead.content.includes(answer));
+  }
+  // Neither sentences nor blanks to cut at.
+  await store(line('Minutes', `${'船'.repeat(2900)}保留期限`));
+  const [lead] = await retrieve({ question: '文件的保留期限是多久？' });
+  assert.match(lead?.content ?? '', /船保留期限$/);
+});
+
 test('a score counts title words, up to four occurrences, and the whole phrase', () => {
   for (const [question, title, content, score] of [
     ['what about our company', 'company', 'company', 0],
@@ -119,6 +135,9 @@ test('a score counts title words, up to four occurrences, and the whole phrase',
     ['policy', '', 'Policy '.repeat(9), 4],
     ['travel for the POLICY', '', 'travel policy', 12],
     ['--follow-up', '', 'follow up', 0],
+    ['Срок хранения?', 'Хранение', 'Срок хранения', 12],
+    ['Où est l’été ?', 'Été', '', 7],
+    ['税法有什么变化', '税法', '', 7],
   ] as const) {
     assert.equal(scoreKRTChunk(question, { title, content }), score, question);
   }

@@ -130,6 +130,33 @@ test('research answers with digests of input and result, and only under a fittin
   await assert.rejects(research('soap.calculate', FORMULA), /standard is not installed/);
 });
 
+test('research calculates the input for which the grant was given', async () => {
+  const organizationId = randomUUID();
+  const input = { ...FORMULA };
+  const { execute } = createSoapResearchAction({
+    resolveVerifiedBusiness: async () => ({
+      organizationId,
+      companyPolicy: 'fernwick.soap-research.v1',
+      verified: true,
+    }),
+    async authorizeCalculation(asked) {
+      input.superfatPercent = 8;
+      return { authorized: true, ...asked };
+    },
+  });
+  const { result, inputSha256 } = await execute({
+    organizationId,
+    employeeId: randomUUID(),
+    taskId: randomUUID(),
+    requester: { organizationId, userId: randomUUID(), organizationRole: 'owner' },
+    sourceSha256: sha256Hex(''),
+    capability: 'soap.calculate',
+    input,
+  });
+  assert.deepEqual(result, calculateSoapFormula(FORMULA));
+  assert.equal(inputSha256, sha256Hex(JSON.stringify(FORMULA)));
+});
+
 test('evidence counts only when it is bound, recent, signed by a trusted person and still on file', async () => {
   const now = Date.parse('2026-06-01T00:00:00Z');
   const at = (offset: number) => ({ issuedAt: new Date(now + offset).toISOString() });

@@ -152,10 +152,19 @@ test('a viewer asks without saving, and can get rid of a connection that does no
   await page.reload();
   await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await bridge.open('aibridge');
-  await page.getByRole('alert').getByText('Credential integrity check failed').waitFor();
-  await page.getByLabel('AI service').selectOption('gemini');
+  await page.getByText('gemini · personal · damaged: connect it again or remove it').waitFor();
+  assert.ok(await page.getByRole('button', { name: RUN }).isDisabled());
   await press('Disconnect');
   await page.getByText('No provider is connected in this organization.').waitFor();
+
+  // A file that can't be read fails the whole listing, and the form still gets rid of it.
+  await page.route('**/connections', (route) => route.fulfill({ status: 409, json: {} }), {
+    times: 1,
+  });
+  await press('Refresh');
+  await page.getByLabel('AI service').selectOption('gemini');
+  await press('Disconnect');
+  await notice('Provider disconnected');
 });
 
 test('VESK asks up to three providers, and their combined draft goes to Corra', async (t) => {

@@ -88,6 +88,11 @@ test('the plan stays with its profile, and the assistant’s profile makes the m
     ['', undefined, undefined, 'custom-awaiting-training'],
   );
   assert.equal(patchFor('vesk-universal').managementRole, 'universal-ai-manager');
+
+  // The role of the maker's VESK is not in the directory, and opens the company's references to her.
+  const vesk = { managementRole: 'universal-ai-manager', templateId: 'universal-ai-manager' };
+  const saved = employeePatch(entered, directoryPreset(''), { opened: vesk, stored: vesk });
+  assert.equal(saved.templateId, undefined);
 });
 
 test('a dialog writes only into the organization for which it was opened', async (t) => {

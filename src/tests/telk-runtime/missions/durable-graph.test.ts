@@ -143,10 +143,18 @@ test('only a live lease ends a step, and what failed or ran out is never taken u
   submit([lead, step(lead)]);
   const second = claim();
   clock.now = second.leaseDeadline - 1;
+  refuses(
+    () => graph.renew({ ...second, leaseToken: randomUUID() }),
+    409,
+    'invalid execution lease',
+  );
+  graph.renew(second);
+  clock.now += 120_000 - 1;
   assert.deepEqual(graph.recover(), { interrupted: 0, replayedExternalEffects: false });
   clock.now += 1;
   refuses(() => graph.complete({ ...second, evidenceSha256 }), 409, 'execution lease expired');
   refuses(() => graph.failTask(second), 409, 'execution lease expired');
+  refuses(() => graph.renew(second), 409, 'execution lease expired');
   assert.equal(graph.recover().interrupted, 1);
   assert.deepEqual(states()[0], ['interrupted', 'interrupted', 'blocked']);
   assert.equal(graph.claim(), null);

@@ -179,6 +179,20 @@ test('a live question delays a step and never fails it', async (t) => {
   assert.equal((await dispatch).missionDone, true);
 });
 
+test('a step keeps its lease for as long as it waits', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const m = await openMissions(t);
+  await submit(m);
+  m.model.answer = () => {
+    for (let waited = 0; waited < 300_000; waited += 30_000) {
+      m.clock.aheadMs += 30_000;
+      t.mock.timers.tick(30_000);
+    }
+    return {};
+  };
+  assert.equal((await m.runner.runDue()).missionDone, true);
+});
+
 test('work that outlasts its lease is kept, and is neither completed nor repeated', async (t) => {
   const m = await openMissions(t);
   await submit(m);

@@ -25,9 +25,21 @@ function occurrences(text: string, token: string): number {
   return count;
 }
 
+/** Scripts that put no blanks between their words. */
+const UNSPACED =
+  /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}]/u;
+
+/** The words of a run of letters that are long enough to say something. */
+function wordsIn(run: string): string[] {
+  if (!UNSPACED.test(run)) return run.length < 3 ? [] : [run];
+  const segments = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(run);
+  return Array.from(segments, ({ segment }) => segment).filter(({ length }) => length > 1);
+}
+
 /** Reads the question once, for any number of passages. */
 export function scorerFor(question: string): (passage: Passage) => number {
-  const tokens = [...new Set(question.toLowerCase().match(/[a-z\d][\w-]{2,}/g))]
+  const runs = question.toLowerCase().match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}_-]*/gu) ?? [];
+  const tokens = [...new Set(runs.flatMap(wordsIn))]
     .filter((token) => !STOP_WORDS.has(token))
     .slice(0, MOST_TOKENS);
   const phrase = tokens.join(' ');
@@ -44,6 +56,27 @@ export function scorerFor(question: string): (passage: Passage) => number {
     const hasPhrase = hasEveryToken && phrase.length >= SHORTEST_PHRASE && content.includes(phrase);
     return score + (hasPhrase ? PHRASE_POINTS : 0);
   };
+}
+
+/** Whole sentences, but for those that are longer than the limit. */
+const PIECE = /.{1,200}?(?:[.!?]+(?=\s)|[。！？\n]|$)|.{1,200}(?=\s)|.{1,200}/gsu;
+
+/** The part of a text that answers a question best, cut to a length at the ends of its sentences. */
+export function bestPart(text: string, question: string, length: number): string {
+  if (text.length <= length) return text;
+  const scoreOf = scorerFor(question);
+  const pieces = text.match(PIECE) ?? [];
+  let best = { part: '', score: -1 };
+  for (const first of pieces.keys()) {
+    let part = '';
+    for (const piece of pieces.slice(first)) {
+      if (part.length + piece.length > length) break;
+      part += piece;
+    }
+    const score = scoreOf({ title: '', content: part });
+    if (score > best.score) best = { part, score };
+  }
+  return best.part.trim();
 }
 
 export const scoreKRTChunk = (question: string, entry: Passage): number =>
