@@ -180,7 +180,7 @@ function build() {
   writeFileSync(buildMark, JSON.stringify({ inputs, outputs }));
 }
 
-async function test() {
+function checkCode() {
   const bin = (name) => join(home, 'node_modules', name);
   for (const project of ['node', 'pages', 'worker', 'page-tests']) {
     console.log(`Checking types: ${project}`);
@@ -193,24 +193,46 @@ async function test() {
   console.log('Checking format and lint');
   run(process.execPath, [bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off', '.']);
   run(process.execPath, [bin('oxlint/bin/oxlint'), '--type-aware', '--deny-warnings']);
-  const { provideBrowser } = await import(
-    pathToFileURL(join(output, 'tests/pages/support/browser.js')).href
-  );
-  provideBrowser();
-  const { providePython } = await import(
-    pathToFileURL(join(output, 'tests/support/system-packages.js')).href
-  );
-  providePython();
+}
+
+/** The test files of these wings, or of all when none is named; a page test's path starts with `pages/`. */
+function testFiles(wings) {
   const tests = filesBelow(join(output, 'tests')).filter((name) => name.endsWith('.test.js'));
-  const runTests = (names, processorsEach) =>
-    run(process.execPath, [
-      '--test',
-      `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / processorsEach))}`,
-      ...names.map((name) => join('dist', 'tests', name)),
-    ]);
+  const wingOf = (name) => name.replace(/^pages\//, '').replace(/\/.*/, '');
+  const known = new Set(tests.map(wingOf).filter((name) => !name.endsWith('.js')));
+  const unknown = wings.filter((wing) => !known.has(wing));
+  if (unknown.length > 0) {
+    console.error(
+      `No tests for ${unknown.join(', ')}. There are some for: ${[...known].join(', ')}`,
+    );
+    process.exit(2);
+  }
+  return wings.length > 0 ? tests.filter((name) => wings.includes(wingOf(name))) : tests;
+}
+
+/** Ends a test that would hold up the run for ever. No test file takes a tenth of this. */
+const LONGEST_TEST_MS = 900_000;
+
+/** `npm test` checks everything; `npm test -- vault log` runs the tests of these wings alone. */
+async function test() {
+  const wings = process.argv.slice(3);
+  const tests = testFiles(wings);
+  if (wings.length === 0) checkCode();
+  const support = (name) => import(pathToFileURL(join(output, 'tests', name)).href);
   // The quick ones first. A page test keeps a browser busy besides itself.
   const pageTests = tests.filter((name) => name.startsWith('pages/'));
   const nodeTests = tests.filter((name) => !pageTests.includes(name));
+  if (pageTests.length > 0) (await support('pages/support/browser.js')).provideBrowser();
+  (await support('support/system-packages.js')).providePython();
+  const runTests = (names, processorsEach) => {
+    if (names.length === 0) return;
+    run(process.execPath, [
+      '--test',
+      `--test-timeout=${LONGEST_TEST_MS}`,
+      `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / processorsEach))}`,
+      ...names.map((name) => join('dist', 'tests', name)),
+    ]);
+  };
   runTests(nodeTests, 1);
   runTests(pageTests, 2);
 }

@@ -2,9 +2,10 @@ import { setTimeout } from 'node:timers/promises';
 
 /**
  * How long any test waits for what it expects. Only a failing test ever takes that long, so it is
- * measured for a machine that has far more work than processors.
+ * measured for a machine that has far more work than processors. Set WOVENT_TEST_PATIENCE_MS while you
+ * work on a test that fails.
  */
-export const PATIENCE_MS = 180_000;
+export const PATIENCE_MS = Number(process.env.WOVENT_TEST_PATIENCE_MS) || 180_000;
 
 export class NeverTrue extends Error {}
 

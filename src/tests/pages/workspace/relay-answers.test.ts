@@ -9,6 +9,8 @@ test('an edit stays unsent when something else than the relay answers its push w
   t.mock.method(globalThis, 'fetch', async (_url: unknown, { method, body }: RequestInit) => {
     if (method !== 'POST') return Response.json({ messages: [], cursor: 0 });
     pushes.push(body);
+    // Taken for sent, the edit would be missed in the room and pushed again without end.
+    if (pushes.length > 1) throw new Error('Pushed again at once');
     return Response.json({ ok: true });
   });
   const secret = randomBytes(32).toString('base64url');
@@ -16,6 +18,6 @@ test('an edit stays unsent when something else than the relay answers its push w
   window.edit('fence', 'Paint the fence');
   const made = unsentEdits(window.workspace());
   await window.sync.syncNow();
-  assert.ok(pushes.length > 0);
+  assert.equal(pushes.length, 1);
   assert.deepEqual(unsentEdits(window.workspace()), made);
 });
