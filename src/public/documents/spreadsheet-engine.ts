@@ -5,6 +5,7 @@ import { evaluate } from './spreadsheet-engine/formula.js';
 
 export { type CellValue, columnName } from './spreadsheet-engine/cells.js';
 export { parseCsv, toCsv } from './spreadsheet-engine/csv.js';
+export { textOfValue } from './spreadsheet-engine/text.js';
 
 /** The grid that members see: columns A to Z, rows 1 to 100. */
 export const COLS = 26;

@@ -41,13 +41,19 @@ const reportsOf = (member: Member | null): MaterializedRecord[] =>
 
 function firstDue(member: Member): ReportMode | undefined {
   try {
-    const schedule = validateSchedule(savedSchedule(member));
+    const saved = savedSchedule(member);
+    const schedule = validateSchedule({ ...saved, timeZone: zoneOf(saved) });
     return dueModes(schedule, reportsOf(member), Date.now(), member.userId)[0];
   } catch {
     // Nothing is due by a stored schedule that makes no sense; saving the form says what is wrong.
     return undefined;
   }
 }
+
+/** Whether the member is typing or answering something. Another view would take the next keys. */
+const isOccupied = (): boolean =>
+  document.querySelector('dialog[open]') !== null ||
+  document.activeElement?.matches('input, select, textarea') === true;
 
 export function makeAIReporting(options: ReportingOptions) {
   const { commit, notify, setPage, catchUp } = options;
@@ -104,7 +110,7 @@ export function makeAIReporting(options: ReportingOptions) {
     if (await commit('ai-report', id, reportValues(report, scheduled))) {
       notify(`Source-linked ${mode} report saved and encrypted for this organization`);
     }
-    setPage('reporting');
+    if (!scheduled || !isOccupied()) setPage('reporting');
     if (!scheduled) reveal([shownAs(id)]);
   }
 

@@ -4,6 +4,7 @@
 import { fieldsOf, listOf } from '../common/fields.js';
 import { type Infer, is } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
+import { localTime, timeMarkup } from '../ui/device-time.js';
 import { icon } from '../ui/icons.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
@@ -48,20 +49,18 @@ const HEAD = html`<div class="spread">
   </section>`;
 
 /** A card has no title: titles exist only inside the sealed content. */
-const card = ({
-  id,
-  classification,
-  updatedAt,
-  owner,
-}: Row): Markup => html`<article class="card" data-key="${id}">
+function card({ id, classification, updatedAt: instant, owner }: Row): Markup {
+  const updatedAt = textOf(instant);
+  return html`<article class="card" data-key="${id}">
   <div class="spread"><span class="symbol">${icon('protected')}</span><span class="chip">${classification}</span></div>
   <h3>Private record</h3>
-  <p class="muted">Last updated: <time>${textOf(updatedAt).slice(0, 16) || 'unknown'}</time></p>
+  <p class="muted">Last updated: ${localTime(updatedAt) ? timeMarkup(updatedAt) : 'unknown'}</p>
   <footer class="spread">
     <span class="muted">${owner ? 'Owned by you' : 'Shared with you'}</span>
     <button type="button" data-vault-action="open" value="${id}">View with authorized access</button>
   </footer>
 </article>`;
+}
 
 function listOfCards({ records, error }: HeldList): Markup | null {
   if (records.length > 0) return html`<div class="grid wide">${records.map(card)}</div>`;

@@ -160,11 +160,17 @@ test('uploads of one document are numbered, and what they say is checked', async
     ['../a\\b<c>.pdf', '.._a_b_c_.pdf'],
     ['Re\u0301sume\u0301 ਪੰਜਾਬੀ (2).pdf', 'Résumé ਪੰਜਾਬੀ (2).pdf'],
     ['❤\ufe0f.pdf', '_.pdf'],
-    [`${'x'.repeat(139)}𝒳.pdf`, 'x'.repeat(139)],
+    [`${'x'.repeat(135)}𝒳.pdf`, `${'x'.repeat(135)}.pdf`],
+    [`${'x'.repeat(135)}.html.pdf`, `${'x'.repeat(135)}..pdf`],
+    ['x'.repeat(150), 'x'.repeat(140)],
     ['', 'Document'],
   ] as const) {
     assert.equal((await add(named(given))).name, kept);
   }
+  // Both were cut alike before the extension was kept, and are revisions of one document.
+  const long = [`${'Y'.repeat(140)}1.pdf`, `${'y'.repeat(140)}2.pdf`];
+  const [, revision] = [await add(named(long[0] ?? '')), await add(named(long[1] ?? ''))];
+  assert.deepEqual([revision.version, revision.logicalKey], [2, `upload:${'y'.repeat(140)}`]);
   assert.equal((await add({ 'x-wovent-event': 'e'.repeat(70) })).linkedEvent, 'e'.repeat(60));
 
   const before = await list();

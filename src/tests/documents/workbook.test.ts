@@ -52,7 +52,7 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
   const texts = [
     ['12.5', '-3', '007', '1234567890123456', '1e3'],
     ['=SUM(A1:B1)', '', ' <a> & "b" 😀 ', 'one\r\ntwo\u0001', '_x000D_'],
-    ['=avg(A1,B1)+1/0', '=', '', '', ''],
+    ['=avg(A1,B1)+1/0', '=', '=ROUND(A1×2,0)&"2×3"', '', ''],
   ];
   const values: Readonly<Record<string, number>> = { '=SUM(A1:B1)': 9.5 };
   const file = writeWorkbook(
@@ -60,13 +60,14 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
     texts.map((row) => row.map((text) => ({ text, value: values[text] ?? '#NUM!' }))),
   );
   assert.deepEqual(await readWorkbook(file), {
-    rows: [texts[0], texts[1], ['=AVERAGE(A1,B1)+1/0', '=', '', '', '']],
+    rows: [texts[0], texts[1], ['=AVERAGE(A1,B1)+1/0', '=', '=ROUND(A1*2,0)&"2×3"', '', '']],
     hasMore: false,
   });
   const stored = await file.text();
   assert.deepEqual(
     [...stored.matchAll(/<c r="(\w+)">.*?<v>(.*?)<\/v>/g)].map(([, at, value]) => `${at}=${value}`),
-    ['A1=12.5', 'B1=-3', 'A2=9.5', 'A3=0'],
+    ['A1=12.5', 'B1=-3', 'A2=9.5'],
+    'a formula that Wovent could not compute has no result',
   );
   assert.match(stored, /<sheet name="Plan AB and a title that goes "/);
 });
@@ -86,10 +87,10 @@ test('cells are read however their writer put them', async () => {
   const shared = (formula: string) => `<f t="shared" si="0">${formula}</f><v>1</v>`;
   for (const [rows, expected, settings] of [
     [
-      '<x:row><x:c xmlns:r="u"><x:v>0.10000000000000001</x:v></x:c><x:c t="b"><x:v>1</x:v></x:c></x:row>' +
+      '<x:row><x:c xmlns:r="u"><x:v>0.33333333333333331</x:v></x:c><x:c t="b"><x:v>1</x:v></x:c></x:row>' +
         `<!-- <row> --><row><c r='B2' a=">" t="inlineStr"><is><t><![CDATA[<&>]]></t></is></c></row>`,
       [
-        ['0.1', 'true'],
+        ['0.333333333333333', 'true'],
         ['', '<&>'],
       ],
     ],
@@ -121,6 +122,26 @@ test('cells are read however their writer put them', async () => {
   ] as const) {
     assert.deepEqual((await readWorkbook(withRows(rows, settings))).rows, expected);
   }
+});
+
+test('what its owner has hidden is not imported', async () => {
+  const cell = (text: string) => worksheet(`<row><c><v>${text}</v></c></row>`);
+  const withSheets = (...states: readonly string[]) =>
+    zip({
+      ...partsOf(cell('2')),
+      'book/main.xml': `<workbook>${states.map((state, id) => `<sheet id="r${id}" ${state}/>`).join('')}</workbook>`,
+      'book/_rels/main.xml.rels': relationships(
+        ['worksheet', 'wages.xml'],
+        ['worksheet', 'tabs/first.xml'],
+      ),
+      'book/wages.xml': cell('1'),
+    });
+  for (const state of ['state="hidden"', 'state="veryHidden"']) {
+    assert.deepEqual((await readWorkbook(withSheets(state, 'state="visible"'))).rows, [['2']]);
+  }
+  await assert.rejects(readWorkbook(withSheets('state="hidden"')), {
+    message: 'Workbook has no visible sheets',
+  });
 });
 
 test('reading ends with the grid, and tells whether anything lay beyond it', async () => {

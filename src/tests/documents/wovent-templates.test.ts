@@ -24,6 +24,20 @@ test('a sheet is filled from records, with what a shopper would assume where the
   assert.deepEqual(templateRows(null, [{}]), []);
 });
 
+test('a budget has what all pieces cost, and no category that nobody gave', () => {
+  const rows = templateRows(findTemplate('budget'), [
+    { values: { title: 'Chairs', quantity: '3', unit: 'each', estimatedCost: '40' } },
+    { values: { title: 'Hall', unit: 'Rent', estimatedCost: '250' } },
+  ]);
+  assert.deepEqual(
+    rows.map((row) => row.slice(0, 3)),
+    [
+      ['', 'Chairs', '120.00'],
+      ['Rent', 'Hall', '250.00'],
+    ],
+  );
+});
+
 test('CSV keeps quotes, commas and line breaks inside their cell', () => {
   assert.equal(asCsv(shopping), HEADER);
   assert.equal(

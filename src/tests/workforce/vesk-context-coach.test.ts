@@ -37,6 +37,13 @@ test('a draft gets the suggestions that it needs, in their order, and an objecti
     'formula-error',
     'sheet-review',
   ]);
+  const broken = [
+    { address: 'A1', value: '7' },
+    { address: 'A2', value: '=A1/0' },
+  ];
+  assert.deepEqual(found('spreadsheet', { title: 'Fees', reviewer: 'Kim', cells: broken }), [
+    'formula-error',
+  ]);
   const tooFar = [...Array.from({ length: 400 }, () => ({ value: '=1' })), { value: '#REF!' }];
   assert.deepEqual(found('spreadsheet', { title: 'Fees', reviewer: 'Kim', cells: tooFar }), [
     'independent-review',

@@ -28,9 +28,23 @@ interface UploadOrder
 // Accents and vowel signs belong to the character before them, kept or not.
 const UNWANTED = /[^\p{L}\p{M}\p{N} .,_()-]\p{M}*/gu;
 
-/** The name under which a file is kept, the same however a device composes its accents. */
-export const documentName = (name: string): string =>
-  cutText(name.normalize('NFC').replace(UNWANTED, '_'), LONGEST_NAME) || 'Document';
+/** No document's extension is longer. */
+const EXTENSION = /\.[\p{L}\p{N}]{1,5}$/u;
+
+/** A file's name without unsafe characters, the same however a device composes its accents. */
+const safeName = (name: string): string => name.normalize('NFC').replace(UNWANTED, '_');
+
+/** The name under which a file is kept. A long one loses its end, but not the extension. */
+export function documentName(name: string): string {
+  const whole = safeName(name).trimEnd();
+  const [extension = ''] = EXTENSION.exec(whole) ?? [];
+  const stem = whole.slice(0, whole.length - extension.length);
+  return cutText(stem, LONGEST_NAME - extension.length) + extension || 'Document';
+}
+
+/** Cut through the extension, as it always was: revisions of one document must go on meeting. */
+const revisionKey = (name: string): string =>
+  uploadKey(cutText(safeName(name), LONGEST_NAME) || 'Document');
 
 /** Reads and checks the headers of an upload. */
 export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
@@ -45,20 +59,20 @@ export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
     throw refusal(400, 'Invalid encrypted document metadata');
   }
   const classification = requireSharedSafeClassification(header('x-wovent-data-classification'));
-  const name = documentName(decodeURIComponent(header('x-wovent-filename')));
+  const fileName = decodeURIComponent(header('x-wovent-filename'));
   const recordType = header('x-wovent-record-type') || 'upload';
   const recordId = header('x-wovent-record-id');
   if (!RecordType(recordType) || !RECORD_ID.test(recordId)) {
     throw refusal(400, 'Invalid saved-work record reference');
   }
   return {
-    name,
+    name: documentName(fileName),
     mime,
     iv,
     linkedEvent: cutText(header('x-wovent-event').trim(), LONGEST_LINK),
     recordType,
     recordId,
     classification,
-    logicalKey: recordId ? `${recordType}:${recordId}` : uploadKey(name),
+    logicalKey: recordId ? `${recordType}:${recordId}` : revisionKey(fileName),
   };
 }

@@ -8,8 +8,10 @@ export interface Cell {
   /** The formula, as long as nobody has begun to read it. */
   formula: string | undefined;
   value: CellValue;
-  /** What the cell counts as in a formula; NaN if it has no value yet or an error mark. */
+  /** What a formula that names the cell reads: 0 for words, NaN for an error mark or no value yet. */
   number: number;
+  /** Whether a range that holds the cell counts it. */
+  isNumber: boolean;
 }
 
 export interface Sheet {
@@ -50,13 +52,14 @@ export function placeOf(address: string): number | undefined {
   return letters === undefined || row === undefined ? undefined : placeNamed(letters, row);
 }
 
-/** Gives a cell its value. Words count as 0, as empty cells do. */
+/** Gives a cell its value. */
 export function settle(cell: Cell, value: CellValue): void {
   cell.formula = undefined;
   cell.value = value;
-  if (typeof value === 'number') cell.number = value;
-  else if (value.startsWith('#')) cell.number = Number.NaN;
-  else cell.number = Number.isFinite(Number(value)) ? Number(value) : 0;
+  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
+  cell.isNumber = Number.isFinite(number);
+  if (cell.isNumber) cell.number = number;
+  else cell.number = typeof value === 'string' && value.startsWith('#') ? Number.NaN : 0;
 }
 
 export function makeSheet(texts: Readonly<Record<string, string>>): Sheet {
@@ -64,7 +67,13 @@ export function makeSheet(texts: Readonly<Record<string, string>>): Sheet {
   for (const [address, text] of Object.entries(texts)) {
     const place = placeOf(address);
     if (place === undefined || text === '') continue;
-    const cell: Cell = { place, formula: undefined, value: '', number: Number.NaN };
+    const cell: Cell = {
+      place,
+      formula: undefined,
+      value: '',
+      number: Number.NaN,
+      isNumber: false,
+    };
     if (text.startsWith('=')) cell.formula = text.slice(1);
     else settle(cell, text);
     cells.set(place, cell);

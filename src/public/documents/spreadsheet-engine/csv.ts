@@ -1,30 +1,47 @@
 type CsvValue = string | number | boolean | null | undefined;
 
-/** Reads CSV text into rows of texts. Every text is CSV of some kind, so nothing is refused. */
-export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
+/**
+ * Reads CSV text into rows of texts, or what spreadsheet programs copy, which has tabs for its commas.
+ * Every text is CSV of some kind, so nothing is refused.
+ */
+export function parseCsv(
+  text: string,
+  mostRows = Number.POSITIVE_INFINITY,
+  separator: ',' | '\t' = ',',
+): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
   let quoted = false;
+  /** Whether the cell holds nothing but blanks so far. Elsewhere a quote is one, as in `5" nails`. */
+  let mayOpen = true;
   for (let at = 0; at < text.length && rows.length < mostRows; at++) {
     const character = text.charAt(at);
-    if (character === '"') {
-      if (quoted && text.charAt(at + 1) === '"') {
+    if (quoted) {
+      if (character !== '"') {
+        cell += character;
+      } else if (text.charAt(at + 1) === '"') {
         cell += '"';
         at++;
       } else {
-        quoted = !quoted;
+        quoted = false;
       }
-    } else if (quoted || (character !== ',' && character !== '\n')) {
-      cell += character;
-    } else if (character === ',') {
+    } else if (character === '"' && mayOpen) {
+      quoted = true;
+      mayOpen = false;
+    } else if (character === separator) {
       row.push(cell);
       cell = '';
-    } else {
+      mayOpen = true;
+    } else if (character === '\n') {
       row.push(cell.endsWith('\r') ? cell.slice(0, -1) : cell);
       rows.push(row);
       row = [];
       cell = '';
+      mayOpen = true;
+    } else {
+      cell += character;
+      mayOpen &&= character === ' ' || character === '\t';
     }
   }
   if (cell !== '' || row.length > 0) rows.push([...row, cell]);

@@ -43,14 +43,12 @@ interface Expression {
   negates: boolean;
 }
 
-/** A range of which every held cell before `index` is counted. */
+/** A range of which the numbers before `index` are counted. */
 interface Range {
   readonly call: Call;
   readonly left: number;
   readonly right: number;
   readonly last: number;
-  /** What the call will have counted after the range. */
-  readonly count: number;
   index: number;
 }
 
@@ -124,22 +122,23 @@ function readReference(reading: Reading, place: number, sheet: Sheet): Stop | un
   return undefined;
 }
 
+/** Begins an argument that is a range, or a single cell, which counts like a range of one. */
 function beginRange(reading: Reading, call: Call, start: number, sheet: Sheet): Stop | undefined {
-  const end = reading.tokens[reading.next + 2];
+  const { tokens, next } = reading;
+  const length = tokens[next + 1] === ':' ? 3 : 1;
+  const end = tokens[next + length - 1];
   if (typeof end !== 'object') return ERROR;
   const left = Math.min(columnOf(start), columnOf(end.place));
   const right = Math.max(columnOf(start), columnOf(end.place));
   const top = Math.min(rowOf(start), rowOf(end.place));
   const bottom = Math.max(rowOf(start), rowOf(end.place));
-  const size = (right - left + 1) * (bottom - top + 1);
-  if (size > RANGE_LIMIT) return ERROR;
-  reading.next += 3;
+  if ((right - left + 1) * (bottom - top + 1) > RANGE_LIMIT) return ERROR;
+  reading.next += length;
   reading.range = {
     call,
     left,
     right,
     last: placeAt(right, bottom),
-    count: call.count + size,
     index: sheet.indexFrom(placeAt(left, top)),
   };
   return undefined;
@@ -158,14 +157,9 @@ function readRange(reading: Reading, range: Range, sheet: Sheet): Stop | undefin
     } else {
       const stop = stopAt(cell);
       if (stop !== undefined) return stop;
-      tally(call, cell.number);
+      if (cell.isNumber) tally(call, cell.number);
       range.index += 1;
     }
-  }
-  if (call.count < range.count) {
-    // The empty cells count too, all of them as 0.
-    tally(call, 0);
-    call.count = range.count;
   }
   reading.range = undefined;
   return endArgument(reading, call);
@@ -193,8 +187,10 @@ function readFactor(reading: Reading, sheet: Sheet): Stop | undefined {
   const { tokens, next, expression } = reading;
   const token = tokens[next];
   if (typeof token === 'object') {
-    const isArgument = tokens[next - 1] === ',' || tokens[next - 1] === '(';
-    return expression.call !== undefined && isArgument && tokens[next + 1] === ':'
+    const [before, after] = [tokens[next - 1], tokens[next + 1]];
+    const isRange =
+      (before === '(' || before === ',') && (after === ':' || after === ',' || after === ')');
+    return expression.call !== undefined && isRange
       ? beginRange(reading, expression.call, token.place, sheet)
       : readReference(reading, token.place, sheet);
   }

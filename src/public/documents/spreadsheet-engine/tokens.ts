@@ -1,4 +1,5 @@
 import { placeNamed } from './cells.js';
+import { withPlainSigns } from './text.js';
 
 /** A number, the place of a referenced cell, or a function's name or sign as it stands. */
 export type Token = number | { readonly place: number } | string;
@@ -8,7 +9,7 @@ const TOKEN = /([A-Z]{1,2})([1-9]\d{0,2})|(\d+(?:\.\d+)?)|[A-Z]+|[-+*/():,]/y;
 
 /** Cuts an expression into its tokens; none if it holds anything else, or too many. */
 export function cutTokens(expression: string): Token[] | undefined {
-  const text = expression.toUpperCase().replace(/\s+/g, '');
+  const text = withPlainSigns(expression).toUpperCase().replace(/\s+/g, '');
   const tokens: Token[] = [];
   TOKEN.lastIndex = 0;
   while (TOKEN.lastIndex < text.length) {

@@ -1,5 +1,6 @@
-// Finds a workbook's first worksheet and turns its cells into the texts that a member would type.
+// Finds a workbook's first visible worksheet and turns its cells into the texts that a member would type.
 
+import { textOfValue } from '../spreadsheet-engine/text.js';
 import { type DateKind, dateText, momentText, readDateStyles } from './dates.js';
 import { damaged, notAWorkbook } from './failures.js';
 import { readSharedTexts, unescapeCharacters } from './texts.js';
@@ -57,19 +58,25 @@ async function findParts(archive: Archive) {
     related.filter(({ kind }) => kind === 'worksheet').map((sheet) => [sheet.id, sheet]),
   );
   let first: Relationship | undefined;
+  let hasHidden = false;
   let isWorkbook = false;
   let startsIn1904 = false;
   await scanXml(archive.read(workbook), {
     open(name, attributes) {
       isWorkbook ||= name === 'workbook';
       if (!isWorkbook) throw notAWorkbook();
-      if (name === 'sheet') first ??= worksheets.get(attributes().get('id') ?? '');
-      else if (name === 'workbookPr') {
+      if (name === 'sheet') {
+        const sheet = attributes();
+        // What is hidden may be nobody else's business, and an import is shared at once.
+        if (/hidden/i.test(sheet.get('state') ?? '')) hasHidden = true;
+        else first ??= worksheets.get(sheet.get('id') ?? '');
+      } else if (name === 'workbookPr') {
         startsIn1904 ||= ['1', 'true'].includes(attributes().get('date1904') ?? '');
       }
     },
   });
-  if (!first) throw new Error('Workbook has no sheets');
+  if (!first)
+    throw new Error(hasHidden ? 'Workbook has no visible sheets' : 'Workbook has no sheets');
   const pathOf = (wanted: string): string | undefined => {
     const part = related.find(({ kind }) => kind === wanted);
     return part && resolve(workbook, part);
@@ -95,7 +102,7 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
       const number = Number(value);
       if (!Number.isFinite(number)) return value;
       const kind = lookups.dateStyles.get(style);
-      return kind ? dateText(number, kind, lookups.startsIn1904) : String(number);
+      return kind ? dateText(number, kind, lookups.startsIn1904) : textOfValue(number);
     }
     case 'b':
       return String(value === '1' || value === 'true');
@@ -108,7 +115,7 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
   }
 }
 
-/** The first worksheet from A1 on, as far as the grid reaches, and whether it has more. */
+/** The first visible worksheet from A1 on, as far as the grid reaches, and whether it has more. */
 export async function readWorkbook(
   file: Blob,
 ): Promise<{ readonly rows: string[][]; readonly hasMore: boolean }> {

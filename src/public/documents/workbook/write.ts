@@ -2,6 +2,7 @@
 
 import { cutText } from '../../common/text.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
+import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { escapeCharacters } from './texts.js';
 import { zip } from './zip.js';
 
@@ -37,9 +38,12 @@ const worksheetName = (title: string): string =>
 function cellXml(address: string, { text, value }: WorkbookCell): string {
   if (text === '') return '';
   if (text.startsWith('=') && text.trim() !== '=') {
-    const formula = text.slice(1).replace(SHORT_AVERAGE, (same, name) => (name ? 'AVERAGE' : same));
-    const result = typeof value === 'number' ? value : 0;
-    return `<c r="${address}"><f>${xmlText(formula)}</f><v>${result}</v></c>`;
+    const formula = withPlainSigns(text.slice(1)).replace(SHORT_AVERAGE, (same, name) =>
+      name ? 'AVERAGE' : same,
+    );
+    // Without a result, the program that opens the file computes what Wovent can't.
+    const result = typeof value === 'number' ? `<v>${value}</v>` : '';
+    return `<c r="${address}"><f>${xmlText(formula)}</f>${result}</c>`;
   }
   if (PLAIN_DECIMAL.test(text) && text.replace(/\D/g, '').length <= MOST_DIGITS) {
     return `<c r="${address}"><v>${Number(text)}</v></c>`;

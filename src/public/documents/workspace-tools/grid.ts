@@ -3,7 +3,14 @@
 
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
-import { COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
+import {
+  COLS,
+  columnName,
+  makeCalculator,
+  parseCsv,
+  ROWS,
+  textOfValue,
+} from '../spreadsheet-engine.js';
 import { cellAfterKey, isComposing } from './grid-keys.js';
 import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';
@@ -32,6 +39,12 @@ interface Cell {
 }
 
 const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
+/** In characters. Longer digits are a text, which may be cut. */
+const LONGEST_NUMBER = 30;
+/** A number of as many characters fits every column. */
+const SHORT_NUMBER = 9;
+
+const isNumber = (text: string): boolean => text.length <= LONGEST_NUMBER && NUMBER.test(text);
 
 const GRID = html`<form class="formula-bar">
     <label for="sheetFormula" class="muted">Formula / value</label>
@@ -53,11 +66,11 @@ const GRID = html`<form class="formula-bar">
     )}
   </div>`;
 
-const rowsOfPaste = (text: string): Rows =>
-  text
-    .trimEnd()
-    .split(/\r?\n/)
-    .map((line) => line.split('\t'));
+/** At least one cell: whoever copied an empty one wants to paste that. */
+function rowsOfPaste(text: string): Rows {
+  const rows = parseCsv(text.trimEnd(), undefined, '\t');
+  return rows.length > 0 ? rows : [['']];
+}
 
 export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   append(host, GRID);
@@ -82,8 +95,13 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let isEditing = false;
   let texts: SheetTexts = {};
   let calculator = makeCalculator(texts);
+  /** Of each column's longest number, unless every column has room for it. */
+  const numberLengths = Array<number>(COLS).fill(0);
+  let shownLengths = '';
 
   const selectedText = (): string => texts[selected.address] ?? '';
+  const valueText = ({ address }: Cell): string =>
+    address in texts ? textOfValue(calculator.value(address)) : '';
   const headersOf = ({ index }: Cell) => [
     columnHeaders[index % COLS],
     rowHeaders[Math.floor(index / COLS)],
@@ -92,12 +110,12 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   function showIn(cell: Cell, text: string): void {
     cell.text = text;
     cell.field.show(text);
-    cell.field.input.classList.toggle('number', NUMBER.test(text));
+    cell.field.input.classList.toggle('number', isNumber(text));
   }
 
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */
   function restore(): void {
-    showIn(selected, isEditing ? selectedText() : String(calculator.value(selected.address)));
+    showIn(selected, isEditing ? selectedText() : valueText(selected));
     bar.show(selectedText());
   }
 
@@ -106,14 +124,33 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     restore();
   }
 
+  /** Gives each column room for its longest number: cut digits would make another one. */
+  function fitColumns(): void {
+    // Under a pressed pointer nothing may move; the click fits them.
+    if (host.matches(':active') && shownLengths !== '') return;
+    const lengths = numberLengths.join();
+    if (lengths === shownLengths) return;
+    shownLengths = lengths;
+    const widths = numberLengths.map((length) =>
+      length > 0 ? `max(var(--cell-width), ${length}ch + 2 * var(--space-2))` : 'var(--cell-width)',
+    );
+    host.style.setProperty('--columns', widths.join(' '));
+    host.style.setProperty('--columns-width', `calc(${widths.join(' + ')})`);
+  }
+
   function update(): void {
     texts = sheet.read();
     calculator = makeCalculator(texts);
+    numberLengths.fill(0);
     for (const cell of cells) {
-      if (cell === selected && isEditing) continue;
-      const text = cell.address in texts ? String(calculator.value(cell.address)) : '';
-      if (text !== cell.text) showIn(cell, text);
+      const text = valueText(cell);
+      const column = cell.index % COLS;
+      if (text.length > Math.max(SHORT_NUMBER, numberLengths[column] ?? 0) && isNumber(text)) {
+        numberLengths[column] = text.length;
+      }
+      if (text !== cell.text && !(cell === selected && isEditing)) showIn(cell, text);
     }
+    fitColumns();
     if (selected.field.typed() === null && bar.typed() === null) restore();
   }
 
@@ -176,6 +213,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   });
 
   host.addEventListener('click', ({ target }) => {
+    fitColumns();
     if (cellByInput.has(target)) reveal();
   });
 

@@ -4,6 +4,7 @@ import { cutText, textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
+import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { type CellValue, COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
 
 /** Of a pasted or imported value. */
@@ -56,29 +57,39 @@ export const cellChange = (sheetId: string, address: string, value: string) =>
     patch: { sheetId, address, value },
   }) as const satisfies Change;
 
+/**
+ * What the sheet keeps of an entered text. Audits and other programs don't know the printed signs of
+ * a formula.
+ */
+export const enteredText = (text: string): string =>
+  text.startsWith('=') ? withPlainSigns(text) : text;
+
 export interface Block {
   readonly rows: Rows;
   /** Whether its source goes on beyond these rows and columns. */
   readonly hasMore?: boolean;
+  /** The encoding that a text file seems to have, when it doesn't say so itself. */
+  readonly assumedEncoding?: string | undefined;
 }
 
 /**
- * The changes that write a block from an address on, and what a notice must add about its losses.
+ * The changes that write a block from an address on, and what a notice must add about its losses and guesses.
  * Cells that already have their value are left out: a room holds only so many operations.
  */
 export function fillMatrix(
   sheetId: string,
   texts: SheetTexts,
   start: string,
-  { rows, hasMore = false }: Block,
-): { readonly changes: readonly Change[]; readonly losses: string } {
+  { rows, hasMore = false, assumedEncoding }: Block,
+): { readonly changes: readonly Change[]; readonly remarks: string } {
   const place = placeOf(start);
-  if (place === undefined) return { changes: [], losses: '' };
+  if (place === undefined) return { changes: [], remarks: '' };
   const changes: Change[] = [];
   let isDropped = hasMore;
   let isCut = false;
   rows.forEach((values, row) => {
-    values.forEach((whole, column) => {
+    values.forEach((entered, column) => {
+      const whole = enteredText(entered);
       const address = ADDRESSES[rowOf(place) - 1 + row]?.[columnOf(place) + column];
       if (address === undefined) isDropped ||= whole !== '';
       else if (whole !== texts[address]) {
@@ -90,5 +101,6 @@ export function fillMatrix(
   });
   const dropped = isDropped ? '; cells beyond column Z or row 100 were left out' : '';
   const cut = isCut ? `; long texts were cut to ${LONGEST_VALUE} characters` : '';
-  return { changes, losses: dropped + cut };
+  const encoding = assumedEncoding ? `; its text was read as ${assumedEncoding}` : '';
+  return { changes, remarks: encoding + dropped + cut };
 }

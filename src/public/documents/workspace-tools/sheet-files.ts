@@ -3,7 +3,7 @@
 import { XLSX_TYPE } from '../../common/media-types.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
-import { parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
+import { parseCsv, ROWS, textOfValue, toCsv } from '../spreadsheet-engine.js';
 import { type Block, calculate, type SheetTexts } from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
@@ -29,14 +29,36 @@ const download = (content: BlobPart, title: string, extension: string, type: str
     keptMs: DOWNLOAD_KEPT_MS,
   });
 
+/**
+ * Reads the bytes of a text file, whose last character may be incomplete if the file was cut. Spreadsheet
+ * programs save CSV in the machine's old encoding, which in most of the West is Windows-1252.
+ */
+function decodeText(
+  bytes: Uint8Array,
+  isCut: boolean,
+): { readonly text: string; readonly assumedEncoding?: string } {
+  const decode = (encoding: string, fatal = false): string =>
+    new TextDecoder(encoding, { fatal }).decode(bytes, { stream: isCut });
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return { text: decode('utf-16le') };
+  if (first === 0xfe && second === 0xff) return { text: decode('utf-16be') };
+  try {
+    return { text: decode('utf-8', true) };
+  } catch {
+    return { text: decode('windows-1252'), assumedEncoding: 'Windows-1252' };
+  }
+}
+
 export const CSV: FileFormat = {
   accept: '.csv,text/csv',
   async read(file) {
-    const text = await file.slice(0, CSV_BYTES).text();
+    const isCut = file.size > CSV_BYTES;
+    const bytes = new Uint8Array(await file.slice(0, CSV_BYTES).arrayBuffer());
+    const { text, assumedEncoding } = decodeText(bytes, isCut);
     if (text.includes('\0')) throw new Error('This file is not CSV text');
     const rows = parseCsv(text, CSV_ROWS);
-    if (file.size > CSV_BYTES && rows.length <= ROWS) throw new Error('CSV file is too large');
-    return { rows, hasMore: rows.length === CSV_ROWS || file.size > CSV_BYTES };
+    if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');
+    return { rows, hasMore: rows.length === CSV_ROWS || isCut, assumedEncoding };
   },
   imported: 'CSV imported and queued for synchronization',
 };
@@ -67,7 +89,7 @@ export function printSheet(title: string, texts: SheetTexts, organization: strin
     mime: 'text/plain',
     table: rows
       .slice(0, widths.findLastIndex((used) => used > 0) + 1)
-      .map((row) => row.slice(0, width).map(({ value }) => String(value))),
+      .map((row) => row.slice(0, width).map(({ value }) => textOfValue(value))),
     organization,
     revision: 'Current calculated values',
     classification: 'Shared organization spreadsheet',

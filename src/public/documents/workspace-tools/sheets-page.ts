@@ -11,7 +11,15 @@ import type { SheetTemplate } from '../wovent-templates.js';
 import { createGrid, type Grid } from './grid.js';
 import { createNameDialog } from './name-dialog.js';
 import type { WorkToolsOptions } from './options.js';
-import { addressAt, type Block, cellChange, cellsOf, fillMatrix, textsOf } from './sheet-cells.js';
+import {
+  addressAt,
+  type Block,
+  cellChange,
+  cellsOf,
+  enteredText,
+  fillMatrix,
+  textsOf,
+} from './sheet-cells.js';
 import { CSV, exportCsv, exportXlsx, type FileFormat, printSheet, XLSX } from './sheet-files.js';
 import { sheetsMarkup } from './sheets-markup.js';
 
@@ -50,13 +58,14 @@ export function createSheetsPage(options: WorkToolsOptions) {
     return shown?.workspace === workspace && shown.id === id;
   }
 
-  function commitCell(sheet: Sheet, address: string, value: string): void {
+  function commitCell(sheet: Sheet, address: string, entered: string): void {
     // A write would bring the sheet back, with this as its only cell.
     if (!isLive(sheet)) {
       notify('This spreadsheet has been deleted; your text was not saved');
       return;
     }
     const { workspace, id } = sheet;
+    const value = enteredText(entered);
     const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
     if (textOf(record?.values.value) === value) return;
     const { entityId, patch } = cellChange(id, address, value);
@@ -69,10 +78,10 @@ export function createSheetsPage(options: WorkToolsOptions) {
     block: Block,
     notice: string,
   ): Promise<void> {
-    const { changes, losses } = fillMatrix(sheet.id, read(sheet), start, block);
+    const { changes, remarks } = fillMatrix(sheet.id, read(sheet), start, block);
     const saving = changes.length === 0 || commitBatch(changes);
     onUpdated();
-    if (await saving) notify(notice + losses);
+    if (await saving) notify(notice + remarks);
   }
 
   function afterDraw(): void {

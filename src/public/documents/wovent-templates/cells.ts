@@ -21,6 +21,15 @@ const quantity = field('quantity', '1');
 const estimatedCost = field('estimatedCost', '0');
 const blank: Cell = () => '';
 
+/** The unit of an item that was given none. */
+const EACH = 'each';
+
+/** The item dialog has one field for both, "Unit / category". */
+const category: Cell = (record) => {
+  const unit = field('unit')(record);
+  return unit === EACH ? '' : unit;
+};
+
 const total: Cell = (record) => {
   const amount = Number(quantity(record)) * Number(estimatedCost(record));
   return Number.isFinite(amount) ? amount.toFixed(2) : '';
@@ -31,17 +40,16 @@ export const CELLS = {
   Description: title,
   Task: title,
   Activity: title,
-  // The item dialog has one field for both, "Unit / category".
-  Category: field('unit'),
-  Unit: field('unit', 'each'),
+  Category: category,
+  Unit: field('unit', EACH),
   Date: date,
   'Due Date': date,
   Quantity: quantity,
   'Estimated Unit Price (CAD)': estimatedCost,
   'Unit Cost (CAD)': estimatedCost,
-  'Budget (CAD)': estimatedCost,
   'Estimated Total (CAD)': total,
   'Total (CAD)': total,
+  'Budget (CAD)': total,
   'Actual (CAD)': blank,
   'Variance (CAD)': blank,
   'Receipt Reference': blank,

@@ -5,6 +5,7 @@ import { textOf } from '../../common/text.js';
 import { getRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { DEFAULT_TIME_ZONE } from '../reporting-engine/local-time.js';
+import { knownTimeZone } from '../reporting-engine/schedule.js';
 import type { Member } from './options.js';
 
 export const SCHEDULE_FORM = 'woventReportingSchedule';
@@ -32,8 +33,10 @@ export function savedSchedule({ workspace, userId }: Member): Saved {
   return isOwn === false ? {} : record.values;
 }
 
+/** The saved zone, or else the device's. Either may name none that this browser knows. */
 export const zoneOf = (saved: Saved): string =>
-  textOf(saved.timeZone) || Intl.DateTimeFormat().resolvedOptions().timeZone || DEFAULT_TIME_ZONE;
+  [textOf(saved.timeZone), Intl.DateTimeFormat().resolvedOptions().timeZone].find(knownTimeZone) ??
+  DEFAULT_TIME_ZONE;
 
 const tick = (name: string, label: string, checked: boolean): Markup =>
   html`<label class="check">

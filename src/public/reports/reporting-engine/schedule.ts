@@ -25,7 +25,7 @@ export interface ReportSchedule {
 const TIME_OF_DAY = /^(?:[01]\d|2[0-3]):[0-5]\d$/;
 const MONDAY = 1;
 
-function knownTimeZone(timeZone: string): boolean {
+export function knownTimeZone(timeZone: string): boolean {
   try {
     localDay(0, timeZone);
     return true;

@@ -1,8 +1,9 @@
 // What can be previewed for printing, and what each kind of document looks like as data. Nothing
 // here needs a page.
 
+import { canBeWritten } from '../../common/fields.js';
 import { DOCX_TYPE, XLSX_TYPE } from '../../common/media-types.js';
-import { cutText, textOf } from '../../common/text.js';
+import { cutText, parseJson, textOf } from '../../common/text.js';
 
 /** A document to print. Labels and cells may come straight from a record and hold any value. */
 export interface PrintDocument {
@@ -71,12 +72,31 @@ function bytesOf(bytes: PrintDocument['bytes']): Uint8Array<ArrayBuffer> | null 
   return bytes instanceof Uint8Array ? bytes : null;
 }
 
+/** A string, a sign, or a number or word with all its characters. */
+const JSON_TOKEN = /"(?:[^"\\]+|\\.)*"|[{}[\],:]|[^\s{}[\],:"]+/g;
+
+/** Numbers keep the digits that they have in the file: parsing would round the long ones. */
 function indentedJSON(text: string): string {
-  try {
-    return JSON.stringify(JSON.parse(text), null, 2);
-  } catch {
-    throw new Error('Invalid JSON document');
+  const value = parseJson(text);
+  if (value === undefined || !canBeWritten(value)) throw new Error('Invalid JSON document');
+  let printed = '';
+  let depth = 0;
+  let before = '';
+  const breakLine = (): string => `\n${'  '.repeat(depth)}`;
+  for (const [token] of text.matchAll(JSON_TOKEN)) {
+    const opened = before === '{' || before === '[';
+    if (token === '}' || token === ']') {
+      depth -= 1;
+      if (!opened) printed += breakLine();
+    } else if (opened || before === ',') {
+      printed += breakLine();
+    }
+    if (token === '{' || token === '[') depth += 1;
+    if (token === ':') printed += ': ';
+    else printed += token.startsWith('"') ? JSON.stringify(JSON.parse(token)) : token;
+    before = token;
   }
+  return printed;
 }
 
 /** Checks a document and settles how it is shown, or says why it can't be previewed. */

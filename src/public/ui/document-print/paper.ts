@@ -8,10 +8,35 @@ import {
   type PrintDocument,
 } from './document.js';
 
-function tableMarkup([headings = [], ...rows]: readonly (readonly unknown[])[]): Markup {
+const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
+/** In characters, with the distance between columns. From the ninth column on, paper lies across. */
+const MOST_UPRIGHT = { columns: 8, characters: 84 };
+const MOST_ACROSS = 150;
+const NARROWEST_TEXT = 6;
+const DISTANCE = 2;
+
+/** Whether a page has room for all numbers unbroken. On paper, what is too wide is cut off. */
+function hasRoomForNumbers(rows: readonly (readonly string[])[]): boolean {
+  const widths: number[] = [];
+  for (const row of rows) {
+    for (const [column, text] of row.entries()) {
+      const width = NUMBER.test(text) ? text.length : NARROWEST_TEXT;
+      widths[column] = Math.max(widths[column] ?? 0, width + DISTANCE);
+    }
+  }
+  const { columns, characters } = MOST_UPRIGHT;
+  const room = widths.length > columns ? MOST_ACROSS : characters;
+  return widths.reduce((sum, width) => sum + width, 0) <= room;
+}
+
+function tableMarkup(table: readonly (readonly unknown[])[]): Markup {
+  const [headings = [], ...rows] = table.map((row) => row.map(textOf));
+  const keepsNumbers = hasRoomForNumbers(rows);
+  const cellMarkup = (text: string): Markup =>
+    html`<td ${keepsNumbers && NUMBER.test(text) && html`class="number"`}>${text}</td>`;
   return html`<table>
-    <thead><tr>${headings.map((cell) => html`<th scope="col">${textOf(cell)}</th>`)}</tr></thead>
-    <tbody>${rows.map((row) => html`<tr>${row.map((cell) => html`<td>${textOf(cell)}</td>`)}</tr>`)}</tbody>
+    <thead><tr>${headings.map((text) => html`<th scope="col">${text}</th>`)}</tr></thead>
+    <tbody>${rows.map((row) => html`<tr>${row.map(cellMarkup)}</tr>`)}</tbody>
   </table>`;
 }
 

@@ -2,6 +2,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
+import { textOfValue } from '../../documents/spreadsheet-engine.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import { isActive, isAnalyst } from '../named-employees.js';
@@ -30,12 +31,21 @@ import {
 } from './signed-work.js';
 import { reviewRealSheetQualification } from './technical-assessment.js';
 
+const MISSING_REFERENCE = 'missing reference';
+
+const shownValue = (value: unknown): string =>
+  typeof value === 'number' ? textOfValue(value) : textOf(value);
+
+/** An audit stores its findings in words that nobody may change. */
+const hasMissingReference = (issues: unknown): boolean =>
+  listOf(issues).some((issue) => textOf(fieldsOf(issue).reason).includes(MISSING_REFERENCE));
+
 function cellTable(title: string, cells: unknown, column: string, none?: string): Markup {
   const rows = listOf(cells)
     .map(fieldsOf)
     .map(
       (cell) =>
-        html`<tr><th scope="row">${textOf(cell.address)}</th><td>${textOf(cell[column])}</td></tr>`,
+        html`<tr><th scope="row">${textOf(cell.address)}</th><td>${shownValue(cell[column])}</td></tr>`,
     );
   return html`<section class="stack tight">
     <h3>${title}</h3>
@@ -56,6 +66,10 @@ const auditMarkup = (audit: Answer): Markup => html`
   }
   ${cellTable('Calculated bounded formulas', audit.calculatedFormulas, 'computedValue')}
   ${cellTable('Issues requiring human assessment', audit.unsupportedOrInvalid, 'reason', 'No errors detected in supported formulas in the verified sample.')}
+  ${
+    hasMissingReference(audit.unsupportedOrInvalid) &&
+    html`<p class="muted">A “${MISSING_REFERENCE}” is a cell that is blank or was not in the sample. The formula itself may be right.</p>`
+  }
   ${footnote('Bounded sample only; not a complete financial or tax audit. No user cells were changed and no professional qualification was issued.')}
   <div class="section stack" data-peer tabindex="-1" hidden></div>
   ${actions(closeButton('Close audit'))}

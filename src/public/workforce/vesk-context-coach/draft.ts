@@ -2,6 +2,7 @@
 
 import { fieldsOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
+import { hasProvenError } from '../../documents/formula-errors.js';
 
 const SHARED_CLASSIFICATIONS = new Set(['general', 'general-shared-no-sensitive-data']);
 const MOST_CELLS = 400;
@@ -45,6 +46,8 @@ export interface Draft {
   readonly version: string;
   /** The values of a sheet's first cells. */
   readonly cells: readonly string[];
+  /** Whether these cells prove that one of their formulas is broken. */
+  readonly hasFormulaError: boolean;
 }
 
 export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
@@ -52,7 +55,11 @@ export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
   const title = cutText(field('title'), 200);
   const body = cutText(field('body'), 2500);
   const classification = field('classification').toLowerCase() || 'general';
-  const cells: readonly unknown[] = Array.isArray(source.cells) ? source.cells : [];
+  const listed: readonly unknown[] = Array.isArray(source.cells) ? source.cells : [];
+  const cells = listed
+    .slice(0, MOST_CELLS)
+    .map(fieldsOf)
+    .map(({ address, value }) => ({ address: textOf(address), value: textOf(value) }));
   return {
     isProtected:
       !SHARED_CLASSIFICATIONS.has(classification) ||
@@ -65,6 +72,7 @@ export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
     owner: field('owner'),
     reviewer: field('reviewer'),
     version: field('version'),
-    cells: cells.slice(0, MOST_CELLS).map((cell) => textOf(fieldsOf(cell).value)),
+    cells: cells.map(({ value }) => value),
+    hasFormulaError: hasProvenError(cells),
   };
 }

@@ -74,7 +74,8 @@ export const RULES: readonly Rule[] = [
   {
     id: 'formula-error',
     activities: SHEET,
-    fires: ({ cells }) => cells.some((value) => CELL_ERROR.test(value)),
+    fires: ({ cells, hasFormulaError }) =>
+      hasFormulaError || cells.some((value) => CELL_ERROR.test(value)),
     message: 'Review spreadsheet error cells before relying on calculations.',
     missing: 'formula verification',
   },

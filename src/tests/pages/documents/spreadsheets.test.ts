@@ -104,6 +104,24 @@ test('the grid works from the keyboard and writes only what was changed', async 
   await eventually(written, ['budget:A2 7', 'budget:B2 火', 'budget:B2 =A3*2', 'budget:Z100 e']);
 });
 
+test('a number is shown whole, however long it is', async (t) => {
+  const { page, cell, shows, paste, written } = await openSheet(t, {
+    A1: '=25*1.15',
+    B1: '=100.10-100-0.10',
+    C1: '-123456789012345678901',
+  });
+  await shows('A1', '28.75');
+  await shows('B1', '-5.68989300120393e-15');
+  await page.setViewportSize({ width: 390, height: 844 });
+  const isCut = (address: string) =>
+    cell(address).evaluate((field) => field.scrollWidth > field.clientWidth);
+  for (const address of ['A1', 'B1', 'C1']) assert.equal(await isCut(address), false, address);
+  await paste('D1', '\t=1234567890123×2÷1');
+  await shows('E1', '2469135780246');
+  assert.equal(await isCut('E1'), false);
+  await eventually(written, ['budget:E1 =1234567890123*2/1']);
+});
+
 test('a colleague’s changes appear around what the member is doing', async (t) => {
   const sheet = await openSheet(t, { A40: '1', B40: '=A40+C40' });
   const { page, cell, bar, keys, shows, write, written, press } = sheet;
@@ -163,6 +181,8 @@ test('blocks write only what differs and say what they lost', async (t) => {
   await paste('A1', 'same\t\r\n\t=1+1\n');
   await notice('Pasted cells synced locally');
   await shows('B2', '2');
+  await paste('C1', '"two\nlines"\t5" nails\r\n');
+  await shows('D1', '5" nails');
   await paste('Z100', `${'x'.repeat(5000)}\tgone`);
   await notice(
     'Pasted cells synced locally; cells beyond column Z or row 100 were left out; long texts were cut to 4000 characters',
@@ -177,11 +197,20 @@ test('blocks write only what differs and say what they lost', async (t) => {
   await switchTo('Rowing club');
   await choose('Import XLSX', 'broken.xlsx', 'not a workbook');
   await notice('Import unavailable: This file is not an XLSX workbook');
+  const names = Buffer.from('Ren\xe9', 'latin1');
+  await choose('Import CSV', 'excel.csv', names);
+  await notice('CSV imported and queued for synchronization; its text was read as Windows-1252');
+  await choose('Import CSV', 'unicode.csv', Buffer.from('\ufeffZoë', 'utf16le'));
+  await notice('CSV imported and queued for synchronization');
   await choose('Import CSV', 'last.csv', 'last');
   await eventually(written, [
     'budget:B1 ',
     'budget:B2 =1+1',
+    'budget:C1 two\nlines',
+    'budget:D1 5" nails',
     `budget:Z100 ${'x'.repeat(4000)}`,
+    'budget:A1 René',
+    'budget:A1 Zoë',
     'budget:A1 last',
   ]);
 });

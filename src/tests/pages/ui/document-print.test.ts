@@ -98,14 +98,31 @@ test("a document's labels and text are made ready for paper", () => {
   const { title, filename, mime, content, organization } = normalizePrintDocument({
     title: 'Spring\r\nplan',
     mime: 'Application/JSON; charset=utf-8',
-    bytes: new TextEncoder().encode('\ufeff{"a":[1]}'),
+    bytes: new TextEncoder().encode(
+      '\ufeff{"a":[12345678901234567890, 1.50,{}],"b": "\\u00e9,[\\""}',
+    ),
     organization: 7,
   });
   assert.deepEqual(
     [title, filename, mime, organization],
     ['Spring plan', 'Spring plan', 'application/json', '7'],
   );
-  assert.equal(content, '{\n  "a": [\n    1\n  ]\n}');
+  assert.equal(
+    content,
+    '{\n  "a": [\n    12345678901234567890,\n    1.50,\n    {}\n  ],\n  "b": "é,[\\""\n}',
+  );
+});
+
+test('numbers stay whole on paper while a page has room for them', () => {
+  const wholeNumbers = (columns: number, number: string) => {
+    const row = Array<string>(columns).fill(number);
+    const markup = String(printableTextMarkup({ title: 'Plan', table: [row, row] }));
+    return markup.split('class="number"').length - 1;
+  };
+  assert.equal(wholeNumbers(6, '-1234.5e-10'), 6);
+  assert.equal(wholeNumbers(6, 'words'), 0);
+  assert.equal(wholeNumbers(8, '123456789012345'), 0, 'the last would be cut off');
+  assert.equal(wholeNumbers(12, '1234567890'), 12);
 });
 
 test('a text prints as paper alone, and only when its member asks', async () => {

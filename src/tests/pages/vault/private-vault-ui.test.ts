@@ -42,6 +42,14 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await dialog.getByLabel('Title').fill('Allergies');
   await press('Encrypt for my account');
 
+  // By this device's clock, as everywhere, and not by the node's.
+  const time = page.locator('.card time');
+  const shown = await time.evaluate(({ dateTime }: HTMLTimeElement) =>
+    new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }).format(
+      new Date(dateTime),
+    ),
+  );
+  assert.equal(await time.textContent(), shown);
   await press(VIEW);
   await dialog.getByLabel('Private content').fill('Penicillin </textarea> wasps');
   await press('Save encrypted revision');

@@ -52,14 +52,14 @@ test('an admin assesses a real draft, but only with every criterion checked', as
 
 test('the owner has a second analyst check an audit, and somebody else assesses it', async (t) => {
   const node = await startCheckedWork(t);
-  const sheetId = await node.write('sheet', { title: 'Boat costs' });
-  for (const [address, value] of Object.entries(SOUND_CELLS))
-    await node.write('cell', { sheetId, address, value });
-  await node.review(
-    await node.hire('data-analyst', 'sheet.audit', 'sheet.verify'),
-    'sheet',
-    sheetId,
-  );
+  const analyst = await node.hire('data-analyst', 'sheet.audit', 'sheet.verify');
+  const audit = async (title: string, cells: Readonly<Record<string, string>>) => {
+    const sheetId = await node.write('sheet', { title });
+    for (const [address, value] of Object.entries(cells))
+      await node.write('cell', { sheetId, address, value });
+    await node.review(analyst, 'sheet', sheetId);
+  };
+  await audit('Boat costs', SOUND_CELLS);
   const owner = await openWindow(t, node.address, node.owner);
   await owner.press('Inspect real sheet audit');
   await owner.dialog.getByRole('row', { name: 'A3 7' }).waitFor();
@@ -83,6 +83,12 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await admin.notice(
     'Real analyst technical work assessed and encrypted. Independent professional qualification remains pending.',
   );
+
+  await audit('Half a sheet', { A1: '5', A2: '=A1+B9', A3: '=25*1.15' });
+  await admin.page.getByRole('button', { name: 'Inspect real sheet audit' }).nth(1).waitFor();
+  await admin.press('Inspect real sheet audit');
+  await admin.dialog.getByRole('row', { name: 'A3 28.75', exact: true }).waitFor();
+  await admin.says('is a cell that is blank or was not in the sample');
 });
 
 test('the owner confirms a drafted meeting once, also when the first answer is lost', async (t) => {

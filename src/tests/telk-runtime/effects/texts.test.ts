@@ -34,6 +34,7 @@ test('each kind of record is checked for what it needs', () => {
     ['note', manager, { body: 'A follow-up' }, '+---+'],
     ['sheet', 'accountant', { cells: cells({ B1: 'Total', C3: '=B2*2' }) }, '+++++-'],
     ['sheet', 'accountant', { cells: cells({ B11: 'Total #div/0!' }), owner: 'Ben' }, '+----+'],
+    ['sheet', 'accountant', { cells: cells({ B2: '4', C3: '=B2/0' }) }, '++--+-'],
     ['event', manager, { ...MEETING, body: words(34), location: 'Hall' }, '++--+'],
     ['task', manager, { description: words(32) }, '+---'],
     ['task', manager, { description: words(31), date: 'May' }, '--+-'],

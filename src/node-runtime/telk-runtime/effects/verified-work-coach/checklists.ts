@@ -2,6 +2,7 @@
 
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
+import { hasProvenError } from '../../../../public/documents/formula-errors.js';
 import type { SourceType } from '../../manager/organization-work-context.js';
 
 interface Subject {
@@ -49,6 +50,7 @@ const either =
 const hasTitle = has('title');
 const hasOwner = has('owner');
 const hasStatus = has('status');
+/** Written into a cell, as imported sheets have it. */
 const CELL_ERROR = /#(?:REF!|DIV\/0!|VALUE!|NUM!|N\/A|NAME\?|CYCLE!)/i;
 
 const PLANNED_WORK: Checklist['checks'] = [
@@ -108,7 +110,7 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ],
       [
         'Formula/output integrity',
-        ({ cells }) => !cells.some(({ value }) => CELL_ERROR.test(value)),
+        ({ cells }) => !cells.some(({ value }) => CELL_ERROR.test(value)) && !hasProvenError(cells),
         'Investigate visible spreadsheet calculation errors; numeric correctness is NOT yet independently audited.',
       ],
       [

@@ -1,0 +1,26 @@
+// How formulas and their values are written.
+
+import type { CellValue } from './cells.js';
+
+/** A double has no more than these in full. */
+const SIGNIFICANT_DIGITS = 15;
+
+/** Texts and names in quotes, which stay, or a sign as it is printed. */
+const PRINTED_SIGN = /"[^"]*"?|'[^']*'?|[−×÷]/g;
+const PLAIN_SIGNS: Readonly<Record<string, string>> = { '−': '-', '×': '*', '÷': '/' };
+
+/** A formula with the signs that every spreadsheet program reads. */
+export const withPlainSigns = (formula: string): string =>
+  formula.replace(PRINTED_SIGN, (found) => PLAIN_SIGNS[found] ?? found);
+
+/**
+ * A cell's value as people read it. The last digits of a fraction are the computer's rounding, but
+ * those of a whole number may be somebody's count.
+ */
+export function textOfValue(value: CellValue): string {
+  const isRounded =
+    typeof value === 'number' &&
+    !Number.isInteger(value) &&
+    Math.abs(value) < 10 ** SIGNIFICANT_DIGITS;
+  return String(isRounded ? Number(value.toPrecision(SIGNIFICANT_DIGITS)) : value);
+}
