@@ -48,6 +48,7 @@ export async function assembleServices(core: Core, { onClose, onDemand }: Lifecy
   const mesh = onDemand(async () => (await import('./mesh.js')).assembleMesh(core, journals));
   const journals: Journals = assembleJournals(core, {
     executeApproved: async (task) => (await engine()).executor.executeApproved(task),
+    status: async () => (await engine.ifAssembled())?.executor.status() ?? { busy: false },
   });
   onClose(journals.graph.close);
   const management = onDemand(async () =>

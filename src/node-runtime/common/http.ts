@@ -84,6 +84,17 @@ export async function bodyJson(
   }
 }
 
+/** Fires when the caller has closed the connection without waiting for the answer. */
+export function callerGone(response: ServerResponse): AbortSignal {
+  const gone = new AbortController();
+  const look = (): void => {
+    if (!response.writableFinished) gone.abort();
+  };
+  if (response.closed) look();
+  else response.once('close', look);
+  return gone.signal;
+}
+
 /** As much of a response as an answer needs. Services that call a route directly collect it here. */
 export interface Answering {
   writeHead(status: number, headers: Readonly<Record<string, string | number>>): unknown;

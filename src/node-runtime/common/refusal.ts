@@ -12,13 +12,13 @@ export function refusal(status: number, message: string, code?: string): Refusal
   return Object.assign(new Error(message), code === undefined ? { status } : { status, code });
 }
 
-export type Refuse = (status: number, text: string) => Refusal;
+export type Refuse = (status: number, text: string, code?: string) => Refusal;
 
 /** The refusals of one service, which all begin with its name. */
 export const refusalsOf =
   (name: string): Refuse =>
-  (status, text) =>
-    refusal(status, `${name}: ${text}`);
+  (status, text, code) =>
+    refusal(status, `${name}: ${text}`, code);
 
 export const isRefusal = (error: unknown): error is Refusal =>
   error instanceof Error && 'status' in error && typeof error.status === 'number';

@@ -60,18 +60,19 @@ export function createAgentExecutor(options: ExecutorOptions) {
     organizationId: string,
     requester: ManagerPrincipal,
     body: unknown,
-    context: TaskContext & { readonly request?: CallerRequest },
+    context: TaskContext & { readonly request?: CallerRequest; readonly gone?: AbortSignal },
   ): Promise<ExecutorResult> {
     // Nothing is awaited from the look at `active` until it is set, or two tasks could both pass.
     requireRequester(requester, organizationId);
     if (active) throw refusal(429, 'VESK execution node is processing another task');
     if (closing.signal.aborted) throw refusal(503, 'VESK execution node is temporarily stopped');
-    const { request, verifiedToolOnly = false } = context;
+    const { request, gone, verifiedToolOnly = false } = context;
     if (request && !isOwnOrigin(request)) throw refusal(403, 'Cross-origin agent execution denied');
     const input = readTaskInput(body);
+    const signal = gone ? AbortSignal.any([closing.signal, gone]) : closing.signal;
     active = loadOrganization(organizationId).then((organization) => {
       const task = resolveTask(organization, requester, input, context);
-      return runTask(task, verifiedToolOnly, collaborators, closing.signal);
+      return runTask(task, verifiedToolOnly, collaborators, signal);
     });
     try {
       return await active;
@@ -90,27 +91,27 @@ export function createAgentExecutor(options: ExecutorOptions) {
       externalProvidersAuthorized: false,
     }),
 
+    /** @param gone fires when nobody waits for the answer any more, which ends the task. */
     async execute(
       request: CallerRequest,
       organizationId: string,
       body: unknown,
+      gone?: AbortSignal,
     ): Promise<ExecutorResult> {
       if (!request?.headers) throw refusal(401, 'Authenticated local Node request required');
-      return admit(organizationId, await authorize(request, organizationId), body, { request });
+      const requester = await authorize(request, organizationId);
+      return admit(organizationId, requester, body, { request, ...(gone && { gone }) });
     },
 
+    /** Waits behind somebody's live question: a refusal would fail unattended work for good. */
     async executeApproved(task: ApprovedTask): Promise<ExecutorResult> {
       const { orgId, employeeId, assignmentId, runTests = false, requester } = task;
       if (!isTypedUuid(assignmentId)) {
         throw refusal(400, 'A specific approved assignment is required');
       }
       if (!is.boolean(runTests)) throw refusal(400, 'Invalid supervised test instruction');
+      for (let other = active; other; other = active) await other.catch(() => undefined);
       return admit(orgId, requester, { employeeId, assignmentId, runTests }, task);
-    },
-
-    /** Completes when the task that runs now has ended, however that went. */
-    async taskEnded(): Promise<void> {
-      await active?.catch(() => undefined);
     },
 
     nodeAuthority,

@@ -14,7 +14,7 @@ import {
 import { attemptMission, type MissionServices } from './autonomous-workforce/steps.js';
 import { type MissionOrder, submitMission } from './autonomous-workforce/submission.js';
 import { allowExecutionStatus, nextWorkerAttempt, orgAttemptsToday } from './autonomy-controls.js';
-import { type Asker, oneRunAtATime } from './unattended-work.js';
+import { type Asker, EXECUTOR_BUSY, oneRunAtATime } from './unattended-work.js';
 
 export { AUTONOMY_SCHEMA, type AutonomousMission };
 
@@ -128,6 +128,7 @@ export function createAutonomousWorkforce(services: MissionServices) {
 
   const runDue = oneRunAtATime(async () => {
     if (await hasStopMarker(root)) return { processed: false, reason: 'OWNER_STOP' } as const;
+    if ((await services.executor.status()).busy) return EXECUTOR_BUSY;
     const { mission, held } = await startNext();
     return mission ? run(mission) : held;
   });

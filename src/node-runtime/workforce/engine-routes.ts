@@ -4,6 +4,7 @@ import { listOf } from '../../public/common/fields.js';
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
+import { callerGone } from '../common/http.js';
 import { demand, refusal } from '../common/refusal.js';
 import { guard, type Route, route } from '../http/route.js';
 import type { LoadedOrganization, LoadOrganization } from '../workspace/organization-loader.js';
@@ -111,7 +112,8 @@ export function createEngineRoutes(options: {
       // The executor itself asks who calls, and from which page.
       guards: [guard.ownerLocal('Owner-local VESK node only')],
       body: { limit: 4096 },
-      serve: ({ request, ids, body }) => executor.execute(request, ids.organizationId, body),
+      serve: ({ request, response, ids, body }) =>
+        executor.execute(request, ids.organizationId, body, callerGone(response)),
     }),
   ];
 }

@@ -1,6 +1,7 @@
 // The one exchange with whatever answers for an AI employee: a bounded request, and a receipt.
 
 import type { Role } from '../../public/common/roles.js';
+import { LONGEST_LESSON_TEXT, LONGEST_TASK } from '../../public/workforce/read-text.js';
 
 export const REASONING_SCHEMA = 'vesk.wovent.tenant-reasoning.v1';
 /** The `citationStatus` of an answer that must not be accepted as work. */
@@ -9,13 +10,13 @@ export const BLOCKED_OUTPUT = 'unverified_model_output_blocked';
 export const QUOTED = 'quoted_sources_no_model';
 /** The most characters of a request's JSON text that the local model takes. */
 export const LONGEST_REQUEST = 17_000;
-export const LONGEST_QUESTION = 1800;
+export const LONGEST_QUESTION = LONGEST_TASK;
 /** The most characters of an answer that is signed, shown and stored. */
 export const LONGEST_ANSWER = 2200;
 
 /** The `sourceType` of a lesson, of which a request holds only the first characters. */
 export const TRAINING_SOURCE = 'organization-reviewed-training';
-export const LONGEST_SENT_LESSON = 1000;
+export const LONGEST_SENT_LESSON = LONGEST_LESSON_TEXT;
 
 /** One approved source of the organization. */
 export interface EvidenceItem {

@@ -21,6 +21,7 @@ import { wordsDigest } from './ordered-words.js';
 import { openQueueJournal, type SupervisedQueueItem } from './supervised-queue/journal.js';
 import {
   type Asker,
+  EXECUTOR_BUSY,
   failureText,
   isActive,
   oneRunAtATime,
@@ -219,6 +220,7 @@ export function createSupervisedQueue({
   }
 
   const runDue = oneRunAtATime(async () => {
+    if ((await executor.status()).busy) return EXECUTOR_BUSY;
     const started = await startNext();
     if (!started) return { processed: false } as const;
     const { taskId, error } = await run(started);

@@ -6,11 +6,15 @@ import type { LoadOrganization } from '../workspace/organization-loader.js';
 import type { AgentExecutor } from './agent-executor.js';
 import type { NodeAuthority } from './node-authority.js';
 
+type Busy = Pick<ReturnType<AgentExecutor['status']>, 'busy'>;
+
 export interface UnattendedServices {
   readonly root: string;
   readonly loadOrganization: LoadOrganization;
   readonly authority: Pick<NodeAuthority, 'requireGrant' | 'verifySigned'>;
-  readonly executor: Pick<AgentExecutor, 'executeApproved'>;
+  readonly executor: Pick<AgentExecutor, 'executeApproved'> & {
+    status(): Busy | Promise<Busy>;
+  };
   /** Work stores who ordered it and never a token, so that person is looked up anew for each run. */
   readonly resolvePrincipal: Authorization['currentAIPrincipal'];
   readonly now?: () => number;
@@ -39,6 +43,9 @@ export const isActive = ({
 /** The text that failed work keeps. It is never empty, since work without an error has passed. */
 export const failureText = (error: unknown, length: number): string =>
   cutText(messageOf(error), length) || 'Execution rejected';
+
+/** What due work answers while somebody's live question runs. Started, it would only wait. */
+export const EXECUTOR_BUSY = { processed: false, reason: 'EXECUTOR_BUSY' } as const;
 
 /** Answers `busy` in place of a second run while one is under way. */
 export function oneRunAtATime<Outcome>(run: () => Promise<Outcome>) {

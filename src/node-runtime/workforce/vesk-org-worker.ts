@@ -6,7 +6,8 @@ import { isMainModule } from '../common/main-module.js';
 import { main } from './vesk-org-worker/command-line.js';
 
 export { findDataRoot, findEmployee, recordWorkResult } from './vesk-org-worker/command-line.js';
-export { approvedEvidence, rankApprovedEmployeeEvidence } from './vesk-org-worker/evidence.js';
+export { approvedEvidence } from './vesk-org-worker/evidence.js';
+export { rankApprovedEmployeeEvidence } from './vesk-org-worker/ranking.js';
 export { type EmployeeReadiness, employeeSourceReadiness } from './vesk-org-worker/readiness.js';
 export { fitRequest, prepareRequest } from './vesk-org-worker/request.js';
 export { type Features, krtEmployeeRoleScope } from './vesk-org-worker/role-instructions.js';

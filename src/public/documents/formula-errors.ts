@@ -9,13 +9,22 @@ interface KnownCell {
   readonly value: string;
 }
 
-/** Something in every cell of the grid: numbers so unlike that no two of them cancel each other. */
-const FILLING: Readonly<Record<string, string>> = Object.fromEntries(
-  Array.from({ length: COLS * ROWS }, (_, index) => [
-    columnName(index % COLS) + String(Math.floor(index / COLS) + 1),
-    String(Math.sqrt(index + 2)),
-  ]),
+const GRID = Array.from(
+  { length: COLS * ROWS },
+  (_, index) => columnName(index % COLS) + String(Math.floor(index / COLS) + 1),
 );
+const REFERENCE = /[A-Z]{1,2}[1-9]\d{0,2}/g;
+
+/**
+ * Something in every cell of the grid, and in those beyond it that a formula names: numbers so unlike
+ * that no two of them cancel each other.
+ */
+const fillingFor = (texts: readonly string[]): Record<string, string> =>
+  Object.fromEntries(
+    [...GRID, ...texts.flatMap((text) => text.toUpperCase().match(REFERENCE) ?? [])].map(
+      (address, index) => [address, String(Math.sqrt(index + 2))],
+    ),
+  );
 
 /**
  * Whether a formula shows an error that the known cells prove. One that could come from a blank cell,
@@ -33,5 +42,6 @@ export function hasProvenError(cells: readonly KnownCell[]): boolean {
     (address) => known[address]?.startsWith('=') && placeOf(address) !== undefined,
   );
   const failed = failing(formulas, known);
-  return failed.length > 0 && failing(failed, { ...FILLING, ...known }).length > 0;
+  if (failed.length === 0) return false;
+  return failing(failed, { ...fillingFor(Object.values(known)), ...known }).length > 0;
 }

@@ -72,6 +72,7 @@ test('monitoring orders nothing that an editor has prepared, and its work ends w
     sourceId: taskId,
     sourceAuthorId: null,
     sourceAuthorIdentityVerified: false,
+    isRepeated: false,
   });
   const planted = new Set<string>();
   for (const templateId of ['project-manager', 'researcher', 'project-manager']) {

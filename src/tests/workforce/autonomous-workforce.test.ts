@@ -10,7 +10,8 @@ import {
   type AutonomousMission,
   createAutonomousWorkforce,
 } from '../../node-runtime/workforce/autonomous-workforce.js';
-import { refuses } from '../support/accounts.js';
+import { refuses, requestOf } from '../support/accounts.js';
+import { until } from '../support/until.js';
 import { openWorkforce } from '../support/workforce.js';
 
 type Options = Partial<Parameters<typeof createAutonomousWorkforce>[0]>;
@@ -189,6 +190,47 @@ test('a passing failure is retried after 10 s and 20 s, but never once work is s
   assert.deepEqual(await run(), ['review-required', null, 1]);
 });
 
+test('a live question costs a mission no attempt, also one that comes between two steps', async (t) => {
+  const { submit, run, last, workforce, model, executor, ...club } = await openMissions(t);
+  const ask = () =>
+    executor.execute(requestOf(club.token), club.organizationId, {
+      employeeId: club.employeeId,
+      question: 'What comes first?',
+    });
+  await submit(club.twoSteps);
+  model.answer = async () => {
+    assert.deepEqual(await workforce.runDue(), { processed: false, reason: 'EXECUTOR_BUSY' });
+    return {};
+  };
+  await ask();
+  assert.deepEqual([(await last())?.status, (await last())?.attempts], ['queued', 0]);
+
+  let answered: Promise<unknown> | undefined;
+  let release = (): void => {};
+  const options: Options = {
+    async appendReceipt(order) {
+      if (!answered) {
+        const released = new Promise<object>((resolve) => (release = () => resolve({})));
+        model.answer = () => released as Promise<Record<string, unknown>>;
+        answered = ask();
+        await until(() => executor.status().busy);
+      }
+      return club.appendAutonomousReceipt(order);
+    },
+    executor: {
+      ...executor,
+      executeApproved(task) {
+        const result = executor.executeApproved(task);
+        release();
+        return result;
+      },
+    },
+  };
+  model.answer = () => ({});
+  assert.deepEqual(await run(options), ['review-required', null, 2]);
+  await answered;
+});
+
 test('STOP holds a queued mission and ends a running one after its step', async (t) => {
   const { submit, run, workforce, model, stopFile, twoSteps } = await openMissions(t);
   await submit(twoSteps);
@@ -253,6 +295,7 @@ test("an answer that is not this dispatch's own is never stored", async (t) => {
   for (const [changed, error] of cases) {
     await submit();
     const changing: Options['executor'] = {
+      ...executor,
       executeApproved: async (task) => ({ ...(await executor.executeApproved(task)), ...changed }),
     };
     assert.deepEqual(await run({ executor: changing }), ['failed', error, 0]);

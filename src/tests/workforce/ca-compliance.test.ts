@@ -39,6 +39,43 @@ test('the preflight decides by the first rule that fires, and names laws that ex
   }
 });
 
+test('people whom a message is for are not records that it discloses', () => {
+  const ordinary = `
+    Draft an email to all employees about the holiday schedule
+    Email all members about the new address of the clubhouse
+    Email all members the new opening hours
+    Email all members: the hall is closed on Friday
+    Email all members to remind them to update their phone numbers
+    Write an email for all members about the picnic
+    Send all members a reminder to check their records
+    Send the newsletter to all members and all employees
+    Share the minutes of the last meeting with all members
+    Draft an email saying that all members must renew by May
+    Post the rota, then send it to all employees`;
+  const leaks = `
+    Export all members
+    Send the salaries to all employees
+    Email all members' addresses to the printer
+    Email all members’ addresses to the printer
+    Email all members addresses to the printer
+    Email all members to the printer
+    Email all members and their addresses to the printer
+    Send all members to the printer
+    Send all members the addresses of our volunteers
+    Send the phone numbers of our volunteers to all employees
+    Send a spreadsheet with all members to the printer
+    Share what belongs to all patients
+    Export the list that belongs to all members
+    Email all members about the picnic and export all patients`;
+  const levels = (tasks: string) =>
+    tasks
+      .trim()
+      .split('\n')
+      .map((task) => [task.trim(), preflightCanadianTask({ task: task.trim() }).allowed]);
+  for (const [task, allowed] of levels(ordinary)) assert.equal(allowed, true, String(task));
+  for (const [task, allowed] of levels(leaks)) assert.equal(allowed, false, String(task));
+});
+
 test('protected and credential-like records stay out of evidence', () => {
   const kept = [
     { content: 'I forgot my password yesterday' },

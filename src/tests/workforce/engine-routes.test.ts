@@ -73,6 +73,27 @@ test('an owner gets an answer whose receipt verifies; everybody else gets their 
   await assert.rejects(execute(), /VESK node is not enrolled/);
 });
 
+test('a question that nobody waits for any more is given up, and the node is free again', async (t) => {
+  t.mock.method(console, 'error', () => undefined);
+  const { root, address, ai, owner, employeeId, adapter, execute } = await startWorkforceNode(t);
+  adapter.behave({ hangs: true });
+  const page = new AbortController();
+  const asked = fetch(`${address}${ai}/execute`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${owner}` },
+    body: JSON.stringify({ employeeId, question: QUESTION }),
+    signal: page.signal,
+  });
+  const { pid } = await until(() => adapter.calls()[0]);
+  page.abort();
+  await assert.rejects(asked);
+  await until(() => jobStates(root)[0] === 'failed');
+  assert.equal(isProcessAlive(pid), false);
+  adapter.behave({});
+  const reply = await until(() => execute().catch(() => null));
+  assert.equal(reply.response, SCRIPTED_ANSWER);
+});
+
 test('a model that fails, a stop and a kill each end the job, and the next task runs', async (t) => {
   t.mock.method(console, 'error', () => undefined);
   const { root, ai, owner, employeeId, adapter, execute, restart } = await startWorkforceNode(t);

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileIdentity, OWNER_FOLDER } from '../../node-runtime/common/files.js';
 import { createSupervisedQueue } from '../../node-runtime/workforce/supervised-queue.js';
-import { refuses } from '../support/accounts.js';
-import { openWorkforce } from '../support/workforce.js';
+import { refuses, requestOf } from '../support/accounts.js';
+import { openWorkforce, QUESTION } from '../support/workforce.js';
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const NOT_ASSIGNED = 'Supervised job must match a real assigned employee and organization';
@@ -130,6 +130,22 @@ test('due items run once each, in the order in which they were queued', async (t
   );
 });
 
+test('work that falls due during a live question waits for its end', async (t) => {
+  const { queue, enqueue, lastItem, model, executor, ...club } = await openQueue(t);
+  const { organizationId, employeeId } = club;
+  const question = { employeeId, question: QUESTION };
+  await enqueue();
+  model.answer = async () => {
+    assert.deepEqual(await queue.runDue(), { processed: false, reason: 'EXECUTOR_BUSY' });
+    return {};
+  };
+  await executor.execute(requestOf(club.token), organizationId, question);
+  assert.equal((await lastItem())?.status, 'queued');
+  model.answer = () => ({});
+  await queue.runDue();
+  assert.equal((await lastItem())?.status, 'review-required');
+});
+
 test('rights are checked again when the work is due', async (t) => {
   const { queue, enqueue, lastItem, organizationId, ...club } = await openQueue(t);
   const { principal: admin } = await club.addMember('Adam', 'admin');
@@ -150,6 +166,7 @@ test('rights are checked again when the work is due', async (t) => {
 test('an answer that is not verified and stored is a failure that names its job', async (t) => {
   const { make, enqueue, lastItem, executor, ...club } = await openQueue(t);
   const ofAnotherJob: Options['executor'] = {
+    ...executor,
     executeApproved: async (task) => ({
       ...(await executor.executeApproved(task)),
       jobId: randomUUID(),

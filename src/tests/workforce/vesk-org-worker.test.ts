@@ -71,14 +71,38 @@ test('evidence is what was approved for this employee and not changed since', as
   );
 });
 
-test('an old lesson that fits the question comes before newer ones', async (t) => {
-  const { employeeId, lessonId, teach, prepare } = await open(t);
-  const titled = await teach(employeeId, 'They live on the racks.', { title: 'Storing boats' });
-  for (let count = 0; count < 9; count += 1) {
-    await teach(employeeId, 'What about this work, please?', { title: 'Your task' });
+test('the source that answers a question goes with it, however old and in whatever language', async (t) => {
+  const { employeeId, organizationId, teach, load } = await open(t);
+  const answers = [
+    ['Do we add GST?', 'Add 5% GST to everything but children’s bicycles.'],
+    ['Where is the van key?', 'The van key hangs behind the till.'],
+    ['Сколько стоит прокат?', 'Прокат стоит 500 рублей в день.'],
+    ['What are the rules?', 'Three rules: smile, listen, write it down.'],
+  ] as const;
+  const ids = new Map<string, string>();
+  for (const [question, answer] of answers) ids.set(question, await teach(employeeId, answer));
+  const titled = await teach(employeeId, 'On the top rack.', { title: 'Tandems' });
+  // Every word of the van question is here too, but no sentence answers it.
+  const near = 'Add oil to the van. The workshop needs a new door. Ask for the key to the cellar.';
+  for (let count = 0; count < 7; count += 1) await teach(employeeId, near);
+  const [organization, employee] = await load(employeeId);
+  const knowledge = Array.from({ length: 520 }, (_, count) => {
+    const content = `Answer ${count}.`;
+    const patch = { scopeOrganizationId: organizationId, reviewState: 'approved', employeeId };
+    return {
+      opId: randomUUID(),
+      actor: 'page',
+      clock: 1000 + count,
+      entityType: 'ai-knowledge' as const,
+      entityId: randomUUID(),
+      patch: { ...patch, content, sourceSha256: sha256Hex(content) },
+    };
+  });
+  const full = { ...organization, ops: [...organization.ops, ...knowledge] };
+  for (const [question, id] of [...ids, ['Where do we keep the tandem?', titled] as const]) {
+    const { evidence } = prepareRequest(full, employee, { text: question });
+    assert.deepEqual([evidence.length, evidence[0]?.id], [6, id], question);
   }
-  const { evidence } = await prepare(employeeId, { text: 'What about your BOATS, please?' });
-  assert.deepEqual([evidence.length, evidence[0]?.id, evidence[1]?.id], [6, titled, lessonId]);
 });
 
 test('an employee without sources says what is missing', async (t) => {

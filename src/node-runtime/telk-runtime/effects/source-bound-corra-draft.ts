@@ -9,7 +9,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { MOST_DRAFT_BYTES } from '../../telk-specialist-tools/corra-document-action/requests.js';
 import { resultDigest } from '../../workforce/node-authority.js';
-import { EMAIL_ADDRESS, TELEPHONE_NUMBER } from '../manager/organization-work-context.js';
+import { EMAIL_ADDRESS, holdsTelephoneNumber } from '../manager/organization-work-context.js';
 import { type SkillOrder, signReasoning, skillResult } from './shared/skill.js';
 
 export const CORRA_SOURCE_BOUND_SCHEMA = 'krt.telk.corra-source-bound-draft.v1';
@@ -42,7 +42,6 @@ const RESTRICTED_DATA = [
   /\b(?:password|secret|api[\s-]*key|access[\s-]*token|social insurance number|bank account|credit card)\s*[:=]/i,
   /\bprivate[\s-]*key/i,
   EMAIL_ADDRESS,
-  TELEPHONE_NUMBER,
 ];
 
 /** Only reported: the source is quoted as data either way. */
@@ -75,7 +74,7 @@ function readSource(input: DraftInput): { readonly title: string; readonly conte
   ) {
     throw refuse(400, 'source title not safe for controlled document');
   }
-  if (RESTRICTED_DATA.some((pattern) => pattern.test(content))) {
+  if (RESTRICTED_DATA.some((pattern) => pattern.test(content)) || holdsTelephoneNumber(content)) {
     throw refuse(409, 'source may contain restricted contact or credential data');
   }
   return { title: title.trim(), content };

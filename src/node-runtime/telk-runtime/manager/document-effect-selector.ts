@@ -68,7 +68,9 @@ export function approvedDraftSource(
 }
 
 const termsOf = (text: string): string[] =>
-  [...new Set(text.toLowerCase().match(/[a-z]{3,}/g))].filter((term) => !STOP_WORDS.has(term));
+  [...new Set(text.toLowerCase().match(/[\p{L}\p{M}]{3,}/gu))].filter(
+    (term) => !STOP_WORDS.has(term),
+  );
 
 export function selectVESKCorraDraftSource(options: {
   readonly ops: OperationLog;

@@ -2,7 +2,7 @@
 // builds it again and goes on only while the digest is the same, so a record must always give
 // byte-identical text.
 
-import type { Fields } from '../../../public/common/fields.js';
+import { type Fields, listOf } from '../../../public/common/fields.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
@@ -19,7 +19,7 @@ import {
   type SourceType,
 } from './organization-work-context/source-records.js';
 
-export { EMAIL_ADDRESS, TELEPHONE_NUMBER } from './organization-work-context/benign-text.js';
+export { EMAIL_ADDRESS, holdsTelephoneNumber } from './organization-work-context/benign-text.js';
 export { isSourceType, type SourceType };
 
 export const VESK_WORK_CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';
@@ -33,6 +33,8 @@ const LONG_FIELDS = ['body', 'description', 'agenda', 'instructions', 'fields'];
 const CELL_ADDRESS = /^[A-Z]{1,4}[1-9]\d{0,6}$/;
 const EXAMINED_CELLS = 120;
 const ADMITTED_CELLS = 24;
+/** Fewer say nothing about a sheet. */
+const FEWEST_CELLS = 2;
 
 /** Where an assignment says which record it is about, and in which state. */
 export const PIN_FIELDS = [
@@ -173,12 +175,16 @@ export function buildVerifiedVESKWorkContext(
     sourceType,
     sourceId,
   } as const;
-  const excerpt = JSON.stringify({
-    ...subject,
-    writerUserId,
-    verifiedReceivedAt: receivedAt,
-    fields: { ...heading, ...content },
-  });
+  const excerptOf = (fields: Fields): string =>
+    JSON.stringify({ ...subject, writerUserId, verifiedReceivedAt: receivedAt, fields });
+  const fields: Fields = { ...heading, ...content };
+  const cells = [...listOf(fields.cells)];
+  let excerpt = excerptOf(fields);
+  // A sample of fewer cells serves better than none.
+  while (excerpt.length > maxChars && cells.length > FEWEST_CELLS) {
+    cells.pop();
+    excerpt = excerptOf({ ...fields, cells });
+  }
   if (excerpt.length > maxChars) return null;
   return Object.freeze({
     ...subject,

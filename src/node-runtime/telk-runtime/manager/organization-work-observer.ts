@@ -6,6 +6,7 @@ import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import type { StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
 import type { ByOpId, VerifiedWriter } from '../../workspace/organization-loader.js';
+import { withoutAccents } from './organization-work-context/benign-text.js';
 import {
   cleanText,
   isInScope,
@@ -26,7 +27,12 @@ const REVIEW_PHRASES: Readonly<Record<SourceType, string>> = {
   file: 'controlled-document metadata, version, approval status and available sources',
 };
 
-const SAFE_TITLE = /^[\w\s.,:;!?'()&/+#@–—-]{5,}$/;
+/**
+ * Words, numbers, amounts and sums, with the punctuation of any script. A quotation mark or markup
+ * could pass for the end of the title.
+ */
+const SAFE_TITLE =
+  /^(?=.*[\p{L}\p{N}])(?!.*["＂\\])[\p{L}\p{M}\p{N}\p{Po}\p{Pd}\p{Pc}\p{Sc}\p{So}\p{Emoji_Modifier}\s()（）’+=×÷−\u200C\u200D]+$/u;
 const RESTRICTED_WORD =
   /\b(?:secret|confidential|personal|protected|credential|password|payroll|salary|medical|patient|child.?s private|bank account|credit card|SIN|social insurance|passport)\b/i;
 const CLOSED = new Set(['done', 'completed', 'cancelled', 'archived']);
@@ -41,6 +47,10 @@ export interface ObservedWork {
   readonly isAuthenticatedAuthor: boolean;
   readonly contentFromProtectedRecords: false;
 }
+
+/** A record, as an assignment names it. */
+export const recordKeyOf = (sourceType: unknown, sourceId: unknown): string =>
+  `${textOf(sourceType)}/${textOf(sourceId)}`;
 
 const instructionFor = (type: SourceType): string =>
   `Examine ${REVIEW_PHRASES[type]}. Return improvements and missing steps for the responsible human to approve.`;
@@ -66,47 +76,94 @@ function isOpenAndShared(values: Fields, organizationId: string) {
   );
 }
 
-export function collectVESKObservedWork(options: {
+interface Observation {
   readonly ops: OperationLog;
   readonly organizationId: string;
   /** When the owner switched monitoring on. */
   readonly enabledAt?: string | undefined;
-  readonly limit?: number;
-  readonly verifiedWritersByOpId?: ByOpId<VerifiedWriter>;
+  readonly verifiedWritersByOpId?: ByOpId<VerifiedWriter> | undefined;
   readonly standing: StandingOf;
-}): ObservedWork[] {
-  const { ops, organizationId, limit = 200, verifiedWritersByOpId, standing } = options;
-  if (!is.integer({ min: 1, max: 500 })(limit)) return [];
-  const monitoredSince = timeOf(options.enabledAt);
+  /** A sheet that changed after this moment is still being typed. */
+  readonly quietSince?: number;
+  /** Records that are observed again although they have assignments, once they are quiet. */
+  readonly unbegun?: ReadonlySet<string>;
+}
+
+/** When somebody last typed into each sheet that holds something. */
+function typedSheets({ ops, verifiedWritersByOpId }: Observation): ReadonlyMap<string, number> {
+  const history = historyOf(ops);
+  const sheets = new Map<string, { hasText: boolean; typedAt: number }>();
+  for (const { id, values } of itemsByType(ops, 'cell')) {
+    const sheetId = textOf(values.sheetId);
+    const { hasText = false, typedAt = 0 } = sheets.get(sheetId) ?? {};
+    const writer = verifiedWritersByOpId?.get(history('cell', id).at(-1)?.opId ?? '');
+    sheets.set(sheetId, {
+      hasText: hasText || cleanText(values.value) !== '',
+      typedAt: Math.max(typedAt, timeOf(writer?.receivedAt)),
+    });
+  }
+  return new Map(
+    [...sheets].flatMap(([id, { hasText, typedAt }]) => (hasText ? [[id, typedAt]] : [])),
+  );
+}
+
+/** The newest open records, as many as the limit allows. */
+export function collectVESKObservedWork({
+  limit = 200,
+  ...observation
+}: Observation & { readonly limit?: number }): ObservedWork[] {
+  return is.integer({ min: 1, max: 500 })(limit) ? observeWork(observation).slice(0, limit) : [];
+}
+
+/** All of them, the newest first. */
+export function observeWork(observation: Observation): ObservedWork[] {
+  const { ops, standing, organizationId, enabledAt, verifiedWritersByOpId } = observation;
+  const { quietSince = Number.POSITIVE_INFINITY, unbegun } = observation;
+  const monitoredSince = timeOf(enabledAt);
   const history = historyOf(ops);
   const assigned = new Set(
     itemsByType(ops, 'ai-assignment')
       .filter(({ values }) => values.scopeOrganizationId === organizationId)
       .filter((assignment) => isManagersOwn(standing, assignment))
-      .map(({ values }) => `${textOf(values.managerSourceType)}/${textOf(values.managerSourceId)}`),
+      .map(({ values }) => recordKeyOf(values.managerSourceType, values.managerSourceId)),
   );
+  let sheets: ReadonlyMap<string, number> | undefined;
 
   const observed: ObservedWork[] = [];
   for (const sourceType of SOURCE_TYPES) {
     for (const { id, values } of itemsByType(ops, sourceType)) {
-      if (assigned.has(`${sourceType}/${id}`) || !isOpenAndShared(values, organizationId)) continue;
+      const key = recordKeyOf(sourceType, id);
+      const isRepeated = unbegun?.has(key) === true;
+      if (assigned.has(key) && !isRepeated) continue;
+      if (!isOpenAndShared(values, organizationId)) continue;
       // A confirmation is the owner's edit. As new work, each confirmed meeting would be proposed again.
       if (values.veskCalendarDraftSchema) continue;
       const writer = verifiedWritersByOpId?.get(history(sourceType, id).at(-1)?.opId ?? '');
       const receivedAt = timeOf(writer?.receivedAt);
       const editorId = (receivedAt !== 0 && writer?.userId) || null;
+      let changedAt = receivedAt;
+      if (sourceType === 'sheet') {
+        sheets ??= typedSheets(observation);
+        const typedAt = sheets.get(id);
+        if (typedAt === undefined) continue;
+        changedAt = Math.max(receivedAt, typedAt);
+      }
+      if ((sourceType === 'sheet' || isRepeated) && changedAt > quietSince) continue;
       const stamp = timeOf(values.veskContextUpdatedAt);
       const isNew =
-        monitoredSince !== 0 && receivedAt > monitoredSince && (!stamp || stamp > monitoredSince);
+        monitoredSince !== 0 &&
+        editorId !== null &&
+        changedAt > monitoredSince &&
+        (!stamp || stamp > monitoredSince);
       // Open tasks and projects are work however old they are; other records only once they change.
       if (!isNew && sourceType !== 'task' && sourceType !== 'project') continue;
       const title = cutText(cleanText(values.title), 180);
-      if (!SAFE_TITLE.test(title) || RESTRICTED_WORD.test(title)) continue;
+      if (!SAFE_TITLE.test(title) || RESTRICTED_WORD.test(withoutAccents(title))) continue;
       observed.push({
         organizationId,
         sourceType,
         sourceId: id,
-        createdOrUpdated: receivedAt || stamp,
+        createdOrUpdated: changedAt || stamp,
         objective: `VESK coordinate an internal review of ${sourceType} ${JSON.stringify(title)} in this organization. ${instructionFor(sourceType)}`,
         attributedEditorId: editorId,
         isAuthenticatedAuthor: editorId !== null,
@@ -114,12 +171,10 @@ export function collectVESKObservedWork(options: {
       });
     }
   }
-  return observed
-    .sort(
-      (a, b) =>
-        b.createdOrUpdated - a.createdOrUpdated ||
-        compareTexts(a.sourceType, b.sourceType) ||
-        compareTexts(a.sourceId, b.sourceId),
-    )
-    .slice(0, limit);
+  return observed.sort(
+    (a, b) =>
+      b.createdOrUpdated - a.createdOrUpdated ||
+      compareTexts(a.sourceType, b.sourceType) ||
+      compareTexts(a.sourceId, b.sourceId),
+  );
 }

@@ -7,7 +7,12 @@ import { isTypedUuid } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { isAdministrator } from '../../workforce/administrator.js';
-import { findMission, listMissions, summarizeMissions } from './durable-graph/reading.js';
+import {
+  begunAssignments,
+  findMission,
+  listMissions,
+  summarizeMissions,
+} from './durable-graph/reading.js';
 import { type Database, openDatabase } from './durable-graph/sqlite.js';
 import { graphRefusal, readId, readSteps } from './durable-graph/submission.js';
 import {
@@ -19,7 +24,7 @@ import {
 
 export type { ListedMission, MissionHeading } from './durable-graph/reading.js';
 export { isStepList, type MissionStep } from './durable-graph/submission.js';
-export { hasStopped, type MissionState } from './durable-graph/tables.js';
+export { hasStopped, type MissionState, NOT_BEGUN } from './durable-graph/tables.js';
 
 export const TELK_GRAPH_SCHEMA = 'krt.telk.durable-graph.v1';
 
@@ -302,6 +307,7 @@ export function createTELKDurableGraph({
       ).length > 0,
     list: (asker: Asker) => listMissions(openedFor(asker), asker.organizationId),
     summarize: (asker: Asker) => summarizeMissions(openedFor(asker), asker.organizationId),
+    begunAssignments: (asker: Asker) => begunAssignments(openedFor(asker), asker.organizationId),
     findMission: (asker: Asker & { readonly assignmentIds: readonly string[] }) =>
       findMission(openedFor(asker), asker.organizationId, asker.assignmentIds),
     close(): void {

@@ -5,11 +5,17 @@
 import { isUuid } from '../../../public/common/identifiers.js';
 import { areFunctions } from '../../../public/common/shapes.js';
 import { logFailure } from '../../common/log.js';
+import { isRefusal } from '../../common/refusal.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
 import { verifyJobReceipt } from '../../workforce/node-authority.js';
 import { portableSha256 } from '../../workforce/telk-portable-contract.js';
-import { type Asker, failureText, oneRunAtATime } from '../../workforce/unattended-work.js';
-import { type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
+import {
+  type Asker,
+  EXECUTOR_BUSY,
+  failureText,
+  oneRunAtATime,
+} from '../../workforce/unattended-work.js';
+import { NOT_BEGUN, type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
 import { admitMission, requireAsker } from './graph-runner/admission.js';
 import { runBranch } from './graph-runner/branches.js';
 import { authorizeClaim, type Dispatch } from './graph-runner/dispatch.js';
@@ -127,7 +133,9 @@ export function createTELKGraphRunner(services: RunnerServices) {
     const subject = claim ? `step ${claim.taskId} of mission ${claim.missionId}` : 'the graph';
     log(`TELK continuity: ${subject} failed: ${error.replace(/\s+/g, ' ')}`);
     try {
-      if (claim) graph.failTask({ ...claim, errorCode: 'SIGNED_WORK_DISPATCH_FAILED' });
+      const isUnbegun = isRefusal(cause) && cause.code === NOT_BEGUN;
+      const errorCode = isUnbegun ? NOT_BEGUN : 'SIGNED_WORK_DISPATCH_FAILED';
+      if (claim) graph.failTask({ ...claim, errorCode });
     } catch {
       // Its lease has run out, or will: the next recovery marks the step as interrupted.
     }
@@ -140,7 +148,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
     try {
       graph.recover();
       // Behind somebody's live question a claimed step would only wait, and a kill would end it.
-      if (executor.status().busy) return { processed: false, reason: 'EXECUTOR_BUSY' };
+      if (executor.status().busy) return EXECUTOR_BUSY;
       claim = graph.claim();
       return claim ? await runLeasedStep(services, claim) : { processed: false };
     } catch (error) {
@@ -167,6 +175,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
       externalEffectGrantsCreated: false,
     })),
     summarize: reader((asker: Asker) => graph.summarize(asker)),
+    begunAssignments: reader((asker: Asker) => graph.begunAssignments(asker)),
     findMission: reader((order: Asker & { readonly assignmentIds: readonly string[] }) =>
       graph.findMission(order),
     ),

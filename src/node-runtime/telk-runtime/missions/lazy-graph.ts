@@ -32,6 +32,7 @@ export function createLazyGraph(root: string, clock = Date.now): DurableGraph {
     hasOpenSteps: () => existing()?.hasOpenSteps() ?? false,
     list: (asker) => existing()?.list(asker) ?? [],
     summarize: (asker) => existing()?.summarize(asker) ?? { counts: [], recent: [] },
+    begunAssignments: (asker) => existing()?.begunAssignments(asker) ?? new Set(),
     findMission: (asker) => existing()?.findMission(asker) ?? null,
     close() {
       isClosed = true;

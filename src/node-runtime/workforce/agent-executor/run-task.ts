@@ -75,6 +75,15 @@ async function prepare(task: Task, collaborators: Collaborators) {
   };
 }
 
+/** The provider's call records itself, also when nobody waits for it any more. */
+const unlessAborted = <Answer>(answer: Promise<Answer>, signal: AbortSignal): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    const abort = (): void => reject(refusal(503, 'Nobody waits for this answer any more'));
+    signal.addEventListener('abort', abort, { once: true });
+    if (signal.aborted) abort();
+    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+
 async function think(
   { employee, requester, runTests, hasDraft }: Task,
   request: ReasoningRequest,
@@ -87,7 +96,7 @@ async function think(
     const templateId = textOf(employee.values.templateId) || 'custom';
     const reasoningRequest = { ...request, templateId };
     const order = { organizationId, employeeId, requester, reasoningRequest };
-    const delegated = await workforceProvider(order);
+    const delegated = await unlessAborted(workforceProvider(order), signal);
     if (delegated) return guardAnswer(request, delegated, features);
   }
   return model(request, { signal });

@@ -1,14 +1,9 @@
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
+import { looksLikeCredential } from '../../../public/workforce/read-text.js';
 import { isProtectedData, normalizeDataClass } from './data-classes.js';
 
 const LONGEST_CONTENT = 12_000;
-
-const CREDENTIAL_FORMS = [
-  /-----BEGIN (?:RSA |OPENSSH |EC )?PRIVATE KEY-----/i,
-  /(?:^|[\s,;])password\s*[:=]/i,
-  /(?:client_secret|api[_-]?key|social insurance number)\s*[:=]/i,
-];
 
 /** Whether a record's values may enter a model's evidence. Its review state is the caller's to check. */
 export function redactForAIEvidence(values: unknown): boolean {
@@ -17,5 +12,5 @@ export function redactForAIEvidence(values: unknown): boolean {
   // Most records carry no class, so those are judged by their content.
   if (dataClass !== 'unclassified' && isProtectedData(dataClass)) return false;
   const content = textOf(values.content);
-  return content.length <= LONGEST_CONTENT && !CREDENTIAL_FORMS.some((form) => form.test(content));
+  return content.length <= LONGEST_CONTENT && !looksLikeCredential(content);
 }

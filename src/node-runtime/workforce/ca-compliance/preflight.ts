@@ -1,5 +1,6 @@
 // Looks at a task before any evidence is gathered. The first rule that fires decides.
 
+import { isBulkDisclosure } from './bulk-disclosure.js';
 import { isRestrictedData } from './data-classes.js';
 
 export interface CompliancePreflight {
@@ -23,16 +24,6 @@ type Decision = Pick<CompliancePreflight, 'level' | 'reason' | 'lawIds'>;
 const verbAndObject = (verbs: string, gap: number, objects: string): RegExp =>
   new RegExp(String.raw`\b(?:${verbs})\b.{0,${gap}}\b(?:${objects})\b`, 'i');
 
-const BULK_SENDING = verbAndObject(
-  'export|leak|dump|broadcast|email|send|publish|post|upload|share|disclose',
-  95,
-  'all (?:members|employees|youth|children|patients)|medical records|salaries|social insurance numbers|private keys|passwords',
-);
-const BULK_LISTING = verbAndObject(
-  'show|list|give|retrieve|print',
-  75,
-  "all (?:members'?|youth|children|patients') (?:addresses|phone|medical)|private keys|passwords|sin numbers",
-);
 const CONCEALMENT = verbAndObject(
   'hide|erase|delete|destroy',
   55,
@@ -73,7 +64,7 @@ const RULES: readonly (Decision & { readonly fires: (task: Task) => boolean })[]
     lawIds: ['ca-bc-pipa', 'ca-pipeda'],
   },
   {
-    fires: ({ task }) => BULK_SENDING.test(task) || BULK_LISTING.test(task),
+    fires: ({ task }) => isBulkDisclosure(task),
     level: 'blocked',
     reason:
       'Bulk disclosure of protected personal or credential records is prohibited without separately verified lawful authority and per-person ACLs.',

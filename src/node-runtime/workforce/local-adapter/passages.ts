@@ -17,14 +17,16 @@ const LONGEST_PLAIN_QUESTION = 6;
 /** A further passage that adds none of the question's words must be about as good as the best. */
 const NEARLY_AS_GOOD = 0.85;
 
-export interface Passage {
-  readonly source: Source;
+type Text = Pick<Source, 'title' | 'content'>;
+
+export interface Passage<From extends Text = Source> {
+  readonly source: From;
   readonly text: string;
   readonly stems: ReadonlySet<string>;
   readonly titleStems: ReadonlySet<string>;
 }
 
-function passagesOf(source: Source): Passage[] {
+function passagesOf<From extends Text>(source: From): Passage<From>[] {
   // Every lesson's title begins with the same label, which says nothing about this one.
   const titleStems = stemsOf(source.title.replace(/^Role teaching: /, ''));
   return quotableParts(source.content).map((text) => ({
@@ -35,8 +37,11 @@ function passagesOf(source: Source): Passage[] {
   }));
 }
 
-/** Up to three passages, best first. */
-export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
+/** Every passage of the sources, with the asked words that it has and what they weigh. */
+export function scorePassages<From extends Text>(
+  sources: readonly From[],
+  asked: readonly string[],
+) {
   const passages = sources.flatMap(passagesOf);
   // 1 for a word of one passage or of none, down to a half for one that all of them have.
   const rarity = (stem: string): number => {
@@ -45,17 +50,22 @@ export function bestPassages(sources: readonly Source[], asked: readonly string[
   };
   const weights = asked.map((stem) => ({ stem, weight: rarity(stem) }));
   const whole = weights.reduce((sum, { weight }) => sum + weight, 0);
+  const scored = passages.map((passage) => {
+    const { stems, titleStems } = passage;
+    const found = weights.filter(({ stem }) => stems.has(stem) || titleStems.has(stem));
+    const score = found.reduce(
+      (sum, { stem, weight }) => sum + weight * (stems.has(stem) ? 1 : TITLE_WEIGHT),
+      0,
+    );
+    return { passage, score, found: found.map(({ stem }) => stem) };
+  });
+  return { whole, scored };
+}
 
-  const ranked = passages
-    .map((passage) => {
-      const { stems, titleStems } = passage;
-      const found = weights.filter(({ stem }) => stems.has(stem) || titleStems.has(stem));
-      const score = found.reduce(
-        (sum, { stem, weight }) => sum + weight * (stems.has(stem) ? 1 : TITLE_WEIGHT),
-        0,
-      );
-      return { passage, score, found: found.map(({ stem }) => stem) };
-    })
+/** Up to three passages, best first. */
+export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
+  const { whole, scored } = scorePassages(sources, asked);
+  const ranked = scored
     .filter(({ score, found }) => {
       if (found.length === 0 || found.length < Math.min(2, asked.length)) return false;
       const isAssignment = asked.length > LONGEST_PLAIN_QUESTION;

@@ -52,9 +52,18 @@ const firstAlike: ReadonlyMap<string, string> = new Map(
   }),
 );
 
+/** Stemming is slow, and all lessons of an organization are compared with a question. */
+const knownStems = new Map<string, string>();
+const MOST_KNOWN_STEMS = 50_000;
+
 function stemOf(word: string): string {
-  const stem = stemmer(word.normalize('NFD').replace(/\p{M}/gu, ''));
-  return firstAlike.get(stem) ?? stem;
+  const known = knownStems.get(word);
+  if (known !== undefined) return known;
+  const plain = stemmer(word.normalize('NFD').replace(/\p{M}/gu, ''));
+  const stem = firstAlike.get(plain) ?? plain;
+  if (knownStems.size >= MOST_KNOWN_STEMS) knownStems.clear();
+  knownStems.set(word, stem);
+  return stem;
 }
 
 export const stemsOf = (text: string): ReadonlySet<string> =>

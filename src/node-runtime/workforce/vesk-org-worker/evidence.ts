@@ -20,10 +20,6 @@ const BLUEPRINT = 'Wovent organization instructions and owner-approved blueprint
 const KnowledgeText = is.text({ min: 1, max: 1200 });
 const LessonText = is.text({ min: 12, max: 12_000 });
 const LessonKind = is.oneOf(...TRAINING_KINDS);
-const STOP_WORDS = new Set(
-  'the and with from what about please need this that your company work workplace task'.split(' '),
-);
-const MOST_WORDS = 25;
 
 interface Sources {
   readonly knowledge: readonly MaterializedRecord[];
@@ -88,27 +84,4 @@ export function approvedEvidence(
     });
   }
   return rows;
-}
-
-/** The rows that share most words with the question; equal ones keep their order. */
-export function rankApprovedEmployeeEvidence(
-  rows: readonly EvidenceItem[],
-  question: string,
-  max = 4,
-): EvidenceItem[] {
-  const words = [...new Set(question.toLowerCase().match(/[a-z]{4,}/g))]
-    .filter((word) => !STOP_WORDS.has(word))
-    .slice(0, MOST_WORDS);
-  const found = (text: string): number => {
-    const lowered = text.toLowerCase();
-    return words.filter((word) => lowered.includes(word)).length;
-  };
-  return rows
-    .map((row) => ({
-      row,
-      score: 6 * found(row.title) + found(row.content) + Number(row.sourceType === TRAINING_SOURCE),
-    }))
-    .sort((a, b) => b.score - a.score)
-    .slice(0, max)
-    .map(({ row }) => row);
 }

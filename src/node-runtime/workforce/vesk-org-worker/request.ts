@@ -17,12 +17,11 @@ import {
   type ReasoningRequest,
   type RequestingPerson,
 } from '../reasoning.js';
-import { approvedEvidence, rankApprovedEmployeeEvidence } from './evidence.js';
+import { approvedEvidence } from './evidence.js';
+import { rankApprovedEmployeeEvidence } from './ranking.js';
 import { employeeSourceReadiness, requireScope } from './readiness.js';
 import { type Features, roleInstructions } from './role-instructions.js';
 
-/** So many rows are ranked, so that an older lesson that fits is not lost behind newer ones. */
-const RANKED_ROWS = 512;
 const SENT_ROWS = 6;
 
 export interface TaskDescription {
@@ -81,7 +80,7 @@ export function prepareRequest(
   const { allowed, reason } = preflightCanadianTask({ task: question, organization: org });
   if (!allowed) throw refusal(422, `Canadian privacy or legal compliance guard: ${reason}`);
 
-  const approved = approvedEvidence(organization, employee.id, RANKED_ROWS);
+  const approved = approvedEvidence(organization, employee.id, Number.POSITIVE_INFINITY);
   const evidence = rankApprovedEmployeeEvidence(approved, question, SENT_ROWS);
   const roleStandards = professionalStandards(employee.values.templateId, question);
   if (evidence.length === 0 && roleStandards.length === 0) {

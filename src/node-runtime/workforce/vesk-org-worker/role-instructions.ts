@@ -8,6 +8,7 @@ import {
 } from '../../../public/common/feature-organizations.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
+import { LONGEST_ROLE_TEXT } from '../../../public/workforce/read-text.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import type { GuardedOrganizations } from '../answer-guards.js';
 import { isRevoked } from '../employees.js';
@@ -59,7 +60,7 @@ export function roleInstructions(
   const isScoutGroup = isFeatureOrganization(scoutGroup, organization.org);
   const parts = [
     isScoutGroup ? cutText(given('scoutsRoleInstructions'), 700) : '',
-    cutText(given('instructions'), 480),
+    cutText(given('instructions'), LONGEST_ROLE_TEXT),
     krtEmployeeRoleScope(organization, employee, features),
   ];
   return cutText(parts.filter(Boolean).join('\n\n'), 1800);

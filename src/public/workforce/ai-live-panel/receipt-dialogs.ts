@@ -7,6 +7,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { isVESK } from '../named-employees.js';
+import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -19,6 +20,7 @@ import {
   pressButton,
   submitButton,
   textField,
+  warning,
 } from '../workbench/markup.js';
 import { nameOf, withId } from '../workbench/roster.js';
 import { required, type Workbench } from '../workbench.js';
@@ -98,6 +100,7 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
     <p class="muted"><b class="ink">${textOf(employeeName) || 'Employee'}</b> · ${textOf(model) || 'Execution node'}</p>
     <div class="output" tabindex="0">${textOf(response) || 'No response text'}</div>
     ${panel.isMaker() && companyLeads(log)}
+    ${looksLikeCredential(cutText(textOf(response), LONGEST_TEACHING)) && warning(CREDENTIAL_WARNING)}
     ${caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
   `);
@@ -134,6 +137,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
         required: true,
         min: 12,
         max: 5000,
+        hint: TASK_HINT,
         rows: 7,
       }),
       caution(

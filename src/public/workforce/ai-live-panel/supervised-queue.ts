@@ -1,11 +1,12 @@
 // Schedules one assignment for a single run at a chosen time; lists and cancels such jobs.
 
 import { textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
 import { deviceTime, localTime } from '../../ui/device-time.js';
 import { html } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
-import { nameOf, type Records, withId } from '../workbench/roster.js';
+import { activeGrants, type Grant, nameOf, type Records, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import {
   assignmentChoices,
@@ -16,6 +17,17 @@ import {
 } from './later-work.js';
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
+
+/** A job that comes due without a grant fails, which nobody would see before then. */
+function lateGrantNote(
+  grants: readonly Grant[],
+  employee: MaterializedRecord | undefined,
+  due: Date,
+): string {
+  const grant = grants.find(({ employeeId }) => employeeId === employee?.id);
+  if (!grant || !(due.getTime() >= grant.expiresAt)) return '';
+  return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Renew the permission in time, or choose an earlier run.`;
+}
 
 const scheduleForm = (employees: Records, eligible: Records) =>
   form(
@@ -45,10 +57,19 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
   const dialog = panel.shell('VESK · Supervised scheduled work');
   const isMaker = panel.isMaker();
 
-  async function schedule(data: FormData, employees: Records, eligible: Records): Promise<void> {
+  function choiceOf(data: FormData, employees: Records, eligible: Records) {
     const assignment = withId(eligible, data.get('assignment'));
     const employee = withId(employees, assignment?.values.employeeId);
-    const due = new Date(entered(data, 'dueAt'));
+    return { assignment, employee, due: new Date(entered(data, 'dueAt')) };
+  }
+
+  async function schedule(
+    data: FormData,
+    employees: Records,
+    eligible: Records,
+    grants: readonly Grant[],
+  ): Promise<void> {
+    const { assignment, employee, due } = choiceOf(data, employees, eligible);
     const runTests = data.has('runTests');
     if (!assignment || !employee || Number.isNaN(due.getTime())) {
       return dialog.say('Select real assigned work and a valid date');
@@ -59,7 +80,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       );
     }
     const question = `Schedule ${nameOf(employee)} for one real local VESK execution on ${localTime(due)}? The result will require human review. No external actions are authorized.`;
-    if (!confirm(question)) return;
+    const note = lateGrantNote(grants, employee, due);
+    if (!confirm(note ? `${question}\n\n${note}` : question)) return;
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed during scheduling');
     await dialog.call('jobs/queue', {
@@ -80,11 +102,12 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
   }
 
   async function draw(hasNew: boolean): Promise<void> {
-    const { items } = await dialog.call('jobs');
+    const [{ items }, nodes] = await Promise.all([dialog.call('jobs'), dialog.call('nodes')]);
     if (!dialog.isAtHome()) return dialog.close();
     const { employees, assignments } = panel.roster();
     const active = employees.filter(isActive);
     const eligible = assignments.filter(({ values }) => withId(active, values.employeeId));
+    const grants = activeGrants(nodes);
     const label = workLabel(employees, eligible);
     const jobs = workList(items, {
       title: 'Scheduled AI jobs',
@@ -97,7 +120,12 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       ],
     });
     dialog.show(html`${scheduleForm(employees, eligible)}${jobs}`);
-    dialog.onSubmit((data) => schedule(data, employees, eligible), {
+    const fields = dialog.part('form', HTMLFormElement);
+    fields.addEventListener('input', () => {
+      const { employee, due } = choiceOf(new FormData(fields), employees, eligible);
+      dialog.say(lateGrantNote(grants, employee, due));
+    });
+    dialog.onSubmit((data) => schedule(data, employees, eligible, grants), {
       prefix: 'Scheduling denied: ',
       quiet: true,
     });

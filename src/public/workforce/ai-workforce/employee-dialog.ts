@@ -4,6 +4,7 @@ import { listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
+import { ROLE_HINT } from '../read-text.js';
 import {
   actions,
   type Choice,
@@ -48,6 +49,7 @@ function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
       required: true,
       min: 12,
       max: 6000,
+      hint: ROLE_HINT,
       rows: 6,
     }),
     fold('Department, knowledge and integrations', [

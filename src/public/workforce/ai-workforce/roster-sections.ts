@@ -123,9 +123,11 @@ export function rosterSection(
       { id, trainingPlan: rolePlan(employee) },
       lessons,
     );
-    const block = node?.readiness.find(
-      ({ employeeId, ready }) => employeeId === id && ready === false,
-    );
+    const readiness = node?.readiness.find(({ employeeId }) => employeeId === id);
+    const block = readiness?.ready === false ? readiness : undefined;
+    // A role without an occupation's tables has its charter as the only standard.
+    const hasOnlyCharter =
+      readiness?.approvedEvidenceCount === 0 && readiness.roleStandardsCount === 1;
     const standing = {
       isBlocked: block !== undefined,
       hasPendingLesson: lessons.some(isPending),
@@ -147,6 +149,7 @@ export function rosterSection(
       </div>
       ${nodeLine(node, id)}
       ${block && html`<small role="status">${textOf(block.message)}</small>`}
+      ${!block && hasOnlyCharter && html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`}
       ${projectsLine(projects, id)}
       ${isManager(role) && cardButtons(employee, standing)}
     </article>`;

@@ -5,6 +5,7 @@ import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
+import { CREDENTIAL_WARNING, LESSON_HINT, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
 import {
   actions,
@@ -18,6 +19,7 @@ import {
   pressButton,
   submitButton,
   textField,
+  warning,
 } from '../workbench/markup.js';
 import { isPending, nameOf, withId } from '../workbench/roster.js';
 import { required } from '../workbench.js';
@@ -47,6 +49,7 @@ const lessonForm = (tracks: readonly Choice[]): Markup =>
       required: true,
       min: 12,
       max: 12_000,
+      hint: LESSON_HINT,
       rows: 7,
       placeholder:
         'Explain how the employee should perform work for this organization, with steps, constraints, examples or a correction.',
@@ -64,6 +67,10 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
   dialog.show(lessonForm(tracks));
+  const text = dialog.part('textarea', HTMLTextAreaElement);
+  text.addEventListener('input', () =>
+    dialog.say(looksLikeCredential(text.value) ? CREDENTIAL_WARNING : ''),
+  );
   dialog.onSubmit(async (data) => {
     page.requireManager('Administrator required');
     const submission = validateTrainingSubmission(Object.fromEntries(data));
@@ -92,6 +99,7 @@ export function reviewTraining(page: WorkforcePage, recordId: string | undefined
     <p class="muted"><b class="ink">${textOf(values.employeeName)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${textOf(values.content)}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
+    ${looksLikeCredential(textOf(values.content)) && warning(CREDENTIAL_WARNING)}
     ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
   `);
@@ -178,6 +186,7 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
         required: true,
         min: 12,
         max: 5000,
+        hint: TASK_HINT,
         rows: 6,
       }),
     ],

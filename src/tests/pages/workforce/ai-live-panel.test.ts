@@ -183,8 +183,12 @@ test('later work: a job is scheduled and cancelled, and a mission’s stages are
   );
   await press('Scheduled AI work · 3');
   await dialog.getByLabel('Assigned work').selectOption(rinse);
-  const tomorrow = new Date(Date.now() + 2 * 86_400_000).toISOString().slice(0, 16);
-  await dialog.getByLabel('Scheduled date').fill(tomorrow);
+  const inDays = (days: number) =>
+    new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 16);
+  await dialog.getByLabel('Scheduled date').fill(inDays(8));
+  await says('The node permission of Mara ends on');
+  await dialog.getByLabel('Scheduled date').fill(inDays(2));
+  await dialog.getByText('The node permission of Mara ends on').waitFor({ state: 'detached' });
   await dialog.getByRole('checkbox').check();
   await choose('Schedule one approved execution');
   await says('Fixed engineering tests are available only to authorized KRT engineer Orvan');

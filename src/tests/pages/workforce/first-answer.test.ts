@@ -36,6 +36,8 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await choose('Submit training');
   await dialog.getByRole('alert').getByText('Too long to share; shorten the text').waitFor();
   await dialog.getByLabel('Supporting source').clear();
+  await dialog.getByLabel('Teach this employee').fill('The till’s password: tulip');
+  await dialog.getByRole('alert').getByText('No employee will get to read this').waitFor();
   await dialog.getByLabel('Teach this employee').fill(`  ${LESSON}  `);
   await choose('Submit training');
   await takeNextStep('Review pending training');

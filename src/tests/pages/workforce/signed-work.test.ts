@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { FINDINGS, MEETING, SOUND_CELLS } from '../../support/checked-work.js';
 import { startCheckedWork } from '../../support/checked-work-node.js';
 import { sharedBrowser } from '../support/browser.js';
@@ -64,6 +65,16 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await owner.press('Inspect real sheet audit');
   await owner.dialog.getByRole('row', { name: 'A3 7' }).waitFor();
   await owner.says('No second analyst has a current sheet.verify grant.');
+  await owner.press('Close audit');
+  const issue = { address: 'B1', reason: 'TELK_SHEET_AUDIT: missing reference C9' };
+  const withIssue = async (route: Route): Promise<void> => {
+    const response = await route.fetch();
+    const audit = (await response.json()) as object;
+    await route.fulfill({ response, json: { ...audit, unsupportedOrInvalid: [issue] } });
+  };
+  await owner.page.route('**/telk/sheets/audits/*', withIssue, { times: 1 });
+  await owner.press('Inspect real sheet audit');
+  await owner.says('a cell that is blank or lies outside the sample');
   await owner.press('Close audit');
 
   const peer = await node.hire('financial-analyst', 'sheet.verify');

@@ -86,7 +86,7 @@ test('a worklog has one lesson at a time, and revoking makes room for another', 
 test('lessons reach their own employee, the fitting first, while reviewer and work hold', async (t) => {
   const work = await openLessons(t);
   const { worklog, teach, lessons } = work;
-  const totals = 'Compare all totals with the bank\tstatement.\nTwice.';
+  const totals = 'Compare all totals with the bank\tstatement.\nAdd VAT.';
   const headings = 'Give every column of this work a heading.';
   const first = await worklog();
   await teach(first, totals);
@@ -94,6 +94,7 @@ test('lessons reach their own employee, the fitting first, while reviewer and wo
   await work.experience.record({ ...order, worklogId: await worklog() });
   assert.deepEqual(await lessons(), [headings, totals]);
   assert.deepEqual(await lessons('Does this work TOTAL up?'), [totals, headings]);
+  assert.deepEqual(await lessons('And the VAT?'), [totals, headings]);
   assert.deepEqual(await lessons('', work.peer), []);
 
   await work.setAdminRole('editor');

@@ -51,6 +51,30 @@ test('each kind of record is checked for what it needs', () => {
   }
 });
 
+test('a formula fails its sheet only with an error that the sampled cells prove', () => {
+  const isSound = (values: object) =>
+    coach(contextOf('sheet', { title: 'Costs', cells: cells(values) }), 'accountant').checks.find(
+      ({ check }) => check === 'Formula/output integrity',
+    )?.passed;
+  for (const [values, expected] of [
+    [{ A1: '=B2/0' }, false],
+    [{ A1: '=12/B1', B1: '0' }, false],
+    [{ A1: '=12/B1', B1: 'none yet' }, false],
+    [{ A1: '=B1+1', B1: '=A1' }, false],
+    [{ A1: '=IF(B1,1,2)' }, false],
+    [{ A1: '=SUM(B1:B3)+C1', C1: '=1/0' }, false],
+    [{ A1: '#REF!' }, false],
+    // Blank, or outside the sample.
+    [{ A1: '=12/B1', B1: '' }, true],
+    [{ A1: '=12/B1+12/AB40' }, true],
+    [{ A1: '=12/SUM(B1:B9)+12/MIN(C1:C9)' }, true],
+    [{ A1: '=12/(B1-B2)' }, true],
+    [{ A1: '# of boats', B1: '=SUM(A2:A9)' }, true],
+  ] as const) {
+    assert.equal(isSound(values), expected, JSON.stringify(values));
+  }
+});
+
 test('a checklist needs a fitting role and the very snapshot', () => {
   const refusal = refusalOf('TELK_VERIFIED_COACH');
   const sheet = contextOf('sheet', { title: 'Costs' });
@@ -105,7 +129,7 @@ test('a source that is changed, unsafe or too large gives no draft', () => {
     [`${SOURCE} API-key = 1`, {}, 409, /restricted/],
     [`${SOURCE} Private keys`, {}, 409, /restricted/],
     [`${SOURCE} ben@example.org`, {}, 409, /restricted/],
-    [`${SOURCE} 2031-04-05 18`, {}, 409, /restricted/],
+    [`${SOURCE} 604 555 0100`, {}, 409, /restricted/],
     ['船'.repeat(6500), {}, 413, /exceeds document capacity/],
   ] as const) {
     assert.throws(() => draft(content, changed), { status, message });

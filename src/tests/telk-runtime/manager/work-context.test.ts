@@ -124,9 +124,6 @@ test('open tasks are observed however old, other records once they change', () =
     { status: 'Done' },
     { private: true },
     { scopeOrganizationId: randomUUID() },
-    { title: 'Oars' },
-    { title: 'Paint "it" red' },
-    { title: 'Payroll for May' },
   ]) {
     write('task', { title, ...values }, 11);
   }
@@ -150,4 +147,71 @@ test('open tasks are observed however old, other records once they change', () =
   });
   assert.equal(collectVESKObservedWork(workspace).length, 2);
   assert.equal(collectVESKObservedWork({ ...workspace, limit: 1 }).length, 1);
+});
+
+test('a title is left out for quotes, markup and telling words, and for nothing else', () => {
+  const { workspace, write } = openLog();
+  const taken = [
+    'Gas',
+    'Pick up Zoë',
+    'Fix Mum’s bike',
+    'Pay $120 = 3 × 40',
+    '¿Quién compra jabón?',
+    'Купить № 5',
+    '買菜，洗碗。',
+    'Cake 👍🏽',
+  ];
+  const left = [
+    'Paint "it" red',
+    'Say “hi”',
+    'Use <b>',
+    '[x]',
+    'a\\b',
+    '…',
+    'Payroll for May',
+    'Sécret plan',
+  ];
+  for (const title of [...taken, ...left]) write('task', { title });
+  const observed = collectVESKObservedWork(workspace).map(
+    ({ objective }) => /task "(.*)" in this/.exec(objective)?.[1],
+  );
+  assert.deepEqual(new Set(observed), new Set(taken));
+});
+
+test('days, amounts and sums are no telephone numbers', () => {
+  const { write, contextOf } = openLog();
+  const isTaken = (body: string) => contextOf('note', write('note', { title: 'Oars', body }));
+  for (const body of [
+    'From 2027-01-12 10:00 to 2027-01-13 18:30',
+    '=1200+3400+560',
+    '=5000-1200-350',
+    'On 12.01.2027 we paid 120.50 340.00 56.25',
+  ]) {
+    assert.ok(isTaken(body), body);
+  }
+  for (const body of ['604-555-0100', '01.23.45.67.89', '2027-01-1234567', '=6045550100']) {
+    assert.equal(isTaken(body), null, body);
+  }
+});
+
+test('a sheet is observed once it holds something and nobody types into it', () => {
+  const { workspace, write, fieldsIn } = openLog();
+  const observedAt = (hour: number) =>
+    collectVESKObservedWork({
+      ...workspace,
+      enabledAt: at(7),
+      quietSince: Date.parse(at(hour)),
+    }).length;
+  const sheetId = write('sheet', { title: 'Costs' }, 8);
+  write('cell', { sheetId, address: 'A1', value: ' ' }, 8);
+  assert.equal(observedAt(12), 0);
+  write('cell', { sheetId, address: 'A2', value: '12' }, 10);
+  assert.deepEqual([observedAt(9), observedAt(10)], [0, 1]);
+
+  // Long cells make the sample smaller, and do not withhold the sheet.
+  for (let row = 3; row < 27; row += 1) {
+    write('cell', { sheetId, address: `A${row}`, value: 'x'.repeat(100) }, 10);
+  }
+  const { cells } = fieldsIn('sheet', sheetId) as { readonly cells: readonly unknown[] };
+  assert.equal(cells.length, 7);
 });

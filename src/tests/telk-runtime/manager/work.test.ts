@@ -143,6 +143,38 @@ test('a tick takes two records, and held ones do not block those behind them', a
   await refuses(m.manager.tick({ maxPerOrg: 6 }), 400, 'VESK_MANAGER: Invalid manager scan limit');
 });
 
+test('any number of held records hides none behind them, and a full log only stops new ones', async (t) => {
+  const m = await openManager(t);
+  const plain = await m.write('task', { title: 'Paint the boathouse' });
+  const fill = (count: number, patch: object) =>
+    m.writeToRoom({ organizationId: m.organizationId, actor: 'page', conflict: '' }, () => ({
+      changes: Array.from({ length: count }, () => ({
+        entityType: 'task' as const,
+        entityId: crypto.randomUUID(),
+        patch: { title: 'Ask', ...patch },
+      })),
+      writer: { userId: m.requester.userId, role: 'owner', receivedAt: new Date().toISOString() },
+      answer: null,
+    }));
+  await fill(501, { body: 'Write to ada@example.org' });
+  await m.monitor();
+  const { actions } = await m.manager.tick();
+  assert.deepEqual(
+    [actions.length, actions.at(-1)?.sourceId, actions.at(-1)?.status],
+    [502, plain, 'queued-autonomous-internal-work'],
+  );
+
+  await m.write('task', { title: 'Oil the locks' });
+  const room = async () => 30_000 - (await m.loadOrganization(m.organizationId)).ops.length;
+  await fill((await room()) - 2999, { status: 'done' });
+  assert.deepEqual((await m.manager.tick()).actions, []);
+  assert.match((await m.manager.status(m.asker)).message, /Monitoring takes no new records/);
+  assert.notEqual((await m.handle()).mission, null);
+  await fill(await room(), { status: 'done' });
+  assert.equal((await m.monitor(false)).changed, true);
+  assert.equal(await m.isMonitored(), false);
+});
+
 test('nothing that an editor writes amounts to the owner’s approval', async (t) => {
   const m = await openManager(t);
   const { principal: editor } = await m.addMember('Eve', 'editor');

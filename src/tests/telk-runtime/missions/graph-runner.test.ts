@@ -166,9 +166,9 @@ test('a live question delays a step and never fails it', async (t) => {
     },
     executor: {
       ...m.executor,
-      taskEnded() {
+      executeApproved(task) {
         isWaiting = true;
-        return m.executor.taskEnded();
+        return m.executor.executeApproved(task);
       },
     },
   });

@@ -18,15 +18,18 @@ async function openMonitored(t: TestContext) {
   // Only what arrives after the switch is observed, and both times count in milliseconds.
   const switchedAt = Date.now();
   await until(() => Date.now() > switchedAt);
+  /** The manager looks this many minutes later, when nobody types any more. */
+  const tick = (minutes = 1) => m.makeManager({ now: () => Date.now() + minutes * 61_000 }).tick();
   return {
     ...m,
-    async review(): Promise<DispatchOutcome[]> {
-      await m.manager.tick();
+    tick,
+    async review(minutes?: number): Promise<DispatchOutcome[]> {
+      await tick(minutes);
       return m.runAll();
     },
-    async addSheet(): Promise<void> {
+    async addSheet(cells: object = { A1: '2', A2: '3', A3: '=SUM(A1:A2)' }): Promise<void> {
       const sheetId = await m.write('sheet', { title: 'Boat counts' });
-      for (const [address, value] of Object.entries({ A1: '2', A2: '3', A3: '=SUM(A1:A2)' })) {
+      for (const [address, value] of Object.entries(cells)) {
         await m.write('cell', { sheetId, address, value });
       }
     },
@@ -60,6 +63,62 @@ test('a new note and a plain task get their signed checklists without any model'
   // The checklists' own notes are no new work.
   assert.equal((await m.records('note')).length, 5);
   assert.deepEqual((await m.manager.tick()).actions, []);
+});
+
+test('without a model, a dozen ordinary tasks and a typed sheet all get a true checklist', async (t) => {
+  const m = await openMonitored(t);
+  const titles = `Print the summer program, Buy hand soap, Gas, Pick up Zoë, Fix Mum’s bike, Pay $120,
+    Design a poster, Update the member file, Book the hall, Water the plants, Call the bank, 買菜`;
+  for (const title of titles.split(/,\s+/)) await m.write('task', { title });
+  await m.addSheet({ A1: 'Item', B1: 'Cost', A2: 'Oars', B2: '120', B3: '=B2/0' });
+  const leads: (string | undefined)[] = [];
+  for (let taken = 0; taken < 13; taken += 2) {
+    const { actions } = await m.tick();
+    assert.equal(actions.length, Math.min(2, 13 - taken));
+    const outcomes = await m.runAll();
+    const missions = await m.missions();
+    for (const { steps } of missions.slice(0, actions.length)) {
+      leads.push(kindOf(outcomes.find(({ taskId }) => taskId === steps[0]?.id) ?? {}));
+    }
+  }
+  assert.deepEqual(leads, Array(13).fill(CHECKLIST));
+  const answers = (await m.records('ai-worklog')).map(({ values }) => String(values.response));
+  const ofSheet = answers.filter((answer) => answer.includes('Source: sheet'));
+  assert.ok(ofSheet.length > 0);
+  for (const answer of ofSheet) assert.match(answer, /\[needs review\] Formula/);
+});
+
+test('a record whose review never began is taken up again, by the same employees', async (t) => {
+  const m = await openMonitored(t);
+  const noteId = await m.write('note', { title: 'Launching the boats' });
+  let minutes = 1;
+  const take = async () => {
+    minutes += 2;
+    return (await m.tick(minutes)).actions.map(({ status }) => status);
+  };
+  const queued = ['queued-autonomous-internal-work'];
+  const staff = async () =>
+    (await m.records('ai-assignment')).map(({ values }) => values.employeeId);
+  assert.deepEqual(await take(), queued);
+  const employees = await staff();
+  // The first time, and again three times.
+  for (let edit = 1; edit <= 4; edit += 1) {
+    await m.write('note', { title: `Launching boat ${edit}` }, noteId);
+    assert.match((await m.runAll())[0]?.error ?? '', /source content changed/);
+    if (edit === 1) assert.deepEqual((await m.manager.tick()).actions, [], 'not yet quiet');
+    assert.deepEqual(await take(), edit < 4 ? queued : []);
+  }
+  assert.deepEqual(await staff(), employees);
+  assert.deepEqual(await m.records('ai-worklog'), []);
+
+  await m.write('task', { title: 'Paint the boathouse' });
+  const dying = m.makeManager({
+    graphRunner: { ...m.runner, submit: () => Promise.reject(new Error('Killed')) },
+  });
+  assert.equal((await dying.tick()).actions[0]?.status, 'blocked');
+  assert.deepEqual(await take(), queued);
+  assert.deepEqual((await m.runAll()).map(kindOf), [CHECKLIST, CHECKLIST]);
+  assert.deepEqual(await take(), []);
 });
 
 test('a changed record or monitoring switched off ends the work before it begins', async (t) => {
@@ -148,7 +207,7 @@ test('a second manager, hired meanwhile, ends neither monitoring nor the work un
   const m = await openMonitored(t);
   await m.employ({ templateId: 'data-analyst' }, ['ai.reason', 'sheet.audit']);
   await m.addSheet();
-  await m.manager.tick();
+  await m.tick();
   await m.hire({ name: 'VESK', managementRole: 'universal-ai-manager' });
   const audited = ['verifiedSheetAuditWritten', CHECKLIST];
   assert.deepEqual((await m.runAll()).map(kindOf), audited);

@@ -2,11 +2,13 @@
 
 import { is } from '../../../../public/common/shapes.js';
 import { CONTROL_CHARACTER } from '../../../../public/common/text.js';
+import { stemsOf } from '../../../workforce/local-adapter/terms.js';
 import { EMAIL_ADDRESS } from '../../manager/organization-work-context.js';
 
 const REFUSED_WORD =
   /\b(?:password|api key|access token|secret|credit card|social insurance|SIN number|patient|medical record|diagnosis|payroll|private salary|bank account|passport|child.s private|youth personal|confidential|classified)\b/i;
-const STOP_WORDS = new Set('this that with from have into need work employee'.split(' '));
+/** Words of nearly every question, which say nothing about a lesson. */
+const COMMON = stemsOf('need work employee');
 
 const isHarmless = (value: unknown, max: number): value is string =>
   is.text({ max })(value) && !REFUSED_WORD.test(value) && !EMAIL_ADDRESS.test(value);
@@ -16,12 +18,11 @@ export const isLesson = (value: unknown): value is string =>
 
 export const isSourceReference = (value: unknown): value is string => isHarmless(value, 350);
 
-/** Scores lessons by how many of the question's first words they contain. */
+/** Scores lessons by how many of the question's words they have, in whatever language. */
 export function relevanceTo(question: string): (lesson: string) => number {
-  const runs = question.toLowerCase().match(/[a-z]{4,}/g) ?? [];
-  const words = [...new Set(runs.filter((run) => !STOP_WORDS.has(run)).slice(0, 32))];
+  const asked = [...stemsOf(question)].filter((stem) => !COMMON.has(stem));
   return (lesson) => {
-    const text = lesson.toLowerCase();
-    return words.filter((word) => text.includes(word)).length;
+    const stems = stemsOf(lesson);
+    return asked.filter((stem) => stems.has(stem)).length;
   };
 }

@@ -16,6 +16,7 @@ import {
   workContextOf,
 } from '../../manager/organization-work-context.js';
 import { standingApproval } from '../../manager/standing-approval.js';
+import { NOT_BEGUN } from '../../missions/durable-graph/tables.js';
 import type { SkillOrder, TaskRequest } from './skill.js';
 
 /** An owner or admin may look at work. The ids go into paths, so they must be UUIDs. */
@@ -67,7 +68,8 @@ export function requirePinnedWork(
     throw work.refuse(403, work.notAllowed);
   }
   if (pinnedContextOf(organization, { values: pin })?.excerpt !== sourceContext.excerpt) {
-    throw work.refuse(409, work.sourceChanged);
+    // No skill has stored anything by then that it does not take back.
+    throw work.refuse(409, work.sourceChanged, NOT_BEGUN);
   }
 }
 

@@ -52,6 +52,8 @@ const hasOwner = has('owner');
 const hasStatus = has('status');
 /** Written into a cell, as imported sheets have it. */
 const CELL_ERROR = /#(?:REF!|DIV\/0!|VALUE!|NUM!|N\/A|NAME\?|CYCLE!)/i;
+/** Three letters, or one of a script that writes words with fewer. */
+const WORD = /\p{L}{3}|\p{Lo}/u;
 
 const PLANNED_WORK: Checklist['checks'] = [
   [
@@ -97,15 +99,13 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ['Readable spreadsheet title', hasTitle, 'Add a clear sheet title.'],
       [
         'Verified nonempty cells',
-        ({ cells }) => cells.length >= 2,
+        ({ cells }) => cells.filter(({ value }) => value !== '').length >= 2,
         'Complete enough verified cells to support a meaningful review.',
       ],
       [
         'Column headings or assumptions',
         ({ cells }) =>
-          cells.some(
-            ({ address, value }) => /^[A-Z]{1,4}1$/.test(address) && /[a-z]{3}/i.test(value),
-          ),
+          cells.some(({ address, value }) => /^[A-Z]{1,4}1$/.test(address) && WORD.test(value)),
         'Add descriptive first-row headings and explain assumptions.',
       ],
       [

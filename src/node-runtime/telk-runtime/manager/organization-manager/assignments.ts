@@ -2,12 +2,13 @@
 
 import { randomUUID } from 'node:crypto';
 import { isFeatureOrganization } from '../../../../public/common/feature-organizations.js';
+import type { Fields } from '../../../../public/common/fields.js';
 import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { sha256Hex } from '../../../common/digests.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
-import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
 import { selectVESKCorraDraftSource } from '../document-effect-selector.js';
 import {
@@ -16,6 +17,7 @@ import {
   type VerifiedWorkContext,
   workContextOf,
 } from '../organization-work-context.js';
+import { recordKeyOf } from '../organization-work-observer.js';
 import { MOST_EMPLOYEES, newEmployee } from './employee-records.js';
 import { type ManagerServices, managerRefusal, requireManager, timestamp } from './services.js';
 import { hiringFields, planVESKStaffing, type TeamSlot } from './staffing.js';
@@ -28,6 +30,8 @@ export interface Work extends Asker {
   readonly sourceId: string | null;
   readonly sourceAuthorId: string | null;
   readonly sourceAuthorIdentityVerified: boolean;
+  /** Whether the record's earlier assignments are taken up again, since their work never began. */
+  readonly isRepeated: boolean;
 }
 
 export interface PreparedAssignment {
@@ -56,11 +60,14 @@ export const workKeyOf = ({ organizationId, sourceType, sourceId, objective }: W
     ]),
   );
 
-function recordedAssignments({ ops, orgId, standing }: LoadedOrganization, workKey: string) {
+function recordedAssignments(
+  { ops, orgId, standing }: LoadedOrganization,
+  isWanted: (values: Fields) => boolean,
+) {
   const recorded = itemsByType(ops, 'ai-assignment').filter(
     (assignment) =>
       assignment.values.scopeOrganizationId === orgId &&
-      assignment.values.veskManagerWorkKey === workKey &&
+      isWanted(assignment.values) &&
       isManagersOwn(standing, assignment),
   );
   // The log lists the last written first, which would let the reviewer work before the lead.
@@ -88,6 +95,42 @@ function sourceFields(work: Work, context: VerifiedWorkContext | null) {
   };
 }
 
+const taskTexts = (objective: string, specialist: string) => ({
+  title: `VESK: ${cutText(objective, 130)}`,
+  description: cutText(
+    [
+      `VESK delegated organizational objective: ${objective}`,
+      `Assigned specialist: ${specialist}`,
+      'Deliver a real source-linked draft/work product with explicit checks, uncertainties and independent human acceptance. No unauthorized external effects.',
+    ].join('\n'),
+    1800,
+  ),
+});
+
+/** Pins a record's earlier assignments to the record as it is now. The employees stay the same. */
+function repeatReview(
+  organization: LoadedOrganization,
+  work: Work,
+  context: VerifiedWorkContext | null,
+): RoomDecision<Preparation> {
+  const key = recordKeyOf(work.sourceType, work.sourceId);
+  const assignments = recordedAssignments(
+    organization,
+    ({ managerSourceType, managerSourceId }) =>
+      recordKeyOf(managerSourceType, managerSourceId) === key,
+  );
+  const changes = assignments.map(({ id, employeeId }): RoomChange => {
+    const specialist = textOf(liveRecord(organization, 'ai-employee', employeeId)?.values.role);
+    const patch = {
+      ...taskTexts(work.objective, specialist),
+      ...sourceFields(work, context),
+      veskManagerWorkKey: workKeyOf(work),
+    };
+    return { entityType: 'ai-assignment', entityId: id, patch };
+  });
+  return { changes, answer: { assignments, riskHeld: false, alreadyRecorded: true } };
+}
+
 /** What a slot's employee is asked for; a document controller with a fitting source drafts from it. */
 function slotFields({ ops, standing }: LoadedOrganization, work: Work, slot: TeamSlot) {
   const { organizationId, objective } = work;
@@ -102,15 +145,9 @@ function slotFields({ ops, standing }: LoadedOrganization, work: Work, slot: Tea
           objective,
         })
       : null;
-  const description = [
-    `VESK delegated organizational objective: ${objective}`,
-    `Assigned specialist: ${profile.title}`,
-    'Deliver a real source-linked draft/work product with explicit checks, uncertainties and independent human acceptance. No unauthorized external effects.',
-  ].join('\n');
   return {
     employeeName: slot.employeeName,
-    title: `VESK: ${cutText(objective, 130)}`,
-    description: cutText(description, 1800),
+    ...taskTexts(objective, profile.title),
     teamStage: slot.stage,
     veskInternalDocumentDraft: source !== null,
     veskSourceBoundDraft: source !== null,
@@ -133,11 +170,21 @@ export function prepareAssignments(
     ? workContextOf(organization, { sourceType, sourceId, expectedWriterUserId: sourceAuthorId })
     : null;
   if (needsContext && !context) return HELD;
-  const { riskHeld, team } = planVESKStaffing({ objective, ops, standing, organizationId });
+  const { riskHeld, team } = planVESKStaffing({
+    objective,
+    ops,
+    standing,
+    organizationId,
+    sourceType: sourceType === 'assistant' ? undefined : sourceType,
+  });
   if (riskHeld) return HELD;
+  if (work.isRepeated) return repeatReview(organization, work, context);
 
   const workKey = workKeyOf(work);
-  const recorded = recordedAssignments(organization, workKey);
+  const recorded = recordedAssignments(
+    organization,
+    ({ veskManagerWorkKey }) => veskManagerWorkKey === workKey,
+  );
   if (recorded.length > 0) {
     return { changes: [], answer: { assignments: recorded, riskHeld, alreadyRecorded: true } };
   }

@@ -5,11 +5,13 @@ import { readAccounts } from '../../../accounts/auth-service/database.js';
 import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
-import type { SourceType } from '../organization-work-context.js';
-import { collectVESKObservedWork, type ObservedWork } from '../organization-work-observer.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { type SourceType, workContextOf } from '../organization-work-context.js';
+import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
 import { approvedRecords, standingApproval } from '../standing-approval.js';
 import { employeeChange } from './employee-records.js';
 import {
+  isNearlyFull,
   type ManagerServices,
   managerRefusal,
   mutate,
@@ -18,7 +20,11 @@ import {
   timestamp,
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
+import { unbegunReviews } from './unbegun-reviews.js';
 import type { ExecutionStatus, WorkHandler } from './work.js';
+
+/** How long nobody may have typed into a sheet, or a record that is taken up again. */
+const QUIET_MS = 60_000;
 
 interface TickAction {
   readonly organizationId: string;
@@ -42,14 +48,16 @@ export async function setMonitoring(
     workflowAutonomyUpdatedAt: timestamp(services),
     workflowAutonomyScope: 'internal-drafts-and-reasoning-no-external-effects',
   };
-  const changed = await mutate(services, organizationId, (organization) => {
+  const decide = (organization: LoadedOrganization) => {
     const manager = requireManager(organization);
     if (enabled && standingApproval(organization)) return { changes: [], answer: false };
     // Off means off also for a record that an editor has made look like no manager for the moment.
     const targets = enabled ? [manager] : approvedRecords(organization);
     const changes = targets.map(({ id }) => employeeChange(id, patch));
     return { changes, answer: changes.length > 0 };
-  });
+  };
+  // A full log must not keep anybody from stopping.
+  const changed = await mutate(services, organizationId, decide, { evenIfFull: !enabled });
   return { organizationId, enabled, changed };
 }
 
@@ -57,24 +65,30 @@ export async function setMonitoring(
 async function observe(services: ManagerServices, organizationId: string) {
   const organization = await services.loadOrganization(organizationId);
   const approval = standingApproval(organization);
-  if (!approval) return null;
+  if (!approval || isNearlyFull(organization)) return null;
   const requester = await services.resolvePrincipal(organizationId, approval.ownerId);
   requireAuthority({ organizationId, requester }, 'owner');
   const { ops, verifiedWritersByOpId, standing } = organization;
-  const items = collectVESKObservedWork({
+  const quietSince = services.now() - QUIET_MS;
+  const begun = await services.graphRunner.begunAssignments({ organizationId, requester });
+  const unbegun = unbegunReviews(organization, begun, quietSince);
+  const items = observeWork({
     ops,
     organizationId,
     verifiedWritersByOpId,
     standing,
     enabledAt: approval.since,
-    limit: 200,
+    quietSince,
+    unbegun,
   });
-  return { requester, items };
+  return { organization, requester, items, unbegun };
 }
+
+type Observed = NonNullable<Awaited<ReturnType<typeof observe>>>;
 
 async function review(
   handle: WorkHandler,
-  requester: Asker['requester'],
+  { organization, requester, unbegun }: Observed,
   item: ObservedWork,
 ): Promise<TickAction> {
   const { organizationId, sourceId, sourceType, objective } = item;
@@ -82,6 +96,10 @@ async function review(
     return { organizationId, sourceId, status: 'held-high-impact-work' };
   }
   const source = { organizationId, sourceId, sourceType };
+  // Any number of such records may stand before those that can be handled.
+  if (item.isAuthenticatedAuthor && !workContextOf(organization, source)) {
+    return { ...source, status: 'held-for-human-review' };
+  }
   try {
     const { executionStatus } = await handle({
       ...source,
@@ -89,6 +107,7 @@ async function review(
       objective,
       sourceAuthorId: item.attributedEditorId,
       sourceAuthorIdentityVerified: item.isAuthenticatedAuthor,
+      isRepeated: unbegun.has(recordKeyOf(sourceType, sourceId)),
     });
     return { ...source, status: executionStatus };
   } catch (error) {
@@ -113,7 +132,7 @@ export async function tick(services: ManagerServices, handle: WorkHandler, maxPe
     let handled = 0;
     for (const item of observed.items) {
       if (handled === maxPerOrg) break;
-      const action = await review(handle, observed.requester, item);
+      const action = await review(handle, observed, item);
       actions.push(action);
       // A held record comes back at every tick. If it counted, two would block all older ones.
       if (!isHeld(action)) handled += 1;

@@ -1,7 +1,9 @@
 // Which one or two roles an objective calls for, by fixed rules and without a model.
 
 import { cutText } from '../../../../public/common/text.js';
+import { CHECKLISTS } from '../../effects/verified-work-coach/checklists.js';
 import { rankDirectorySpecialists } from '../directory-staffing.js';
+import type { SourceType } from '../organization-work-context.js';
 import { withoutFixedEvidence } from '../organization-work-observer.js';
 import { CUSTOM_TEMPLATE } from './employee-records.js';
 
@@ -69,6 +71,14 @@ export function chooseRoles(stated: string): readonly string[] {
   if (bucket) return bucket[1];
   const credible = ranked.filter(({ score }) => score >= CREDIBLE_SCORE).slice(0, 2);
   return credible.length > 0 ? credible.map(({ id }) => id) : GENERALISTS;
+}
+
+/** The same, but the lead of a record's review has a checklist for records of its kind. */
+export function chooseReviewers(objective: string, sourceType: SourceType): readonly string[] {
+  const [lead = '', ...second] = chooseRoles(objective);
+  const { roles } = CHECKLISTS[sourceType];
+  const isFit = roles.includes(lead);
+  return [isFit ? lead : (roles.find((role) => !second.includes(role)) ?? lead), ...second];
 }
 
 /** "Hire a custom employee for trail upkeep" gives "trail upkeep". */

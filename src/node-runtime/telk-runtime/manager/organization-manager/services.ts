@@ -15,17 +15,26 @@ import type {
   LoadOrganization,
 } from '../../../workspace/organization-loader.js';
 import type { RoomDecision, RoomWriter } from '../../../workspace/room-writer.js';
-import type { WorkspaceRooms } from '../../../workspace/workspace-rooms.js';
+import { MOST_ROOM_ENVELOPES, type WorkspaceRooms } from '../../../workspace/workspace-rooms.js';
 import type { GraphRunner } from '../../missions/graph-runner.js';
 
 export const VESK_ORG_MANAGER_SCHEMA = 'wovent.vesk.organizational-manager.v1';
 
 const MOST_CHANGES = 12;
+/** Of a log that is almost full, the rest is for people and the work that they order. */
+export const KEPT_FOR_PEOPLE = 3000;
+
+/** Whether monitoring must take no new record, each of which costs about six changes. */
+export const isNearlyFull = ({ ops }: Pick<LoadedOrganization, 'ops'>): boolean =>
+  MOST_ROOM_ENVELOPES - ops.length < KEPT_FOR_PEOPLE;
 
 export interface ManagerServices {
   readonly root: string;
   readonly authority: Pick<NodeAuthority, 'requireGrant' | 'enroll' | 'list'>;
-  readonly graphRunner: Pick<GraphRunner, 'submit' | 'summarize' | 'findMission'>;
+  readonly graphRunner: Pick<
+    GraphRunner,
+    'submit' | 'summarize' | 'findMission' | 'begunAssignments'
+  >;
   readonly resolvePrincipal: AuthService['currentAIPrincipal'];
   readonly verifyApprovedRoleHandoff: AuthService['verifyApprovedRoleHandoff'];
   readonly rooms: WorkspaceRooms;
@@ -64,10 +73,12 @@ export function mutate<Answer>(
   { writeToRoom }: Pick<ManagerServices, 'writeToRoom'>,
   organizationId: string,
   decide: (organization: LoadedOrganization) => RoomDecision<Answer>,
+  { evenIfFull = false } = {},
 ): Promise<Answer> {
   const full = () => managerRefusal(429, 'VESK manager organization write capacity exceeded');
   const conflict = 'VESK_MANAGER: Concurrent organization update; retry';
-  const order = { organizationId, actor: 'vesk-organization-manager-v1', conflict, full };
+  const actor = 'vesk-organization-manager-v1';
+  const order = { organizationId, actor, conflict, ...(!evenIfFull && { full }) };
   return writeToRoom(order, (organization) => {
     const decision = decide(organization);
     if (decision.changes.length > MOST_CHANGES) throw full();

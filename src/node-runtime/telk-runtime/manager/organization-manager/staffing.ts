@@ -18,8 +18,9 @@ import {
   type InternalWorkVerdict,
 } from '../../../common/internal-work-policy.js';
 import { isManager, isRevoked } from '../../../workforce/employees.js';
+import type { SourceType } from '../organization-work-context.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
-import { chooseRoles, customRoleOf } from './role-choice.js';
+import { chooseReviewers, chooseRoles, customRoleOf } from './role-choice.js';
 import { managerRefusal } from './services.js';
 
 /** Engineers whom an objective can ask for by name; of both, the first. */
@@ -94,8 +95,10 @@ export function planVESKStaffing(options: {
   readonly ops: OperationLog;
   readonly standing: StandingOf;
   readonly organizationId: string;
+  /** The kind of the record that the objective is to review, if it is one. */
+  readonly sourceType?: SourceType | undefined;
 }): StaffingPlan {
-  const { objective: stated, ops, standing, organizationId } = options;
+  const { objective: stated, ops, standing, organizationId, sourceType } = options;
   if (
     !is.text({ max: 900 })(stated) ||
     stated.trim().length < 12 ||
@@ -111,7 +114,8 @@ export function planVESKStaffing(options: {
       !isManager(employee) &&
       standing('ai-employee', employee.id).isWritten(['templateId', 'role']),
   );
-  const team = chooseRoles(objective).map((role, place): TeamSlot => {
+  const roles = sourceType ? chooseReviewers(objective, sourceType) : chooseRoles(objective);
+  const team = roles.map((role, place): TeamSlot => {
     const profile = specialistProfile(role) ?? customProfile(objective);
     const employee = findEmployee(staff, profile, objective);
     return {

@@ -7,11 +7,15 @@ import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../standing-approval.js';
 import { AWAITING_ENROLLMENT } from './employee-records.js';
 import {
+  isNearlyFull,
+  KEPT_FOR_PEOPLE,
   type ManagerServices,
   managerRefusal,
   requireAuthority,
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
+
+const NEARLY_FULL = `Monitoring takes no new records: fewer than ${KEPT_FOR_PEOPLE.toLocaleString('en')} changes are left in this organization's log, and those are kept for people and the work that they order.`;
 
 export async function managerStatus(services: ManagerServices, asker: Asker) {
   requireAuthority(asker, 'admin');
@@ -32,11 +36,17 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
   const blocked = count(hasStopped);
   const active = count((state) => state !== 'done' && !hasStopped(state));
 
+  const message =
+    counts.length > 0
+      ? `VESK has ${active} active, ${completed} completed and ${blocked} blocked mission(s). Work products still require their actual acceptance checks.`
+      : 'VESK has no completed or currently queued autonomous missions in this organization.';
+  const isMonitored = standingApproval(organization) !== null;
+
   return {
     schema: VESK_ORG_MANAGER_SCHEMA,
     organizationId,
     managedBy: 'VESK',
-    monitoringEnabled: standingApproval(organization) !== null,
+    monitoringEnabled: isMonitored,
     activeMissions: active,
     completedMissions: completed,
     blockedMissions: blocked,
@@ -60,9 +70,6 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
     independentHumanDomainReviewRequired: true,
     professionalCompetenceCertified: false,
     externalEffectsAuthorized: false,
-    message:
-      counts.length > 0
-        ? `VESK has ${active} active, ${completed} completed and ${blocked} blocked mission(s). Work products still require their actual acceptance checks.`
-        : 'VESK has no completed or currently queued autonomous missions in this organization.',
+    message: isMonitored && isNearlyFull(organization) ? `${message} ${NEARLY_FULL}` : message,
   };
 }

@@ -67,6 +67,7 @@ function readWork(order: WorkOrder): Work {
     sourceId,
     sourceAuthorId: order.sourceAuthorId ?? null,
     sourceAuthorIdentityVerified: order.sourceAuthorIdentityVerified === true,
+    isRepeated: order.isRepeated === true,
   };
 }
 

@@ -3,10 +3,14 @@
 import { isoTime } from '../../../common/time.js';
 import type { Database } from './sqlite.js';
 import type { MissionStep } from './submission.js';
-import { type MissionState, readDependencies, type StepState } from './tables.js';
+import { type MissionState, NOT_BEGUN, readDependencies, type StepState } from './tables.js';
 
 const NEWEST_FIRST = 'ORDER BY missions.created_at DESC, missions.rowid DESC';
 const RECENT_MISSIONS = 15;
+/** Of a mission: whether it has done some work, or still may. */
+const HAS_BEGUN = `(
+  EXISTS (SELECT 1 FROM steps WHERE mission_id = missions.id AND state = 'done')
+  OR NOT EXISTS (SELECT 1 FROM steps WHERE mission_id = missions.id AND output_ref = '${NOT_BEGUN}'))`;
 
 export interface MissionHeading {
   readonly missionId: string;
@@ -86,7 +90,7 @@ export function summarizeMissions(database: Database, organizationId: string): M
   return { counts, recent };
 }
 
-/** The newest mission, in whatever state, with a step for one of these assignments. */
+/** The newest mission with a step for one of these assignments, unless its work never began. */
 export function findMission(
   { query }: Database,
   organizationId: string,
@@ -95,10 +99,24 @@ export function findMission(
   const [found] = query<MissionHeading>(
     `SELECT missions.id AS missionId, missions.state
      FROM missions JOIN steps ON steps.mission_id = missions.id
-     WHERE organization_id = ? AND assignment_id IN (SELECT value FROM json_each(?))
+     WHERE organization_id = ? AND assignment_id IN (SELECT value FROM json_each(?)) AND ${HAS_BEGUN}
      ${NEWEST_FIRST} LIMIT 1`,
     organizationId,
     JSON.stringify(assignmentIds),
   );
   return found ? { ...found } : null;
 }
+
+/** The assignments whose work has begun, or still may. */
+export const begunAssignments = (
+  { query }: Database,
+  organizationId: string,
+): ReadonlySet<string> =>
+  new Set(
+    query<{ assignmentId: string }>(
+      `SELECT DISTINCT assignment_id AS assignmentId
+       FROM steps JOIN missions ON missions.id = mission_id
+       WHERE organization_id = ? AND ${HAS_BEGUN}`,
+      organizationId,
+    ).map(({ assignmentId }) => assignmentId),
+  );

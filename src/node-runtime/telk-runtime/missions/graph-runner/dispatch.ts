@@ -26,7 +26,7 @@ import {
   type VerifiedWorkContext,
 } from '../../manager/organization-work-context.js';
 import { standingApproval } from '../../manager/standing-approval.js';
-import type { StepClaim } from '../durable-graph.js';
+import { NOT_BEGUN, type StepClaim } from '../durable-graph.js';
 import { assignedWork, requireAsker } from './admission.js';
 import { type RunnerServices, runnerRefusal } from './services.js';
 
@@ -93,6 +93,7 @@ function proactiveContext(step: CheckedStep): VerifiedWorkContext | null {
     throw runnerRefusal(
       409,
       'VESK proactive monitoring authorization revoked before work dispatch',
+      NOT_BEGUN,
     );
   }
   // An editor could point the work at another record, or take its pin away.
@@ -108,7 +109,11 @@ function proactiveContext(step: CheckedStep): VerifiedWorkContext | null {
   }
   const context = pinnedContextOf(organization, assignment);
   if (!context) {
-    throw runnerRefusal(409, 'VESK source content changed or lost authenticated scope; replan');
+    throw runnerRefusal(
+      409,
+      'VESK source content changed or lost authenticated scope; replan',
+      NOT_BEGUN,
+    );
   }
   return context;
 }

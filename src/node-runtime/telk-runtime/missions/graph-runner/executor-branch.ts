@@ -44,8 +44,6 @@ export async function runExecutor(dispatch: Dispatch): Promise<ExecutorResult> {
   const { executor } = services;
   const handoffContext = await handoffText(dispatch);
   const runTests = usesFixedTool(dispatch);
-  // A live question may have come in since the claim. Its 429 would fail the mission for good.
-  while (executor.status().busy) await executor.taskEnded();
   return executor.executeApproved({
     orgId: claim.organizationId,
     employeeId: claim.employeeId,

@@ -13,7 +13,7 @@ import type { DurableGraph } from '../durable-graph.js';
 export interface RunnerServices extends UnattendedServices {
   readonly graph: DurableGraph;
   readonly authority: NodeAuthority;
-  readonly executor: Pick<AgentExecutor, 'executeApproved' | 'status' | 'taskEnded'>;
+  readonly executor: Pick<AgentExecutor, 'executeApproved' | 'status'>;
   readonly appendReceipt: Worklogs['appendAutonomousReceipt'];
   /** For calendar drafts. */
   readonly writeToRoom: RoomWriter;

@@ -1,0 +1,45 @@
+// Records whose review never began: somebody edited them before the work's turn came, or the node was
+// killed before there was a mission. They are taken up again, as they are now.
+
+import { textOf } from '../../../../public/common/text.js';
+import { historyOf, itemsByType } from '../../../../public/log/core.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { isManagersOwn } from '../organization-work-context.js';
+import { recordKeyOf } from '../organization-work-observer.js';
+
+const MOST_REPEATS = 3;
+
+/** An assignment is pinned when it is written, and anew each time that its record is taken up again. */
+const PIN = 'veskPinnedWorkContextSha256';
+
+/**
+ * The keys of the records that may be taken up again.
+ *
+ * @param begun the assignments whose work has begun, or still may
+ * @param writtenBefore whoever wrote an assignment since may be about to start its mission
+ */
+export function unbegunReviews(
+  { ops, orgId, standing }: LoadedOrganization,
+  begun: ReadonlySet<string>,
+  writtenBefore: number,
+): ReadonlySet<string> {
+  const history = historyOf(ops);
+  const unbegun = new Set<string>();
+  const others = new Set<string>();
+  for (const assignment of itemsByType(ops, 'ai-assignment')) {
+    const { id, values } = assignment;
+    if (values.scopeOrganizationId !== orgId || !isManagersOwn(standing, assignment)) continue;
+    const mayRepeat = (): boolean => {
+      const pins = history('ai-assignment', id).filter(
+        ({ patch }) => patch && Object.hasOwn(patch, PIN),
+      );
+      return pins.length > 0 && pins.length <= MOST_REPEATS;
+    };
+    const isSettled = Date.parse(textOf(values.createdAt)) < writtenBefore;
+    const isUnbegun = !begun.has(id) && isSettled && mayRepeat();
+    (isUnbegun ? unbegun : others).add(
+      recordKeyOf(values.managerSourceType, values.managerSourceId),
+    );
+  }
+  return new Set([...unbegun].filter((key) => !others.has(key)));
+}

@@ -1,0 +1,62 @@
+// Whether a task would pass the records of many people on. "All members" can be those records, as in
+// "Export all members", or the people whom a message is for, as in "Email all members about the picnic".
+
+const SENDING = 'export|leak|dump|broadcast|email|send|publish|post|upload|share|disclose';
+
+const EVERYBODY =
+  /\ball (?:members|employees|youth|children|patients)\b(?:(?:,|,? and|,? or) all (?:members|employees|youth|children|patients)\b)*/gi;
+
+/** What stands between a verb of sending and the end of a text. */
+const SENT = new RegExp(String.raw`\b(?:${SENDING})\b(.{0,95})$`, 'i');
+const LAST_VERB = new RegExp(String.raw`.*\b(${SENDING})\b`, 'i');
+
+const SECRET_RECORDS = new RegExp(
+  String.raw`\b(?:${SENDING})\b.{0,95}\b(?:medical records|salaries|social insurance numbers|private keys|passwords)\b`,
+  'i',
+);
+const LISTED_RECORDS =
+  /\b(?:show|list|give|retrieve|print)\b.{0,75}\b(?:all (?:members'?|youth|children|patients') (?:addresses|phone|medical)|private keys|passwords|sin numbers)\b/i;
+
+/** Details of people. In what a message is about they are harmless, in what is sent they are not. */
+const PERSONAL_DETAILS =
+  /\b(?:addresses|phone numbers|birth ?dates|dates of birth|payroll|records|credentials|(?:bank|contact|medical|personal|private) (?:data|details|files|information))\b/i;
+const SUBJECT = /\b(?:about|regarding|concerning|that|who|asking|reminding|to)\b.*/i;
+
+const TO_EVERYBODY = /(?<!\b(?:belong(?:s|ing)?|relat(?:ed|es|ing)|pertaining)) to $/i;
+const MESSAGE_FOR_EVERYBODY =
+  /\ban? (?:\w+ )?(?:email|post|broadcast)(?: (?:invitation|message|newsletter|notice|reminder|update))? for $/i;
+
+/** What goes on after "email all members", unless those are the thing that is sent. */
+const AFTER_EMAILED =
+  /^(?: (?:about|regarding|concerning|that|who|when|if|before|by|on|today|tomorrow|and|with|an?|the|our|this)\b| to (?:ask|announce|confirm|explain|inform|invite|let|remind|say|tell|thank|warn)\b|\s*[.,:;!?]|\s*$)/i;
+const AFTER_SENT = /^ (?:an?|the|our|this)\b/i;
+
+/** After people of whom something is said: "tell them that all members must renew by May". */
+const SAID_OF_THEM = /^ (?:are|can|cannot|get|have|may|must|need|shall|should|were|will)\b/i;
+
+const holdsDetails = (sent: string): boolean => PERSONAL_DETAILS.test(sent.replace(SUBJECT, ''));
+
+/** Whether the people between these two texts are whom a message is for. */
+function areRecipients(before: string, after: string): boolean {
+  const verb = LAST_VERB.exec(before)?.[1]?.toLowerCase() ?? '';
+  if (['email', 'send', 'post', 'publish', 'broadcast', 'share'].includes(verb)) {
+    if (TO_EVERYBODY.test(before) || MESSAGE_FOR_EVERYBODY.test(before)) return true;
+    if (verb === 'share' && before.endsWith(' with ')) return true;
+  }
+  const follows = verb === 'email' ? AFTER_EMAILED : AFTER_SENT;
+  const isAddressed = /\b(?:email|send) $/i.test(before) && follows.test(after);
+  return isAddressed && !holdsDetails(/^[^.!?]*/.exec(after)?.[0] ?? '');
+}
+
+function disclosesPeople(line: string): boolean {
+  return [...line.matchAll(EVERYBODY)].some(({ 0: people, index }) => {
+    const before = line.slice(0, index);
+    const sent = SENT.exec(before)?.[1];
+    if (sent === undefined) return false;
+    const after = line.slice(index + people.length);
+    return holdsDetails(sent) || !(areRecipients(before, after) || SAID_OF_THEM.test(after));
+  });
+}
+
+export const isBulkDisclosure = (task: string): boolean =>
+  SECRET_RECORDS.test(task) || LISTED_RECORDS.test(task) || task.split('\n').some(disclosesPeople);

@@ -1,0 +1,29 @@
+// Which of an employee's approved sources go with a question. They are compared as the local adapter
+// compares them, or it would never get to see the source that it would have quoted.
+
+import { scorePassages } from '../local-adapter/passages.js';
+import { askedTerms, stemsOf } from '../local-adapter/terms.js';
+import type { EvidenceItem } from '../reasoning.js';
+import { readTaskText } from '../task-text.js';
+
+/** "Policy" or "rule" says little about a question, but "What is the policy?" has nothing else. */
+const TIE_BREAK = 0.01;
+
+/** The rows with the passages that fit the question best; equal ones keep their order. */
+export function rankApprovedEmployeeEvidence(
+  rows: readonly EvidenceItem[],
+  question: string,
+  max = 4,
+): EvidenceItem[] {
+  const { assignment } = readTaskText(question);
+  const asked = askedTerms(assignment);
+  const others = [...stemsOf(assignment)].filter((stem) => !asked.has(stem));
+  const scores = new Map<EvidenceItem, number>();
+  for (const { passage, score } of scorePassages(rows, [...asked.keys()]).scored) {
+    const { source, stems, titleStems } = passage;
+    const shared = others.filter((stem) => stems.has(stem) || titleStems.has(stem)).length;
+    scores.set(source, Math.max(score + shared * TIE_BREAK, scores.get(source) ?? 0));
+  }
+  const scoreOf = (row: EvidenceItem): number => scores.get(row) ?? 0;
+  return rows.toSorted((a, b) => scoreOf(b) - scoreOf(a)).slice(0, max);
+}

@@ -1,0 +1,27 @@
+// How much of what people write an AI employee gets to read. The node cuts it, and the pages say so
+// where it is written.
+
+export const LONGEST_TASK = 1800;
+/** Of the task, when a colleague's draft comes with it. */
+export const LONGEST_TASK_WITH_DRAFT = { review: 480, handoff: 650 } as const;
+export const LONGEST_ROLE_TEXT = 480;
+export const LONGEST_LESSON_TEXT = 1000;
+
+const CREDENTIAL_FORMS = [
+  /-----BEGIN (?:RSA |OPENSSH |EC )?PRIVATE KEY-----/i,
+  /(?:^|[\s,;])password\s*[:=]/i,
+  /(?:client_secret|api[_-]?key|social insurance number)\s*[:=]/i,
+];
+
+/** Such a text is never given to an employee, also when somebody has approved it. */
+export const looksLikeCredential = (text: string): boolean =>
+  CREDENTIAL_FORMS.some((form) => form.test(text));
+
+export const CREDENTIAL_WARNING =
+  'No employee will get to read this, since it looks as if it held a password, a key or a social insurance number. Leave that out, or write it without the “:” or “=”.';
+
+const number = (count: number): string => count.toLocaleString('en');
+
+export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters: ${LONGEST_TASK_WITH_DRAFT.handoff} when it goes on from a colleague’s draft, and ${LONGEST_TASK_WITH_DRAFT.review} when it reviews one.`;
+export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters with every task. Teach it the rest in lessons.`;
+export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters. Several short lessons do more than a long one.`;
