@@ -58,6 +58,8 @@ export function installWoventVeskWindow(options: {
   const address = hudAddress(port);
   let hud: DesktopWindow | null = null;
   let link: { readonly token: string; readonly organizationId: string } | null = null;
+  /** For whom the window was opened last. After a sign-out there, only they may sign in again. */
+  let member: { readonly userId: string; readonly organizationId: string } | null = null;
 
   // Making a window takes long enough for the second click of a double click to make another.
   const withLock = createQueueLock();
@@ -68,6 +70,7 @@ export function installWoventVeskWindow(options: {
     onHudClosed?.().catch(() => undefined);
     hud = null;
     link = null;
+    member = null;
     announce(false);
   }
 
@@ -85,10 +88,12 @@ export function installWoventVeskWindow(options: {
   async function open(request: unknown): Promise<HudOpened> {
     if (!SessionLink(request)) throw new Error('Invalid VESK session link');
     const { token } = request;
-    const { organizationId } = await check({ token, organizationId: request.organizationId, port });
+    const checked = await check({ token, organizationId: request.organizationId, port });
+    const { userId, organizationId } = checked;
     const existing = hud !== null;
     const window = (hud ??= await makeWindow());
     link = { token: textOf(token), organizationId };
+    member = { userId, organizationId };
     try {
       // An open window loads anew, so that its page never mixes two identities.
       await window.load(address);
@@ -106,6 +111,18 @@ export function installWoventVeskWindow(options: {
     const organizationId = link?.organizationId ?? '';
     await close();
     return { opened: false, closed: true, organizationId };
+  }
+
+  /** Takes a new session of the same member in place of one that has ended. */
+  async function renewLink(token: unknown): Promise<void> {
+    const expected = member;
+    const checked =
+      expected &&
+      (await check({ token, organizationId: expected.organizationId, port }).catch(() => null));
+    if (!checked || member !== expected || checked.userId !== expected.userId) {
+      throw new Error('Cross-account VESK session update denied');
+    }
+    link = { token: textOf(token), organizationId: expected.organizationId };
   }
 
   const isMain = (sender: Sender): boolean =>
@@ -138,10 +155,9 @@ export function installWoventVeskWindow(options: {
     if (!isHud(sender)) throw new Error('VESK organization access denied');
     return link?.organizationId ?? null;
   });
-  channels.handle('vesk-hud:session-save', (sender, token) => {
-    if (!isHud(sender) || !link || token !== link.token) {
-      throw new Error('Cross-account VESK session update denied');
-    }
+  channels.handle('vesk-hud:session-save', async (sender, token) => {
+    if (!isHud(sender)) throw new Error('Cross-account VESK session update denied');
+    if (token !== link?.token) await renewLink(token);
     return {
       stored: false,
       reason: 'Session shared temporarily from signed-in Wovent memory only',

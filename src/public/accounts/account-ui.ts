@@ -41,6 +41,9 @@ interface AccountOptions {
 /** A refusal that stands is not asked about again at every synchronization. */
 const MEMBERSHIP_CHECK_INTERVAL = 60_000;
 
+const SESSION_ENDED =
+  'Your session has ended. Sign in again to go on; your changes are kept on this device.';
+
 /** What the member may do where; keys come and go without changing it. */
 const accessOf = (organizations: readonly OrganizationView[]): string =>
   JSON.stringify(
@@ -168,14 +171,17 @@ export function setupAccounts({
     }
   }
 
+  /** The session has expired, or ended in another window. Only a new sign-in leads on. */
+  function askForNewSession(message: string): void {
+    const email = session.user?.email;
+    forgetSession();
+    panel.askForSignIn(message, email);
+  }
+
   function explainRefresh(error: unknown): void {
     const message = `Could not refresh memberships: ${messageOf(error)}`;
-    const email = session.user?.email;
-    if (statusOf(error) === 401) {
-      // The session has expired, or ended in another window. Only a new sign-in leads on.
-      forgetSession();
-      panel.askForSignIn(message, email);
-    } else report(message);
+    if (statusOf(error) === 401) askForNewSession(message);
+    else report(message);
   }
 
   function offerInvitation(): boolean {
@@ -278,8 +284,13 @@ export function setupAccounts({
           ? 'An organization has a new encryption key.'
           : 'Your access to an organization has changed.',
       );
-    } catch {
-      // The refusal that led here is on the page already.
+    } catch (error) {
+      // Any other refusal is on the page already. In an open dialog somebody may be writing: what they
+      // save there is still kept, and the next synchronization leads here again.
+      if (statusOf(error) !== 401 || document.querySelector('dialog:modal')) return;
+      // A spreadsheet's cell is written when it loses the focus, which must not come after the sign-out.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      askForNewSession(SESSION_ENDED);
     }
   }
 

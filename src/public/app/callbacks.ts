@@ -56,7 +56,6 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       notify,
       setPage,
       commit: commits.quiet,
-      isTooLongToShare: page.isTooLongToShare,
       onUpdated: renderOn('templates'),
     },
     workTools: {
@@ -64,7 +63,6 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       account,
       commit: observed.sheetCommit,
       commitBatch: observed.sheetBatch,
-      isTooLongToShare: observed.isTooLongToShare,
       onUpdated: renderOn('spreadsheets', 'forms'),
       notify,
       setPage,
@@ -85,7 +83,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
     },
     workforce: {
       workspace,
-      commit: commits.shareable,
+      commit: commits.quiet,
       commitBatch: commits.companyBatch,
       refreshRole: async () => account().checkMemberships({ atOnce: true }),
       getRole,

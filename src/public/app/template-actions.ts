@@ -42,11 +42,19 @@ export function createTemplateActions(
   const csvOf = (template: SheetTemplate): string =>
     asCsv(template, itemsByType(page.workspace()?.ops, template.type));
 
-  /** Adds a record and shows it among the notes. */
-  function addRecord(type: StarterTemplate['type'], patch: Readonly<Record<string, unknown>>) {
+  /** Adds a record, shows it among the notes and confirms it when it is on the disk. */
+  function addRecord(
+    type: StarterTemplate['type'],
+    patch: Readonly<Record<string, unknown>>,
+    confirmation: string,
+  ): string {
     const entityId = crypto.randomUUID();
     const workspace = page.workspace();
-    if (workspace) void page.append(workspace, { entityType: type, entityId, patch });
+    if (workspace) {
+      void page
+        .append(workspace, { entityType: type, entityId, patch })
+        .then((isSaved) => isSaved && page.toast(confirmation));
+    }
     page.setPage('notes');
     return entityId;
   }
@@ -60,7 +68,7 @@ export function createTemplateActions(
       page.toast('Use the official source for this prescribed or protected form');
       return;
     }
-    const id = addRecord('note', {
+    const draft = {
       title: `DRAFT · ${resource.title}`,
       body: resource.body,
       owner: '',
@@ -71,9 +79,9 @@ export function createTemplateActions(
       classification: 'general-shared-no-sensitive-data',
       corraReview: 'pending',
       templateSource: 'wovent-original-preparation',
-    });
-    editor.openItem('note', id);
-    page.toast('Scouts preparation draft created — complete and save for adult review');
+    };
+    const confirmation = 'Scouts preparation draft created — complete and save for adult review';
+    editor.openItem('note', addRecord('note', draft, confirmation));
   }
 
   async function openTemplate(id: string): Promise<void> {
@@ -82,8 +90,11 @@ export function createTemplateActions(
     if (template.kind === 'scouts') openScoutsDraft(template);
     else if (template.kind === 'document') {
       const { type, label, body } = template;
-      addRecord(type, { title: label, body, owner: '', status: 'open' });
-      page.toast('Template created locally and queued for synchronization');
+      addRecord(
+        type,
+        { title: label, body, owner: '', status: 'open' },
+        'Template created locally and queued for synchronization',
+      );
     } else {
       const workspace = page.workspace();
       const workTools = await modules.load('workTools');

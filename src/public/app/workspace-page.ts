@@ -9,7 +9,7 @@ import { openDeviceDatabase } from '../workspace/store/database.js';
 import { withFormerEdits } from '../workspace/store/former-edits.js';
 import { createQuietMoments } from '../workspace/store/quiet-moments.js';
 import { createPageStore, STORE_KEY } from '../workspace/store.js';
-import { isTooLongToShare } from '../workspace/sync/relay-client.js';
+import { requireShareable } from '../workspace/sync/relay-client.js';
 import { createSyncStatusArea } from '../workspace/sync/status-area.js';
 import { createSync } from '../workspace/sync.js';
 import { attachCalendar } from './calendar-ui.js';
@@ -23,6 +23,8 @@ import { createOrganizations } from './organizations.js';
 import { installHooks } from './page-hooks.js';
 import { keepInStep } from './rhythm.js';
 import { createSections } from './sections.js';
+
+const VIEWERS_EDIT = 'This change remains on this device, since viewers can’t share changes';
 
 export function createWorkspacePage(
   account: AccountApi,
@@ -42,11 +44,16 @@ export function createWorkspacePage(
     workspace: store.workspace,
     role: () => roleIn(account, store.workspace()),
     append(workspace, changes) {
-      const saved = store.append(workspace, [changes].flat());
+      const all = [changes].flat();
+      requireShareable(all);
+      const saved = store.append(workspace, all);
       void sync.syncNow();
-      return saved;
+      if (roleIn(account, workspace) !== 'viewer') return saved;
+      return saved.then((isSaved) => {
+        if (isSaved) toast(VIEWERS_EDIT);
+        return false;
+      });
     },
-    isTooLongToShare,
     render: () => sections.render(),
     setPage: (key) => sections.setPage(key),
     toast,
@@ -59,7 +66,7 @@ export function createWorkspacePage(
     account: page.account,
     redraw: page.render,
     status: createSyncStatusArea(),
-    onRefused: () => void account.checkMemberships(),
+    onRefused: (status) => void account.checkMemberships({ atOnce: status === 401 }),
     channels: { ensureRealtime, ...deviceChannel },
   });
 

@@ -23,6 +23,8 @@ export interface CachedSession {
   readonly messages: readonly MessageRecord[];
   readonly outbox: readonly SignedMessengerMessage[];
   readonly cursor: number;
+  /** What the relay gave with the cursor; empty beside one that an earlier version stored. */
+  readonly mark: string;
 }
 
 type Kind = keyof CachedSession;
@@ -34,6 +36,7 @@ const ABSENT: CachedSession = {
   messages: [],
   outbox: [],
   cursor: 0,
+  mark: '',
 };
 
 let connection: Promise<IDBDatabase> | null = null;

@@ -9,6 +9,7 @@ import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
 import type { ScheduledMode } from './reporting-engine/schedule.js';
 import {
+  ITEM_LENGTH,
   type ReportCounts,
   type ReportSection,
   type ReportSource,
@@ -63,6 +64,19 @@ export interface OrganizationReport extends ReportTexts {
   readonly limitation: string;
 }
 
+/** In bytes of its JSON text. A longer one would not fit into an envelope, and so reach nobody. */
+const LONGEST_REPORT = 37_000;
+const SHORTER_BY = 50;
+
+const isTooLong = (report: OrganizationReport): boolean =>
+  new TextEncoder().encode(JSON.stringify(report)).length > LONGEST_REPORT;
+
+const withItemsCutTo = (length: number, sections: readonly ReportSection[]): ReportSection[] =>
+  sections.map(({ name, items }) => ({
+    name,
+    items: items.map(({ text, source }) => ({ text: cutText(text, length), source })),
+  }));
+
 function daysBefore(day: string, days: number): string {
   const date = new Date(day);
   date.setUTCDate(date.getUTCDate() - days);
@@ -97,12 +111,8 @@ export function composeReport(options: {
     seesExpenses: isManager(role),
   });
   const name = cutText(clean(organizationName), 100);
-  const { transcript, voiceTranscript, speechOmitted } = reportTexts(
-    `This is VESK's ${SPOKEN_MODES[mode]} organizational briefing for ${name}, ${day}.`,
-    sections,
-    counts.pendingAIReceipts > 0,
-  );
-  return {
+  const opening = `This is VESK's ${SPOKEN_MODES[mode]} organizational briefing for ${name}, ${day}.`;
+  const reportOf = (sections: readonly ReportSection[]): OrganizationReport => ({
     schema: 'wovent.org-report.v1',
     organizationId,
     organizationName,
@@ -116,14 +126,18 @@ export function composeReport(options: {
     counts,
     sections,
     sourceIds: sections.flatMap(({ items }) => items.map(({ source }) => source)),
-    transcript,
-    voiceTranscript,
-    speechOmitted,
+    ...reportTexts(opening, sections, counts.pendingAIReceipts > 0),
     voiceState: 'not-requested',
     approvalState: 'source-linked',
     limitation:
       'Internal workspace snapshot, not independent fact verification or completed professional audit',
-  };
+  });
+  let report = reportOf(sections);
+  for (let length = ITEM_LENGTH; isTooLong(report) && length > SHORTER_BY; ) {
+    length -= SHORTER_BY;
+    report = reportOf(withItemsCutTo(length, sections));
+  }
+  return report;
 }
 
 /** Whether a report is the node's work or the member's own, and not one that somebody made for them. */

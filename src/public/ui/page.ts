@@ -85,7 +85,7 @@ export interface Change {
 
 /**
  * How a module writes one record of the active workspace. A refusal is thrown at once; the result
- * tells whether the change is on the disk.
+ * tells whether the change is on the disk and will be shared.
  */
 export type Commit = (
   entityType: EntityType,
@@ -106,13 +106,12 @@ export interface Page {
    * workspace even if another has become active since. They are in `workspace.ops` when the call
    * returns, and a synchronization has started; drawing is left to the caller.
    *
-   * Say "saved" once the result is true: the changes are then on the disk. It is false when the device
-   * has no room for them, which the page says itself, and it never rejects. The call throws when the
-   * signed-in account doesn't belong to the workspace.
+   * Say "saved" once the result is true: the changes are then on the disk, and will be shared. It is
+   * false when the device has no room for them or the member is a viewer, which the page says itself,
+   * and it never rejects. The call throws, and writes nothing, when the signed-in account doesn't belong
+   * to the workspace or a change is too long to share: show the reason, and keep what was typed.
    */
   append(workspace: LocalWorkspace, changes: Change | readonly Change[]): Promise<boolean>;
-  /** Whether no envelope could carry a change, so that it would stay on this device. */
-  isTooLongToShare(change: Change): boolean;
   /** Brings the current page up to date, in place and at once. */
   render(): void;
   setPage(key: string): void;

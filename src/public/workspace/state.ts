@@ -15,6 +15,7 @@
 
 import { type StandingOf, standingIn } from '../log/authorship.js';
 import {
+  historyOf,
   mergeOperationLogs,
   newOperation,
   validOperation,
@@ -85,6 +86,24 @@ export const unsentEdits = (workspace: WorkspaceState): WorkspaceOperation[] =>
 /** Whether the signed-in member made an edit. Others may have left theirs in this browser. */
 export const isOwnEdit = ({ makers, signedIn }: WorkspaceState, opId: string): boolean =>
   signedIn !== undefined && makers.get(opId) === signedIn.userId;
+
+/**
+ * An edit without the fields that later ones have set anew, and without any if its record has been
+ * deleted since: every device shows the same without them. So a text that was too long for the relay no
+ * longer stands in the way once it has been corrected.
+ */
+export function withoutOverwritten(
+  workspace: WorkspaceState,
+  edit: WorkspaceOperation,
+): WorkspaceOperation {
+  const history = historyOf(trustedOperations(workspace))(edit.entityType, edit.entityId);
+  const later = history.slice(history.findIndex(({ opId }) => opId === edit.opId) + 1);
+  const overwritten = new Set(later.flatMap(({ patch = {} }) => Object.keys(patch)));
+  const fields = later.at(-1)?.deleted
+    ? []
+    : Object.entries(edit.patch ?? {}).filter(([name]) => !overwritten.has(name));
+  return { ...edit, patch: Object.fromEntries(fields) };
+}
 
 // In place, because page modules and a running sync step keep the object.
 function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): void {

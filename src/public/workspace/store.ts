@@ -96,7 +96,6 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   let member = '';
   /** The number of operations at which local storage overflowed; trying again would waste time. */
   let overflowAt = Number.POSITIVE_INFINITY;
-  let hasToldFull = false;
 
   function write(text: string): boolean {
     try {
@@ -122,12 +121,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
   async function saveWithoutDatabase(): Promise<boolean> {
     if (await save()) return true;
-    if (!hasToldFull) {
-      hasToldFull = true;
-      notify(
-        'This device’s storage is full. New changes are kept only while this page stays open.',
-      );
-    }
+    notify('This device’s storage is full. New changes are kept only while this page stays open.');
     return false;
   }
 

@@ -35,8 +35,11 @@ interface SyncOptions {
   readonly redraw: () => void;
   readonly status: SyncStatusArea;
   readonly channels: SyncChannels;
-  /** Told when the relay refuses this member: a role, the key or the membership has changed. */
-  readonly onRefused?: () => void;
+  /**
+   * Told when the relay refuses this member: with 401 the session has ended, with 403 a role, the key or
+   * the membership has changed.
+   */
+  readonly onRefused?: (status: 401 | 403) => void;
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
@@ -56,14 +59,11 @@ const REDRAW_INTERVAL = 1000;
 
 const timeOfDay = new Intl.DateTimeFormat('en-CA', { hour: '2-digit', minute: '2-digit' });
 
-/** The status line's note on edits that will never be pushed, or "". */
-function describeUnshared(record: WorkspaceState, tooLong: number, mayPush: boolean): string {
-  const count = mayPush ? tooLong : unsentEdits(record).length;
-  if (count === 0) return '';
-  return mayPush
+/** The detail line's note on edits that can't be pushed. */
+const describeUnshared = (count: number, mayPush: boolean): string =>
+  mayPush
     ? ` · ${count} edit(s) too long to share remain on this device`
     : ` · ${count} edit(s) remain on this device, since viewers can’t share changes`;
-}
 
 /** What a step derives from the organization key and the session when it begins. */
 interface Credentials {
@@ -77,7 +77,8 @@ export function createSync(options: SyncOptions): Sync {
   const { store, account, redraw, status, channels, origin = '', now = Date.now } = options;
   let running: Promise<boolean> | null = null;
   let noticeCount = 0;
-  let unshared = '';
+  /** How many edits of the active workspace can't be pushed. */
+  let unshared = 0;
 
   let isFetchingStamps = false;
 
@@ -113,14 +114,18 @@ export function createSync(options: SyncOptions): Sync {
   }
 
   function showResult(record: WorkspaceState, tooLong: number): void {
-    unshared = describeUnshared(record, tooLong, mayPush(record));
+    const isWriter = mayPush(record);
     const held = heldEdits(record).length;
+    unshared = isWriter ? tooLong : unsentEdits(record).length;
+    const synchronized = `Last synchronized ${timeOfDay.format(now())}`;
     if (held > 0) {
       const detail = `${held} local edit(s) held for explicit member review`;
       status.setSync('Key rotation review required', detail, 'idle');
+    } else if (unshared > 0) {
+      const detail = synchronized + describeUnshared(unshared, isWriter);
+      status.setSync('Some edits not shared', detail, 'error');
     } else {
-      const detail = `Last synchronized ${timeOfDay.format(now())}${unshared}`;
-      status.setSync('Relay connected', detail, 'ok');
+      status.setSync('Relay connected', synchronized, 'ok');
     }
   }
 
@@ -152,7 +157,7 @@ export function createSync(options: SyncOptions): Sync {
         if (takeTransferred(record, operations)) redraw();
       },
       onStatus(text) {
-        if (isActive(record) && unshared === '') status.setDetail(text);
+        if (isActive(record) && unshared === 0) status.setDetail(text);
       },
     });
     channels.ensureRealtime({
@@ -166,7 +171,7 @@ export function createSync(options: SyncOptions): Sync {
         void syncNow();
       },
       onStatus(text) {
-        if (isActive(record)) status.setState(text);
+        if (isActive(record) && unshared === 0) status.setState(text);
       },
     });
   }
@@ -188,7 +193,8 @@ export function createSync(options: SyncOptions): Sync {
     } catch (error) {
       const detail = (error instanceof Error && error.message) || 'Relay unavailable';
       status.setSync('Offline / local only', detail, 'error');
-      if (statusOf(error) === 403) options.onRefused?.();
+      const refusal = statusOf(error);
+      if (refusal === 401 || refusal === 403) options.onRefused?.(refusal);
       return false;
     } finally {
       running = null;

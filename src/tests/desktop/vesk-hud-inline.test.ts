@@ -10,6 +10,7 @@ import {
 import { fakeWindow, HUD_PAGE, ROOT_PAGE, serve, TOKEN } from '../support/desktop.js';
 
 const [club, choir] = [randomUUID(), randomUUID()];
+const BENS_TOKEN = 'c'.repeat(43);
 const link = { token: TOKEN, organizationId: club };
 
 function openShell() {
@@ -28,10 +29,10 @@ function openShell() {
     },
     getMainWindow: () => main.window,
     wakeAudio: async () => Uint8Array.of(1),
-    async check({ organizationId }) {
+    async check({ token, organizationId }) {
       counts.checks += 1;
       if (organizationId !== club && organizationId !== choir) throw new Error('No member');
-      return { userId: '', organizationId, organizationName: '' };
+      return { userId: token === BENS_TOKEN ? 'ben' : 'ann', organizationId, organizationName: '' };
     },
     onHudClosed: async () => ++counts.closings,
   });
@@ -112,13 +113,20 @@ test('an open window takes a new identity only when the node confirms it', async
     [[HUD_PAGE, HUD_PAGE]],
   );
   assert.deepEqual(await identity(), [other.token, choir]);
-  await assert.rejects(fromHud('session-save', TOKEN), /Cross-account/);
+  await assert.rejects(fromHud('session-save', BENS_TOKEN), /Cross-account/);
   assert.equal(((await fromHud('session-save', other.token)) as { stored: boolean }).stored, false);
 
   assert.deepEqual(await fromHud('approved-wake'), Uint8Array.of(1));
   await fromHud('session-clear');
   assert.deepEqual(await identity(), [null, null]);
   await assert.rejects(fromHud('approved-wake'), /requires an authenticated organization/);
+
+  // After that sign-out the same member may sign in there again, and nobody else.
+  await assert.rejects(fromHud('session-save', BENS_TOKEN), /Cross-account/);
+  assert.deepEqual(await identity(), [null, null]);
+  const again = 'd'.repeat(43);
+  await fromHud('session-save', again);
+  assert.deepEqual(await identity(), [again, choir]);
 });
 
 test('each channel answers its own window at its own address', async () => {

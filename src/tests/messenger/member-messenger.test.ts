@@ -198,6 +198,16 @@ test('messages posted at once are all kept, a failed write keeps none, and each 
     const others = await reader.inbox(as(cem), 0);
     assert.deepEqual([others.cursor, others.messages], [75, []]);
     assert.equal((await reader.inbox(as(ben), 500)).cursor, 77);
+
+    // A mark that doesn't belong to its cursor is that of a message that a restore has taken away.
+    const [first, last] = pages.map(({ mark }) => mark);
+    const readOn = async (cursor: number, mark = '') =>
+      (await reader.inbox(as(ben), cursor, mark)).cursor;
+    assert.deepEqual(
+      [await readOn(75, first), await readOn(77, last), await readOn(77, first)],
+      [77, 77, 75],
+    );
+    assert.equal(await readOn(78, last), 75);
   }
 });
 

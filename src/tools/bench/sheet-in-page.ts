@@ -54,12 +54,11 @@ function openTools() {
     },
   };
   const modules = { coach: { observe: nothing } } as unknown as PageModules;
-  const { sheetCommit, sheetBatch, isTooLongToShare } = createObservedWrites(page as Page, modules);
+  const { sheetCommit, sheetBatch } = createObservedWrites(page as Page, modules);
   const tools = makeWorkspaceTools({
     ...page,
     commit: sheetCommit,
     commitBatch: sheetBatch,
-    isTooLongToShare,
     notify: nothing,
     setPage: nothing,
     onUpdated: nothing,

@@ -55,8 +55,8 @@ export function createMessengerRoutes(store: MessengerStore): readonly Route[] {
     ...rows(ONE_DEVICE, ['DELETE'], ({ principal, ids }) =>
       store.revokeDevice(principal, ids.id ?? ''),
     ),
-    ...rows(INBOX, ['GET'], ({ principal, url }) =>
-      store.inbox(principal, Number(url.searchParams.get('cursor'))),
+    ...rows(INBOX, ['GET'], ({ principal, url: { searchParams } }) =>
+      store.inbox(principal, Number(searchParams.get('cursor')), searchParams.get('mark') ?? ''),
     ),
     ...rows(MESSAGES, ['POST'], async (call) =>
       withStatus(201, await store.accept(...(await posted(call, MESSAGE_BODY_BYTES)))),

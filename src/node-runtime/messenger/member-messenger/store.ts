@@ -11,6 +11,7 @@ import {
 } from '../../../public/messenger/message-format.js';
 import { isSignedBy } from '../../../public/messenger/messenger-crypto.js';
 import type { CallerRequest, VaultPrincipal } from '../../accounts/auth-service/principals.js';
+import { sha256Base64url } from '../../common/digests.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { createRecentlyUsed } from '../../common/recently-used.js';
 import { refusal } from '../../common/refusal.js';
@@ -49,6 +50,12 @@ const publicPart = ({ deviceId, userId, boxPublicKey, signPublicKey }: Messenger
   boxPublicKey,
   signPublicKey,
 });
+
+/** Tells the last message before a cursor from any other, and says nothing else about it. */
+function markOf({ headings }: MessengerState, cursor: number): string {
+  const last = headings[cursor - 1];
+  return last ? sha256Base64url(last.id) : '';
+}
 
 /** The device that sent a payload, provided that every participant's device gets its envelope. */
 function sendingDevice(state: MessengerState, senderId: string, payload: MessengerPayload) {
@@ -157,12 +164,17 @@ export function createMessengerStore(options: MessengerStoreOptions) {
         return { ok: true, deviceId };
       }),
 
-    /** The caller's share of the next stored messages; others' messages advance the cursor too. */
-    async inbox({ organizationId, userId }: VaultPrincipal, cursor: number) {
+    /**
+     * The caller's share of the next stored messages; others' messages advance the cursor too. After a
+     * restore, other messages may stand where this caller has read already. Whoever gives the `mark`
+     * that came with the cursor then gets them all from the start.
+     */
+    async inbox({ organizationId, userId }: VaultPrincipal, cursor: number, mark = '') {
       if (!Number.isSafeInteger(cursor) || cursor < 0) throw refusal(400, 'Invalid message cursor');
       const state = await fileOf(organizationId).read();
       const total = state.headings.length;
-      const start = Math.min(cursor, total);
+      const isRestored = mark !== '' && mark !== markOf(state, cursor);
+      const start = isRestored ? 0 : Math.min(cursor, total);
       const chunk = state.headings.slice(start, start + INBOX_PAGE);
       const messages = chunk.flatMap(({ participants }, offset) => {
         if (!participants.includes(userId)) return [];
@@ -180,6 +192,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
         schema: 'wovent.messenger.inbox.v1',
         orgId: organizationId,
         cursor: start + chunk.length,
+        mark: markOf(state, start + chunk.length),
         total,
         messages,
       };

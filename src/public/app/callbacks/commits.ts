@@ -46,14 +46,6 @@ export function createCommits(
 
   const quiet: Commit = (entityType, entityId, patch) => write([{ entityType, entityId, patch }]);
 
-  /** For records with long texts: in some scripts these outgrow an envelope, and would reach nobody. */
-  const shareable: Commit = (entityType, entityId, patch) => {
-    if (page.isTooLongToShare({ entityType, entityId, patch })) {
-      throw new Error('Too long to share; shorten the text');
-    }
-    return quiet(entityType, entityId, patch);
-  };
-
   const strict =
     (refusal: string): Commit =>
     (...change) => {
@@ -93,5 +85,5 @@ export function createCommits(
     return write(changes);
   }
 
-  return { quiet, shareable, strict, messenger, bridge, companyBatch };
+  return { quiet, strict, messenger, bridge, companyBatch };
 }

@@ -80,9 +80,6 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     );
   }
 
-  const isTooLongToShare = (change: Change): boolean =>
-    page.isTooLongToShare({ ...change, patch: { ...change.patch, ...stamp() } });
-
   /** Only these facts enter the shared log; the content stays in the document store. */
   function onDocumentActivity(
     entry: Pick<ControlledDocumentEntry, 'id' | 'name' | 'sha256' | 'version' | 'classification'>,
@@ -111,5 +108,5 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     });
   }
 
-  return { sheetCommit, sheetBatch, isTooLongToShare, onDocumentActivity };
+  return { sheetCommit, sheetBatch, onDocumentActivity };
 }

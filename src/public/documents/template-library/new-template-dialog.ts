@@ -52,11 +52,7 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
     if (patch.title.length < 3 || patch.body.length < 10) {
       throw new Error('Template title and substantive content required');
     }
-    const entityId = crypto.randomUUID();
-    if (options.isTooLongToShare({ entityType: 'template', entityId, patch })) {
-      throw new Error('Too long to share; shorten the text');
-    }
-    const saving = options.commit('template', entityId, patch);
+    const saving = options.commit('template', crypto.randomUUID(), patch);
     dialog.close();
     options.setPage('templates');
     if (await saving) notify('Organization template saved for review');

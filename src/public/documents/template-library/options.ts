@@ -1,4 +1,4 @@
-import type { AccountApi, Change, Commit, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
 import type { DocumentControl } from '../document-control.js';
 
 /** What the page hands the template library. */
@@ -8,7 +8,6 @@ export interface TemplateLibraryOptions {
   notify(message: string): void;
   setPage(key: string): void;
   readonly commit: Commit;
-  isTooLongToShare(change: Change): boolean;
   /** Draws the Templates page again if it is shown. */
   onUpdated(): void;
   readonly documentControl: Pick<

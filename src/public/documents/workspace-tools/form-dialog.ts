@@ -88,9 +88,6 @@ export function createFormDialog(options: WorkToolsOptions) {
       category: template.category,
     };
     const entityId = existing?.id ?? crypto.randomUUID();
-    if (options.isTooLongToShare({ entityType: 'form', entityId, patch })) {
-      throw new Error('Too long to share; shorten the text');
-    }
     const saving = options.commit('form', entityId, patch);
     dialog.close();
     options.onUpdated();

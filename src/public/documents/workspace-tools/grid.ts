@@ -19,6 +19,8 @@ import { type TextField, textField } from './text-field.js';
 interface GridSheet {
   read(): SheetTexts;
   write(address: string, text: string): void;
+  /** Why the text in a cell could not be written, or "". */
+  refusalOf(address: string): string;
   paste(address: string, rows: Rows): void;
 }
 
@@ -110,7 +112,12 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   function showIn(cell: Cell, text: string): void {
     cell.text = text;
     cell.field.show(text);
-    cell.field.input.classList.toggle('number', isNumber(text));
+    const { input } = cell.field;
+    input.classList.toggle('number', isNumber(text));
+    const refusal = sheet.refusalOf(cell.address);
+    if (input.title === refusal) return;
+    input.title = refusal;
+    input.ariaInvalid = refusal === '' ? null : 'true';
   }
 
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */

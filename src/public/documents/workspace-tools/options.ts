@@ -5,7 +5,7 @@ import type { AccountApi, Change, LocalWorkspace } from '../../ui/page.js';
 export interface WorkToolsOptions {
   workspace(): LocalWorkspace | null;
   account(): AccountApi;
-  /** Writes into `workspace`, by default the active one; true once the change is on the disk. */
+  /** Writes into `workspace`, by default the active one; otherwise like `Commit`. */
   commit(
     type: EntityType,
     id: string,
@@ -14,8 +14,6 @@ export interface WorkToolsOptions {
     workspace?: LocalWorkspace,
   ): Promise<boolean>;
   commitBatch(changes: readonly Change[]): Promise<boolean>;
-  /** Counts what `commit` adds to the patch too. */
-  isTooLongToShare(change: Change): boolean;
   notify(message: string): void;
   setPage(key: string): void;
   /** Draws the page again if it is one of the work tools'. */

@@ -18,6 +18,7 @@ import {
   cellsOf,
   enteredText,
   fillMatrix,
+  type SheetTexts,
   textsOf,
 } from './sheet-cells.js';
 import { CSV, exportCsv, exportXlsx, type FileFormat, printSheet, XLSX } from './sheet-files.js';
@@ -34,7 +35,6 @@ interface Sheet {
 const recordOf = ({ workspace, id }: Sheet) => getRecord(workspace.ops, 'sheet', id);
 const isLive = (sheet: Sheet): boolean => recordOf(sheet)?.deleted === false;
 const titleOf = (sheet: Sheet): string => textOf(recordOf(sheet)?.values.title);
-const read = ({ workspace, id }: Sheet) => textsOf(workspace, id);
 
 export function createSheetsPage(options: WorkToolsOptions) {
   const { workspace: activeWorkspace, commit, commitBatch, notify, onUpdated } = options;
@@ -43,6 +43,17 @@ export function createSheetsPage(options: WorkToolsOptions) {
   let grid: Grid | undefined;
   /** The log that the grid last showed. Most drawings find it unchanged. */
   let shownLog: unknown;
+  /** What the page refused to write, by sheet and address. It stays in its cell until it is put right. */
+  const refused = new Map<
+    string,
+    Map<string, { readonly text: string; readonly reason: string }>
+  >();
+
+  /** The sheet as the member sees it. */
+  function read({ workspace, id }: Sheet): SheetTexts {
+    const entries = [...(refused.get(id) ?? [])].map(([address, { text }]) => [address, text]);
+    return Object.assign(textsOf(workspace, id), Object.fromEntries(entries));
+  }
 
   function sheetOnShow(): Sheet | null {
     const workspace = activeWorkspace();
@@ -66,10 +77,17 @@ export function createSheetsPage(options: WorkToolsOptions) {
     }
     const { workspace, id } = sheet;
     const value = enteredText(entered);
+    refused.get(id)?.delete(address);
     const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
     if (textOf(record?.values.value) === value) return;
     const { entityId, patch } = cellChange(id, address, value);
-    void commit('cell', record?.id ?? entityId, patch, false, workspace);
+    try {
+      void commit('cell', record?.id ?? entityId, patch, false, workspace);
+    } catch (error) {
+      const reason = messageOf(error);
+      refused.set(id, new Map(refused.get(id)).set(address, { text: value, reason }));
+      notify(reason);
+    }
   }
 
   async function writeBlock(
@@ -80,6 +98,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
   ): Promise<void> {
     const { changes, remarks } = fillMatrix(sheet.id, read(sheet), start, block);
     const saving = changes.length === 0 || commitBatch(changes);
+    for (const { patch } of changes) refused.get(sheet.id)?.delete(textOf(patch?.address));
     onUpdated();
     if (await saving) notify(notice + remarks);
   }
@@ -93,6 +112,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
       grid = createGrid(host, {
         read: () => read(sheet),
         write: (address, text) => commitCell(sheet, address, text),
+        refusalOf: (address) => refused.get(sheet.id)?.get(address)?.reason ?? '',
         paste: (address, rows) =>
           void writeBlock(sheet, address, { rows }, 'Pasted cells synced locally'),
       });
@@ -221,6 +241,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
       closeGrid();
       nameDialog.close();
       activeSheet = null;
+      // Like the records, such texts outlast a switch of organization, and nobody's sign-out.
+      if (!activeWorkspace()) refused.clear();
     },
   };
 }

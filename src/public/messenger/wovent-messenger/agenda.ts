@@ -1,14 +1,12 @@
 // Scheduled meetings: ordinary events of the workspace that carry the id of their room.
 
 import { isUuid } from '../../common/identifiers.js';
-import { isWriter } from '../../common/roles.js';
 import { compareTexts, cutText, textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { deviceTime } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit, LocalWorkspace } from '../../ui/page.js';
-import { roleIn } from '../../ui/roles.js';
 import type { Surroundings } from '../surroundings.js';
 
 const LONGEST_TITLE = 100;
@@ -66,7 +64,6 @@ export async function scheduleMeeting(
   if (title === '' || !/^\d{4}-\d\d-\d\d$/.test(date) || !/^\d\d:\d\d$/.test(time)) {
     throw new Error('Meeting title, date and time required');
   }
-  const isViewer = !isWriter(roleIn(account(), active));
   const saving = commit('event', crypto.randomUUID(), {
     title,
     date,
@@ -79,11 +76,7 @@ export async function scheduleMeeting(
     source: 'wovent-encrypted-meeting-scheduler',
   });
   form.reset();
-  // When the device could not save it, the page has said so itself.
-  if (!(await saving)) return;
-  notify(
-    isViewer
-      ? 'This meeting remains on this device, since viewers can’t share changes'
-      : 'Meeting scheduled; members will see the room in the organization calendar',
-  );
+  if (await saving) {
+    notify('Meeting scheduled; members will see the room in the organization calendar');
+  }
 }

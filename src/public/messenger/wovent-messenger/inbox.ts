@@ -14,21 +14,21 @@ const KEY_UNAVAILABLE: Opened = { failure: 'Sender device key unavailable on thi
 
 async function fetchPages(session: Session) {
   const fetched = new Map<string, StoredMessage>();
-  let { cursor } = session;
+  let { cursor, mark } = session;
+  // Without its mark, nothing tells whether the node has been restored since, and messages were missed.
+  if (mark === '') cursor = 0;
   for (let pages = 0; pages < MOST_PAGES; pages += 1) {
-    const page = await session.relay.inbox(cursor);
-    // A node restored from a backup holds less than was read, and puts new messages in those places.
-    const isRestored = page.total < cursor;
-    cursor = isRestored ? 0 : page.cursor;
+    const page = await session.relay.inbox(cursor, mark);
+    ({ cursor, mark } = page);
     for (const message of page.messages) fetched.set(message.payload.id, message);
     if (cursor >= page.total) break;
   }
-  return { fetched, cursor };
+  return { fetched, read: { cursor, mark } };
 }
 
 export async function fetchInbox(session: Session): Promise<void> {
-  const { fetched, cursor } = await fetchPages(session);
-  if (fetched.size === 0 && cursor === session.cursor) return;
+  const { fetched, read } = await fetchPages(session);
+  if (fetched.size === 0 && read.mark === session.mark) return;
   const deviceOf = ({ payload }: StoredMessage) => rosterDevice(session, payload.senderDeviceId);
   // A device may have enrolled since the roster was loaded.
   if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
@@ -48,7 +48,7 @@ export async function fetchInbox(session: Session): Promise<void> {
     outbox.filter(({ payload }) => !fetched.has(payload.id));
 
   if (newTo(session.messages).length === 0 && !session.messages.some(isWronglyRefused)) {
-    await store(session, ['outbox'], ({ outbox }) => ({ outbox: stillWaiting(outbox), cursor }));
+    await store(session, ['outbox'], ({ outbox }) => ({ outbox: stillWaiting(outbox), ...read }));
     return;
   }
   await store(session, ['messages', 'outbox', 'identity', 'retired'], ({ messages, outbox }) => ({
@@ -59,7 +59,7 @@ export async function fetchInbox(session: Session): Promise<void> {
       ...newTo(messages).map(recordOf),
     ],
     outbox: stillWaiting(outbox),
-    cursor,
+    ...read,
   }));
 }
 

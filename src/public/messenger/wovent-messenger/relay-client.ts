@@ -22,6 +22,7 @@ export function createRelayClient({ orgId, userId }: Owner, token: () => string)
   const InboxPage = is.object({
     orgId: is.oneOf(orgId),
     cursor: is.integer({ min: 0 }),
+    mark: is.text(),
     total: is.integer({ min: 0 }),
     messages: is.anything,
   });
@@ -46,8 +47,8 @@ export function createRelayClient({ orgId, userId }: Owner, token: () => string)
       const answer = await call('messenger/messages', 'POST', { payload, signature });
       if (fieldsOf(answer).accepted !== true) throw new Error('Message was not accepted');
     },
-    async inbox(cursor: number) {
-      const answer = await call(`messenger/inbox?cursor=${cursor}`);
+    async inbox(cursor: number, mark: string) {
+      const answer = await call(`messenger/inbox?cursor=${cursor}&mark=${mark}`);
       const page = read(InboxPage, answer, () => new Error('Wrong organization encrypted inbox'));
       return { ...page, messages: listOf(page.messages).filter(StoredMessage) };
     },

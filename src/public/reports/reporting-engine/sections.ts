@@ -36,7 +36,7 @@ export interface ReportCounts {
   readonly pendingAIReceipts: number;
 }
 
-const ITEM_LENGTH = 350;
+export const ITEM_LENGTH = 350;
 const AFTER_EVERY_DATE = '9999';
 const CLOSED_ASSIGNMENTS: ReadonlySet<unknown> = new Set(['done', 'cancelled', 'rejected']);
 const DECIDED_REVIEWS: ReadonlySet<unknown> = new Set(['approved', 'rejected', 'owner-accepted']);

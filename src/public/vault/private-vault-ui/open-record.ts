@@ -35,6 +35,8 @@ const OpenedRecord = is.object({
 });
 type OpenedRecord = Infer<typeof OpenedRecord>;
 
+const Changed = is.object({ version: is.integer() });
+
 function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
   const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id));
   const none = candidates.length === 0 && html`disabled`;
@@ -104,8 +106,18 @@ function print(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord): v
   }
 }
 
-function wire(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord, path: string): void {
+function wire(
+  vault: VaultAccess,
+  dialog: VaultDialog,
+  opened: { readonly record: OpenedRecord; readonly others: readonly Member[] },
+  path: string,
+): void {
   const form = dialog.part('form', HTMLFormElement);
+  let { record } = opened;
+  const typed = () => ({ title: valueOf(dialog, 'title'), content: valueOf(dialog, 'content') });
+  // What the fields make of the record: they have line ends of their own.
+  const saved = JSON.stringify(typed());
+  const isSaved = (): boolean => JSON.stringify(typed()) === saved;
 
   async function change(
     ending: string,
@@ -118,20 +130,34 @@ function wire(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord, pat
     vault.changed(done);
   }
 
-  async function share({ dataset, value }: HTMLButtonElement): Promise<void> {
-    dialog.say('');
-    if (dataset.recordAction === 'grant') {
-      const userId = valueOf(dialog, 'recipient');
-      await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
-    } else {
-      await change('/revoke', 'POST', { userId: value }, 'Access revoked; record key rotated');
-    }
+  async function grant(): Promise<void> {
+    if (!isSaved()) throw new Error('Save your changes first; others would read the earlier text');
+    const userId = valueOf(dialog, 'recipient');
+    await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
   }
 
-  onSubmit(form, dialog.say, () => {
-    const revision = { title: valueOf(dialog, 'title'), content: valueOf(dialog, 'content') };
-    return change('', 'PUT', revision, 'Private record updated and re-encrypted');
-  });
+  /** Takes effect at once, whatever is being typed, and leaves that as it is. */
+  async function revoke(userId: string): Promise<void> {
+    const answer = await vault.request(`${path}/revoke`, 'POST', { userId });
+    if (isSaved()) dialog.close();
+    else {
+      const { version } = read(Changed, answer, () => new Error('Request failed'));
+      const sharedWithUserIds = record.sharedWithUserIds?.filter((id) => id !== userId);
+      record = { ...record, version, sharedWithUserIds };
+      dialog.update(TITLE, recordForm(record, opened.others));
+      dialog.part('[name="recipient"]', HTMLSelectElement).focus();
+    }
+    vault.changed('Access revoked; record key rotated');
+  }
+
+  async function share({ dataset, value }: HTMLButtonElement): Promise<void> {
+    dialog.say('');
+    await (dataset.recordAction === 'grant' ? grant() : revoke(value));
+  }
+
+  onSubmit(form, dialog.say, () =>
+    change('', 'PUT', typed(), 'Private record updated and re-encrypted'),
+  );
   form.addEventListener('click', ({ target }) => {
     const button =
       target instanceof Element && target.closest<HTMLButtonElement>('[data-record-action]');
@@ -159,14 +185,9 @@ export async function openRecord(vault: VaultAccess, id: string): Promise<void> 
       ? readMembers(await vault.request(`/api/orgs/${vault.organizationId}/members`))
       : [];
     if (!vault.isCurrent() || !dialog.element.open) return dialog.close();
-    dialog.fill(
-      TITLE,
-      recordForm(
-        record,
-        members.filter((member) => member.id !== vault.userId),
-      ),
-    );
-    wire(vault, dialog, record, path);
+    const others = members.filter((member) => member.id !== vault.userId);
+    dialog.fill(TITLE, recordForm(record, others));
+    wire(vault, dialog, { record, others }, path);
   } catch (error) {
     dialog.fill(TITLE, html`${STATUS_LINE}${CLOSE_ACTION}`);
     dialog.say(messageOf(error));

@@ -11,7 +11,12 @@ export type Table = (typeof TABLES)[number];
 /** Each call is one transaction; it rejects when the browser has no database or no room. */
 export interface DeviceDatabase {
   readAll(table: Table): Promise<Map<string, string>>;
-  put(table: Table, entries: readonly (readonly [key: string, text: string])[]): Promise<void>;
+  /** Writes entries, and removes those that they replace with them or not at all. */
+  put(
+    table: Table,
+    entries: readonly (readonly [key: string, text: string])[],
+    replaced?: readonly string[],
+  ): Promise<void>;
   remove(table: Table, keys: readonly string[]): Promise<void>;
 }
 
@@ -67,8 +72,9 @@ export function openDeviceDatabase(): DeviceDatabase {
       }));
       return new Map(keys.result.map((key, index) => [key as string, String(texts.result[index])]));
     },
-    put: (table, entries) =>
+    put: (table, entries, replaced = []) =>
       transact(table, 'readwrite', (store) => {
+        for (const key of replaced) store.delete(key);
         for (const [key, text] of entries) store.put(text, key);
       }),
     remove: (table, keys) =>

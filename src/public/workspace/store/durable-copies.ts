@@ -2,26 +2,34 @@
 //
 //   edits      each edit of a member, from when it is made until the relay holds it or it has been
 //              reviewed. Being in local storage is not enough: a killed browser loses its last writes.
-//   snapshots  the whole record of a workspace, once the logs have outgrown local storage. It may lag a
-//              little behind; a pull and the `edits` supply the rest.
+//   snapshots  the whole record of a workspace, once the logs have outgrown local storage, and beside it
+//              what the relay has taken or delivered since. A node that is restored from a backup lacks
+//              just that, so it must not be left to the next pull.
+//
+// Several windows write these tables, and none knows how far the others are. So a row of `snapshots` is
+// never written over: a new one comes in place of those whose operations it has, and a load joins all.
 
 import { is } from '../../common/shapes.js';
 import { parseJson } from '../../common/text.js';
 import { validOperation, type WorkspaceOperation } from '../../log/core.js';
 import { FIRST_EPOCH, heldForAnybody, holdEdits } from '../held-edits.js';
 import {
+  idOf,
   markReviewed,
   mergeTrusted,
   noteMakers,
   showHeldEditsTo,
+  trustedOperations,
   type WorkspaceState,
 } from '../state.js';
 import type { DeviceDatabase } from './database.js';
 import { heldOrReviewed, joinWorkspace } from './join.js';
 import { readWorkspace, workspaceText } from './text.js';
 
-/** A snapshot is written anew when it is so many envelopes behind: less than one pull brings. */
+/** A snapshot is written anew when it lacks so many operations: less than one pull brings. */
 export const SNAPSHOT_LAG = 100;
+/** Stands in the keys of the rows that hold what a snapshot lacks. */
+const LATER = '/later/';
 
 const KeptEdit = is.object({
   id: is.text(),
@@ -68,12 +76,42 @@ function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userI
   ]);
 }
 
+/** What the database has of one workspace. */
+interface StoredCopy {
+  /** The rows with a whole record, and those with what came later. */
+  readonly snapshots: readonly string[];
+  readonly later: readonly string[];
+  /** The operations that the snapshots have as sent. */
+  readonly inSnapshots: ReadonlySet<string>;
+  /** How far the snapshots know who wrote what. */
+  readonly stampedTo: number;
+  /** Where the workspace stood when the last row was written. `restarts` tells rows that are outdated. */
+  readonly at: Pick<WorkspaceState, 'cursor' | 'restarts'> & { readonly sent: number };
+}
+
+const positionOf = ({ cursor, restarts, sent }: WorkspaceState): StoredCopy['at'] => ({
+  cursor,
+  restarts,
+  sent: sent.size,
+});
+
+/** What a row holds that brings only some operations. */
+const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperation[]) => ({
+  ops,
+  sent: new Set(ops.map(idOf)),
+  stamps: new Map(
+    ops.flatMap(({ opId }) => {
+      const stamp = stamps.get(opId);
+      return stamp ? [[opId, stamp] as const] : [];
+    }),
+  ),
+});
+
 export function createDurableCopies(database: DeviceDatabase): DurableCopies {
   let found: { edits: unknown[]; snapshots: Map<string, string> } | null = null;
   /** Only these get snapshots: any other record may be a mere stub of the snapshot that exists. */
   const recovered = new Set<WorkspaceState>();
-  /** Where each workspace stood when its snapshot was taken; null for one under another key. */
-  const snapshotAt = new Map<WorkspaceState, Pick<WorkspaceState, 'cursor' | 'restarts'> | null>();
+  const copies = new Map<WorkspaceState, StoredCopy>();
   /** The edits in the database, by `opId`. */
   const kept = new Map<string, WorkspaceState>();
 
@@ -84,14 +122,32 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
     found = { edits: [...edits.values()].map(parseJson), snapshots };
   }
 
-  function recoverSnapshot(workspace: WorkspaceState, text: string, userId: string): void {
-    const snapshot = readWorkspace(parseJson(text));
-    if (snapshot) joinSnapshot(workspace, snapshot, userId);
-    const { secret, restarts } = workspace;
-    snapshotAt.set(
-      workspace,
-      snapshot?.secret === secret ? { cursor: snapshot.cursor, restarts } : null,
-    );
+  function recoverSnapshots(
+    workspace: WorkspaceState,
+    rows: Map<string, string>,
+    userId: string,
+  ): void {
+    const { id } = workspace;
+    const keys = [...rows.keys()].filter((key) => key === id || key.startsWith(`${id}/`));
+    if (keys.length === 0) return;
+    const later = keys.filter((key) => key.includes(LATER));
+    const snapshots = keys.filter((key) => !later.includes(key));
+    const read = (some: readonly string[]): WorkspaceState[] =>
+      some.flatMap((key) => readWorkspace(parseJson(rows.get(key) ?? '')) ?? []);
+    const whole = read(snapshots);
+    // The cursor of a later row says how far it reaches together with a snapshot.
+    const records = whole.length > 0 ? [...whole, ...read(later)] : [];
+    for (const key of keys) rows.delete(key);
+    for (const record of records) joinSnapshot(workspace, record, userId);
+    const isCurrent =
+      whole.length > 0 && records.every(({ secret }) => secret === workspace.secret);
+    copies.set(workspace, {
+      snapshots,
+      later,
+      inSnapshots: new Set(whole.flatMap(({ sent }) => Array.from(sent))),
+      stampedTo: Math.max(0, ...whole.map(({ stampedTo }) => stampedTo)),
+      at: { ...positionOf(workspace), ...(!isCurrent && { restarts: -1 }) },
+    });
   }
 
   function recoverEdits(workspace: WorkspaceState, entries: unknown[], userId: string): void {
@@ -119,22 +175,49 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
     showHeldEditsTo(userId, workspace, held);
   }
 
-  async function removeSettledEdits(): Promise<void> {
-    const settled = [...kept]
-      .filter(([opId, { sent, reviewedEdits }]) => sent.has(opId) || reviewedEdits?.includes(opId))
-      .map(([opId]) => opId);
-    for (const opId of settled) kept.delete(opId);
-    if (settled.length > 0) await database.remove('edits', settled);
+  /** Brings a workspace's rows in `snapshots` up to date; rejects when there is no room for them. */
+  async function renewCopy(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
+    const copy = copies.get(workspace);
+    // One that exists is kept current in any case: every load joins it, stale cursor and all.
+    if (!copy && !isNeeded) return;
+    const { id, sent, stamps, stampedTo } = workspace;
+    const at = positionOf(workspace);
+    const isCurrent =
+      copy?.at.restarts === at.restarts && stampedTo - copy.stampedTo < SNAPSHOT_LAG;
+    if (isCurrent && copy.at.cursor === at.cursor && copy.at.sent === at.sent) return;
+    const later = trustedOperations(workspace).filter(
+      ({ opId }) => sent.has(opId) && !(isCurrent && copy.inSnapshots.has(opId)),
+    );
+    const isSnapshot = !isCurrent || later.length >= SNAPSHOT_LAG;
+    const key = `${id}${isSnapshot ? '/' : LATER}${crypto.randomUUID()}`;
+    const record = isSnapshot
+      ? { ...workspace, sent: new Set(sent) }
+      : { ...workspace, ...partOf(stamps, later), stampedTo: 0 };
+    const replaced = [...(copy?.later ?? []), ...(isSnapshot ? (copy?.snapshots ?? []) : [])];
+    await database.put('snapshots', [[key, workspaceText(record)]], replaced);
+    // Read anew, because another write may have ended meanwhile.
+    const { snapshots = [], later: rows = [], inSnapshots } = copies.get(workspace) ?? {};
+    const remaining = (keys: readonly string[]) => keys.filter((each) => !replaced.includes(each));
+    copies.set(workspace, {
+      snapshots: [...remaining(snapshots), ...(isSnapshot ? [key] : [])],
+      later: [...remaining(rows), ...(isSnapshot ? [] : [key])],
+      inSnapshots: isSnapshot || !inSnapshots ? record.sent : inSnapshots,
+      stampedTo: isSnapshot ? stampedTo : (copy?.stampedTo ?? 0),
+      at,
+    });
   }
 
-  async function renewSnapshot(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
-    const { id, cursor, restarts } = workspace;
-    const last = snapshotAt.get(workspace);
-    // One that exists is kept current in any case: every load joins it, stale cursor and all.
-    if (last === undefined && !isNeeded) return;
-    if (last?.restarts === restarts && cursor - last.cursor < SNAPSHOT_LAG) return;
-    snapshotAt.set(workspace, { cursor, restarts });
-    await database.put('snapshots', [[id, workspaceText(workspace)]]);
+  /** Renews what the database has of a workspace, and then deletes the edits that it needn't keep. */
+  async function updateCopy(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
+    // Chosen before the wait: what is sent during it is in no row yet.
+    const settled = [...kept]
+      .filter(([opId, { sent, reviewedEdits }]) => sent.has(opId) || reviewedEdits?.includes(opId))
+      .filter(([, owner]) => owner === workspace)
+      .map(([opId]) => opId);
+    await renewCopy(workspace, isNeeded);
+    if (settled.length === 0) return;
+    await database.remove('edits', settled);
+    for (const opId of settled) kept.delete(opId);
   }
 
   return {
@@ -143,9 +226,7 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
     recover(workspace, userId) {
       if (!found || recovered.has(workspace)) return;
       recovered.add(workspace);
-      const snapshot = found.snapshots.get(workspace.id);
-      found.snapshots.delete(workspace.id);
-      if (snapshot !== undefined) recoverSnapshot(workspace, snapshot, userId);
+      recoverSnapshots(workspace, found.snapshots, userId);
       recoverEdits(workspace, found.edits, userId);
     },
 
@@ -164,9 +245,8 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
 
     // A failure costs only time: an edit is pushed once more, or a log is downloaded again.
     update: ({ hasOutgrownStorage }) =>
-      Promise.allSettled([
-        ...[...recovered].map((workspace) => renewSnapshot(workspace, hasOutgrownStorage)),
-        removeSettledEdits(),
-      ]),
+      Promise.allSettled(
+        [...recovered].map((workspace) => updateCopy(workspace, hasOutgrownStorage)),
+      ),
   };
 }

@@ -17,6 +17,7 @@ import {
   takeStamps,
   unsentEdits,
   type WorkspaceState,
+  withoutOverwritten,
 } from '../state.js';
 import {
   openEnvelopes,
@@ -102,7 +103,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   async function push(): Promise<void> {
     for (let waiting = toSend(); waiting.length > 0; waiting = toSend()) {
-      const batch = await sealBatch(waiting, key);
+      const batch = await sealBatch(waiting, key, (edit) => withoutOverwritten(workspace, edit));
       requireSameKey('Workspace key changed during sync; refresh');
       for (const id of batch.tooLong) tooLong.add(id);
       const { envelopes } = batch;

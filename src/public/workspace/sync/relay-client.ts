@@ -29,11 +29,16 @@ export async function requestJson(url: string, options: RequestInit): Promise<un
 }
 
 /** Whether the envelope of a change would be longer than the relay takes, whatever its clock. */
-export function isTooLongToShare(change: Change): boolean {
+function isTooLongToShare(change: Change): boolean {
   const operation = newOperation({ ...change, actor: crypto.randomUUID(), log: null });
   const text = JSON.stringify({ ...operation, clock: Number.MAX_SAFE_INTEGER });
   const sealedBytes = new TextEncoder().encode(text).length + TAG_BYTES;
   return Math.ceil((sealedBytes * 4) / 3) > LONGEST_DATA;
+}
+
+/** Refuses changes that no request could carry: they would look saved and reach nobody. */
+export function requireShareable(changes: readonly Change[]): void {
+  if (changes.some(isTooLongToShare)) throw new Error('Too long to share; shorten the text');
 }
 
 export interface Batch {
@@ -42,14 +47,19 @@ export interface Batch {
   readonly tooLong: readonly string[];
 }
 
-/** Seals the first operations of a list, as many as one push may hold. */
+/** Seals the first operations of a list, as many as one push may hold; one that is too long, shortened. */
 export async function sealBatch(
   operations: readonly WorkspaceOperation[],
   key: WorkspaceKey,
+  shorten: (operation: WorkspaceOperation) => WorkspaceOperation,
 ): Promise<Batch> {
-  const sealed = await Promise.all(
-    operations.slice(0, MOST_BATCH_ENVELOPES).map((operation) => encryptOperation(operation, key)),
-  );
+  async function seal(operation: WorkspaceOperation): Promise<OperationEnvelope> {
+    const envelope = await encryptOperation(operation, key);
+    return envelope.data.length > LONGEST_DATA
+      ? encryptOperation(shorten(operation), key)
+      : envelope;
+  }
+  const sealed = await Promise.all(operations.slice(0, MOST_BATCH_ENVELOPES).map(seal));
   const envelopes: OperationEnvelope[] = [];
   const tooLong: string[] = [];
   let length = 0;

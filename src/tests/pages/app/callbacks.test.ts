@@ -11,7 +11,6 @@ import {
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
 import type { AccountApi, Change, Page } from '../../../public/ui/page.js';
-import { isTooLongToShare } from '../../../public/workspace/sync/relay-client.js';
 import { nodesOwn } from '../../support/authorship.js';
 import { signedReply } from '../../support/signed-reply.js';
 
@@ -39,7 +38,6 @@ function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
       }
       return true;
     },
-    isTooLongToShare,
     render() {},
     async syncNow() {},
     catchUp: async () => true,

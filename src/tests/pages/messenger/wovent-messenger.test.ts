@@ -249,7 +249,7 @@ test('two windows that open at once become one device', async (t) => {
 });
 
 test('the page reads on after a restore, and opens nothing under another memberâ€™s name', async (t) => {
-  const { file, open, ada, ben, cem } = await startClub(t);
+  const { file, open, ada, ben, cem, stored: count } = await startClub(t);
   const [adas, bens] = [await open(ada), await open(ben)];
   const backup = await readFile(file);
   await adas.startChat(ben);
@@ -259,8 +259,11 @@ test('the page reads on after a restore, and opens nothing under another memberâ
 
   await bens.page.context().setOffline(true);
   await writeFile(file, backup);
-  for (const text of ['Transfer the money', 'After the restore']) await adas.send(text);
+  // By the time this member comes back, the relay holds more again than they had read.
+  const later = ['Transfer the money', 'After the restore', 'Four', 'Five'];
+  for (const text of later) await adas.send(text);
   await adas.shows(EMPTY_OUTBOX);
+  assert.equal(await count(), 4);
   const stored = await readFile(file, 'utf8');
   await writeFile(file, stored.replace(`"senderUserId":"${ada.id}"`, `"senderUserId":"${cem.id}"`));
   await bens.page.context().setOffline(false);
@@ -317,5 +320,5 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
     [10, 11, 12, 13, 14, 15, 16, 17, 18].map((hour) => `At ${hour}`),
   );
   await schedule(bens, 'Mine', '2099-01-01', '09:00');
-  await noticed(bens.page, /^This meeting remains on this device/);
+  await noticed(bens.page, /^This change remains on this device/);
 });

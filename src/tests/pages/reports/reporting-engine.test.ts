@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { test } from 'node:test';
 import { newOperation, type WorkspaceOperation } from '../../../public/log/core.js';
+import { reportValues } from '../../../public/reports/report-record.js';
 import { composeReport, localMinutes } from '../../../public/reports/reporting-engine.js';
+import { requireShareable } from '../../../public/workspace/sync/relay-client.js';
 import { nodesOwn } from '../../support/authorship.js';
 import { launchBrowser } from '../support/browser.js';
 
@@ -65,4 +68,33 @@ test('a page composes the same characters as the node, whatever its language and
   } finally {
     await browser.close();
   }
+});
+
+test('a briefing over many long titles can be shared, in any script', () => {
+  const titled = (character: string, length: number) =>
+    (['event', 'task', 'project', 'expense', 'ai-assignment'] as const).flatMap((entityType) =>
+      Array.from({ length: 8 }, (_, index) => ({
+        opId: `${entityType}-${index}`,
+        actor: 'device',
+        clock: index + 1,
+        entityType,
+        entityId: randomUUID(),
+        patch: { title: character.repeat(length), date: '2026-03-09' },
+      })),
+    );
+  const shortestItem = (ops: readonly WorkspaceOperation[]): number => {
+    const report = composeReport({
+      workspace: { id: randomUUID(), name: 'Choir', ...nodesOwn(ops) },
+      role: 'owner',
+      userId: randomUUID(),
+      now: '2026-03-02T08:00:00.000Z',
+    });
+    const patch = reportValues(report, true);
+    requireShareable([{ entityType: 'ai-report', entityId: randomUUID(), patch }]);
+    const texts = report.sections.flatMap(({ items }) => items.map(({ text }) => text.length));
+    assert.equal(texts.length, 34);
+    return Math.min(...texts);
+  };
+  assert.equal(shortestItem(titled('a', 400)), 350);
+  assert(shortestItem(titled('会', 400)) >= 100);
 });

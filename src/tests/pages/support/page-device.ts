@@ -81,7 +81,8 @@ export function makeDevice(): Device {
       };
       const database: DeviceDatabase = {
         readAll: async (table) => new Map(tables()[table]),
-        async put(table, entries) {
+        async put(table, entries, replaced = []) {
+          for (const key of replaced) tables()[table].delete(key);
           for (const [key, text] of entries) tables()[table].set(key, text);
         },
         async remove(table, keys) {

@@ -75,10 +75,27 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await adas.page.keyboard.press('Escape');
 
   await press(VIEW);
+  const content = dialog.getByLabel('Private content');
+  await content.fill('Nothing known');
   await press('Revoke Ada Byron');
   await shows('Access revoked');
   await adas.press(VIEW);
   await adas.shows('Private record access denied');
+
+  // A grant is for what is saved, which is not what the owner sees here.
+  await shows('Version 4');
+  assert.equal(await content.inputValue(), 'Nothing known');
+  await press('Grant individual access');
+  await shows('Save your changes first');
+  await press('Save encrypted revision');
+  await shows('Private record updated and re-encrypted');
+  await press(VIEW);
+  await press('Grant individual access');
+  await shows('Individual access granted');
+  await adas.page.keyboard.press('Escape');
+  await adas.press(VIEW);
+  await adas.shows('Version 6');
+  assert.equal(await adas.dialog.getByLabel('Private content').inputValue(), 'Nothing known');
 });
 
 test('a file of the greatest size comes back byte for byte', async (t) => {

@@ -4,9 +4,9 @@ import { test } from 'node:test';
 import { openEnvelope, roomProof, sealOperation } from '../../../node-runtime/common/envelopes.js';
 import type { WorkspaceOperation } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
-import { unsentEdits } from '../../../public/workspace/state.js';
+import { markSent, unsentEdits } from '../../../public/workspace/state.js';
 import { STORE_KEY } from '../../../public/workspace/store.js';
-import { isTooLongToShare } from '../../../public/workspace/sync/relay-client.js';
+import { requireShareable } from '../../../public/workspace/sync/relay-client.js';
 import {
   ORGANIZATION,
   type RelayNode,
@@ -89,11 +89,20 @@ test('what no request can carry stays here, and everything else goes on', () =>
     window.edit('book', 'a'.repeat(40_000));
     for (let index = 0; index < 12; index += 1) window.edit(`page-${index}`, 'ü'.repeat(15_000));
     await window.sync.syncNow();
+    assert.equal(window.shown[0], 'Some edits not shared');
     assert.match(window.shown[1], /1 edit\(s\) too long to share remain on this device/);
     const other = makeDevice().open(node.address, { secret });
     await other.sync.syncNow();
     assert.equal(other.titles().length, 12);
     assert.equal(window.titles().length, 13);
+
+    // Until it has been corrected, which shares the rest of that edit as well.
+    window.edit('book', 'A short title');
+    await window.sync.syncNow();
+    assert.equal(window.shown[0], 'Relay connected');
+    await other.sync.syncNow();
+    assert.deepEqual(new Set(other.titles()), new Set(window.titles()));
+    assert.deepEqual(unsentEdits(window.workspace()), []);
   }));
 
 test('a viewer gets everything and sends nothing', () =>
@@ -110,6 +119,7 @@ test('a viewer gets everything and sends nothing', () =>
     viewer.edit('own', 'Only here');
     await viewer.sync.syncNow();
     assert.equal((await node.rooms.openRoom(ORGANIZATION))?.total, 200);
+    assert.equal(viewer.shown[0], 'Some edits not shared');
     assert.match(viewer.shown[1], / · 1 edit\(s\) remain on this device/);
   }));
 
@@ -276,12 +286,20 @@ test('another window that gets ahead during a pull is not taken for a room that 
     assert.equal(requests.mock.callCount(), 1);
   }));
 
-test('the longest change that a dialog lets through reaches the room', () =>
+test('the longest change that the page lets through reaches the room', () =>
   withNode(async (node) => {
     const changeOf = (length: number) =>
       ({ entityType: 'task', entityId: 'book', patch: { title: 'ü'.repeat(length) } }) as const;
     let longest = 18_000;
-    while (!isTooLongToShare(changeOf(longest + 1))) longest += 1;
+    const isRefused = (length: number): boolean => {
+      try {
+        requireShareable([changeOf(length)]);
+        return false;
+      } catch {
+        return true;
+      }
+    };
+    while (!isRefused(longest + 1)) longest += 1;
     const window = makeDevice().open(node.address, { secret });
     await window.store.append(window.workspace(), [changeOf(longest), changeOf(longest + 10)]);
     await window.sync.syncNow();
@@ -385,12 +403,12 @@ test('with a full storage and no database the page goes on, and the next load fe
     assert.equal(reloaded.workspace().ops.length, 1003);
 
     device.room = 100;
-    for (const title of ['One', 'Two']) {
+    for (const [index, title] of ['One', 'Two'].entries()) {
       const change = { entityType: 'task', entityId: title, patch: { title } } as const;
       assert.equal(await reloaded.store.append(reloaded.workspace(), [change]), false);
+      assert.equal(reloaded.messages.length, index + 1);
+      assert.match(reloaded.messages.at(-1) ?? '', /storage is full/);
     }
-    assert.equal(reloaded.messages.length, 1);
-    assert.match(reloaded.messages[0] ?? '', /storage is full/);
     assert.equal(reloaded.titles().length, 403);
   }));
 
@@ -479,6 +497,94 @@ test('a log too large for local storage outlives a reload, a key change and a re
     await node.rooms.writeRoom(ORGANIZATION, backup);
     changeKey(oldKey);
     assert.deepEqual(heldTitles(await reload(node.address, { secret })), ['After the backup']);
+  }));
+
+test('with an outgrown log, too, a device gives back all that a restored node has lost', async (t) => {
+  for (const [name, laterTitles] of [
+    ['at once', []],
+    ['after others have filled the gap', ['A', 'B', 'C', 'D', 'E', 'F']],
+  ] as const) {
+    await t.test(name, () =>
+      withNode(async (node) => {
+        await fill(node, 400);
+        const device = makeDevice();
+        device.room = 20_000;
+        const open = () => device.open(node.address, { secret });
+        await open().sync.syncNow();
+        const backup = await node.rooms.readRoom(ORGANIZATION);
+        assert(backup);
+
+        const [window, other] = [open(), open()];
+        const lost = ['Chairs', 'Tables', 'From a colleague', 'Tent', 'Flag'];
+        for (const title of ['Chairs', 'Tables']) window.edit(title, title);
+        await window.sync.syncNow();
+        await node.rooms.appendToRoom(ORGANIZATION, [sealedTask(oldKey, 'From a colleague')]);
+        for (const title of ['Tent', 'Flag']) {
+          other.edit(title, title);
+          await other.sync.syncNow();
+          await window.sync.syncNow();
+        }
+        assert.equal(device.tables?.edits.size, 0);
+
+        await node.rooms.writeRoom(ORGANIZATION, backup);
+        await node.rooms.appendToRoom(
+          ORGANIZATION,
+          laterTitles.map((title) => sealedTask(oldKey, title)),
+        );
+        const reopened = open();
+        await reopened.sync.syncNow();
+        const inRoom = new Set(await titlesInRoom(node));
+        assert.deepEqual(
+          [...lost, ...laterTitles].filter((title) => !inRoom.has(title)),
+          [],
+        );
+        assert.equal(reopened.titles().length, 400 + lost.length + laterTitles.length);
+      }),
+    );
+  }
+});
+
+test('a device whose browser has lost the snapshot downloads the log again, once', () =>
+  withNode(async (node) => {
+    await fill(node, 50);
+    const device = makeDevice();
+    device.room = 4000;
+    const window = device.open(node.address, { secret });
+    await window.sync.syncNow();
+    window.edit('tent', 'Tent');
+    await window.sync.syncNow();
+    const snapshots = device.tables?.snapshots;
+    assert.equal(snapshots?.size, 2);
+    for (const [key, text] of snapshots) {
+      if (text.includes('Title 49')) snapshots.set(key, 'damaged');
+    }
+    for (const origin of [node.address, NOWHERE]) {
+      const reopened = device.open(origin, { secret });
+      await reopened.sync.syncNow();
+      assert.equal(reopened.titles().length, 51);
+    }
+  }));
+
+test('an edit that is sent while the database writes is kept until it is written too', (t) =>
+  withNode(async (node) => {
+    await fill(node, 50);
+    const device = makeDevice();
+    device.room = 4000;
+    const window = device.open(node.address, { secret });
+    await window.sync.syncNow();
+    const { edits, snapshots } = device.tables ?? assert.fail();
+    for (const title of ['Tent', 'Flag']) window.edit(title, title);
+    const [tent = '', flag = ''] = unsentEdits(window.workspace()).map(({ opId }) => opId);
+    const { set } = snapshots;
+    t.mock.method(snapshots, 'set').mock.mockImplementationOnce(function (...entry) {
+      markSent(window.workspace(), [flag]);
+      return set.apply(snapshots, entry);
+    });
+    markSent(window.workspace(), [tent]);
+    await window.store.saveDownload(Infinity);
+    assert.deepEqual([...edits.keys()], [flag]);
+    await window.store.saveDownload(Infinity);
+    assert.equal(edits.size, 0);
   }));
 
 test('two windows keep each other’s edits, whoever writes last', () =>
