@@ -5,7 +5,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { MESH_FOLDER } from '../node-runtime/common/files.js';
 import type { Lifecycle } from '../node-runtime/common/lifecycle.js';
+import { logFailure } from '../node-runtime/common/log.js';
 import { readSetting } from '../node-runtime/common/settings.js';
+import { unguardedEntries } from '../public/common/feature-organizations.js';
 import type { Core } from './core.js';
 import { assembleJournals, type Journals } from './journals.js';
 
@@ -67,6 +69,11 @@ export async function assembleServices(core: Core, { onClose, onDemand }: Lifecy
     return wing.createTrainingDelegationService(core);
   });
 
+  for (const entry of unguardedEntries()) {
+    logFailure(
+      `organizations.json: ${entry} lacks its id or its name, so no guard checks that organization's AI answers`,
+    );
+  }
   // A wrong setting must stop the start, and not some later request.
   if (readSetting('TELK_MODEL_ROUTE', environment) === 'professional-service') await model();
   if (readSetting('VESK_CUSTOM_TTS_QA_ENABLED', environment)) await voice();

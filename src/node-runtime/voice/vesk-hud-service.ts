@@ -10,6 +10,7 @@ import { reportValues } from '../../public/reports/report-record.js';
 import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
+import { sha256Hex } from '../common/digests.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { isoTime } from '../common/time.js';
@@ -17,7 +18,7 @@ import { guard, type Route, route } from '../http/route.js';
 import { isAdministrator, requireAdministrator } from '../workforce/administrator.js';
 import { isManager, presentEmployees } from '../workforce/employees.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
-import { LONGEST_ANSWER } from '../workforce/reasoning.js';
+import { LONGEST_ANSWER, LONGEST_QUESTION } from '../workforce/reasoning.js';
 import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
 import type { RoomWriter } from '../workspace/room-writer.js';
 import { type Authorize, memberCheck } from './member-check.js';
@@ -31,6 +32,7 @@ const UNSIGNED = 'Signed VESK receipt required';
 
 const Reply = is.exact({
   employeeId: isTypedUuid,
+  question: is.optional(is.text({ max: LONGEST_QUESTION })),
   response: is.text({ min: 3, max: LONGEST_ANSWER }),
   model: is.text(),
   sourceHashes: is.list(is.anything, { max: 30 }),
@@ -86,11 +88,16 @@ export function createVESKHUDService(options: {
     );
     const reply = demand(Reply, body, 400, 'Invalid VESK reply payload');
     demand(isTypedUuid, fieldsOf(fieldsOf(reply.signed).receipt).taskId, 403, UNSIGNED);
+    const altered = 'VESK reply text differs from signed result';
     const { receipt, signature } = await verifySignedAnswer(authority, member, reply, {
       unsigned: UNSIGNED,
       foreign: 'VESK signed receipt does not belong to this user and organization',
-      altered: 'VESK reply text differs from signed result',
+      altered,
     });
+    const { question } = reply;
+    if (question !== undefined && sha256Hex(question) !== receipt.taskSha256) {
+      throw refusal(403, altered);
+    }
     const receiptId = receipt.taskId;
 
     return writeToRoom<object>({ organizationId, ...WRITER }, (organization) => {
@@ -106,6 +113,7 @@ export function createVESKHUDService(options: {
         employeeId: employee.id,
         employeeName: 'VESK',
         requestedBy: { userId: member.userId },
+        ...(question && { question }),
         response: reply.response,
         model: reply.model,
         sourceHashes: reply.sourceHashes,
@@ -117,6 +125,7 @@ export function createVESKHUDService(options: {
         nodeReceipt: receipt,
         nodeReceiptSignature: signature,
         nodeSoftwareSigned: true,
+        executionNodeSigned: true,
         hardwareAttested: false,
         origin: 'wovent-standalone-vesk-hud',
         createdAt: isoTime(clock()),
@@ -186,7 +195,7 @@ export function createVESKHUDRoutes(
       ...shared,
       path: '/api/ai/orgs/{organizationId}/hud/receipt',
       methods: ['POST'],
-      body: { limit: 12_000 },
+      body: { limit: 24_000 },
       serve: ({ request, ids, body }) => hud.saveReply(request, ids.organizationId, body),
     }),
     route({

@@ -1,7 +1,7 @@
 import type { FeatureOrganization } from '../../public/common/feature-organizations.js';
 import { guardScoutsAnswer } from '../packs/scouts/scouts-safety-guard.js';
 import { guardFernwickAnswer } from '../packs/soap/fernwick-safety-guard.js';
-import { isPlannerRequest, type ReasoningReceipt, type ReasoningRequest } from './reasoning.js';
+import type { ReasoningRequest } from './reasoning.js';
 
 /** The installation's own by default. */
 export interface GuardedOrganizations {
@@ -9,13 +9,13 @@ export interface GuardedOrganizations {
   readonly soapClient?: FeatureOrganization;
 }
 
-/** Passes an answer through the guards of the scout group and of the soap client. */
-export function guardAnswer(
+/**
+ * Passes an employee's answer through the guards of the scout group and of the soap client. Whoever
+ * takes an answer in calls it, since none of those that make one, here or elsewhere, does.
+ */
+export const guardAnswer = <Answer>(
   request: ReasoningRequest,
-  receipt: ReasoningReceipt,
+  answer: Answer,
   { scoutGroup, soapClient }: GuardedOrganizations = {},
-): ReasoningReceipt {
-  // A plan is JSON that no person reads, and a notice in front of it would make it unreadable.
-  if (isPlannerRequest(request)) return receipt;
-  return guardFernwickAnswer(request, guardScoutsAnswer(request, receipt, scoutGroup), soapClient);
-}
+): Answer =>
+  guardFernwickAnswer(request, guardScoutsAnswer(request, answer, scoutGroup), soapClient);

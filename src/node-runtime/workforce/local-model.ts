@@ -17,7 +17,6 @@ import { INSTALLATION_ROOT } from '../common/installation.js';
 import { type Refusal, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { CPU_WORKER_VARIABLES, programExists, workerCommand } from '../common/worker-launcher.js';
-import { type GuardedOrganizations, guardAnswer } from './answer-guards.js';
 import { readInstalledModel } from './local-adapter/installed-model.js';
 import {
   LONGEST_REQUEST,
@@ -34,7 +33,7 @@ export const DEFAULT_ADAPTER = join(
 );
 const TIMEOUT_MS = 85_000;
 
-interface LocalModelOptions extends GuardedOrganizations {
+interface LocalModelOptions {
   /** Where the settings and the adapter's own variables come from. */
   readonly environment?: Environment;
   readonly python?: string;
@@ -125,7 +124,7 @@ export async function runPinnedVESK(
   const outcome = await runChild({ ...command, ...limits, input, signal });
   if (outcome.exitCode !== 0) throw failureOf(outcome);
   try {
-    return guardAnswer(request, readReceipt(request, outcome.output), options);
+    return readReceipt(request, outcome.output);
   } catch {
     throw refusal(502, 'VESK model receipt verification failed', 'VESK_MODEL_RECEIPT_INVALID');
   }

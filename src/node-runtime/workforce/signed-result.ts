@@ -27,6 +27,7 @@ export interface ExecutorResult {
   readonly assignmentId: string | null;
   readonly mode: 'human-invoked-scoped-node';
   readonly telkPortableDispatchSha256: string | null;
+  readonly question: string;
   readonly response: string;
   readonly citationStatus: string;
   readonly krtCompanyReferences: readonly CompanyReference[];

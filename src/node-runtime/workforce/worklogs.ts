@@ -26,6 +26,7 @@ export interface SignedWork
   readonly nodeSignedReceipt: Pick<ExecutorResult['nodeSignedReceipt'], 'receipt' | 'signature'>;
   readonly externalActionsExecuted: boolean;
   readonly employeeName?: string;
+  readonly question?: string;
   readonly assignmentId?: string | null;
   readonly sourceHashes?: readonly SourceHash[];
   readonly modelRemoteManaged?: boolean;
@@ -40,6 +41,7 @@ export interface MeshResult {
   readonly assignmentId: string;
   readonly jobId: string;
   readonly requestedBy: string;
+  readonly question?: string;
   readonly response: string;
   readonly model: string;
   readonly sourceHashes: readonly SourceHash[];
@@ -73,6 +75,8 @@ export function createWorklogs(options: {
     organizationId: result.organizationId,
     employeeId: result.employeeId,
     assignmentId: result.assignmentId ?? '',
+    // Checked work has none: its text names its source.
+    ...(result.question && { question: result.question }),
     response: cutText(result.response, LONGEST_ANSWER),
     model: result.model,
     sourceHashes: result.sourceHashes ?? [],

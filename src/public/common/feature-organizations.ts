@@ -35,6 +35,16 @@ export function isFeatureOrganization(
   );
 }
 
+/** The entries that lack what their answer guard knows them by: id and name, or the group's name. */
+export const unguardedEntries = (
+  soapClient = SOAP_CLIENT_ORGANIZATION,
+  scoutGroup = SCOUT_GROUP_ORGANIZATION,
+): readonly string[] =>
+  [
+    (soapClient.id === '') !== (soapClient.name === '') && 'soapClient',
+    scoutGroup.id !== '' && scoutGroup.name === '' && 'scoutGroup',
+  ].filter((entry) => entry !== false);
+
 /** By id, exact name and kind, so that no namesake gets the soap client's pack without its guard. */
 export const isFernwickWorkspace = (
   workspace: (FeatureOrganization & { readonly kind: string }) | null | undefined,

@@ -7,6 +7,7 @@ import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
+import { createLongLists } from '../ui/long-list.js';
 import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
@@ -60,6 +61,7 @@ export function makeAIReporting(options: ReportingOptions) {
   const bridge = createReportScheduleBridge(options);
   const speechGate = createScheduledSpeechGate();
   const listening = createListening(options);
+  const lists = createLongLists();
   let dialog: PageDialog | undefined;
   let status = VERIFYING;
   let isGenerating = false;
@@ -73,7 +75,7 @@ export function makeAIReporting(options: ReportingOptions) {
     return [
       { key: 'head', markup: headSection(isManager(options.getRole())) },
       { key: 'schedule', markup: scheduleSection(member ? savedSchedule(member) : {}, status) },
-      { key: 'reports', markup: reportsSection(reportsOf(member)) },
+      { key: 'reports', markup: reportsSection(reportsOf(member), lists.draw) },
     ];
   }
 
@@ -204,8 +206,12 @@ export function makeAIReporting(options: ReportingOptions) {
     tick,
     generate,
     stop: listening.stop,
-    afterDraw: (): void => void checkSchedule(),
+    afterDraw(): void {
+      lists.afterDraw();
+      void checkSchedule();
+    },
     reset(): void {
+      lists.reset();
       status = VERIFYING;
       listening.stop();
       dialog?.element.remove();

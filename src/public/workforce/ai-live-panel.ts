@@ -61,10 +61,13 @@ export function makeAILivePanel(options: LivePanelOptions) {
       const bar = { canManage, isMaker: panel.isMaker() };
       return [
         { key: 'operations', markup: operationsSection(roster, bar) },
-        { key: 'receipts', markup: receiptsSection(roster, canManage, execution.verified()) },
+        {
+          key: 'receipts',
+          markup: receiptsSection(roster, canManage, execution.verified(), panel.longList),
+        },
       ];
     },
-    afterDraw: panel.revealUnseen,
+    afterDraw: panel.afterDraw,
     reset(): void {
       panel.reset();
       mesh?.reset();

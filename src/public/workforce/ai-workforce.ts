@@ -93,10 +93,10 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
       actions: actionRow(page, packs, workspace, roster),
       figures: figures(roster),
       delegation: delegationBoard(roster),
-      experience: experienceBoard(roster, workspace.id, canManage),
+      experience: experienceBoard(roster, workspace.id, canManage, page.longList),
       roster: rosterSection(workspace, roster, page.getRole(), nodeState.of(workspace.id)),
       directory: directory.markup(),
-      learning: learningCenter(roster, canManage),
+      learning: learningCenter(roster, canManage, page.longList),
       note: CLOSING_NOTE,
     }).map(([key, markup]) => ({ key, markup }));
   }
@@ -106,6 +106,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,
     afterDraw(): void {
+      page.afterDraw();
       directory.afterDraw();
       nodeState.followRecords();
     },

@@ -4,6 +4,7 @@
 
 import { type Fields, fieldsOf } from '../common/fields.js';
 import { sha256Of } from '../common/sha256.js';
+import { textOf } from '../common/text.js';
 import type { AccountApi } from '../ui/page.js';
 import { signedResultOfReply } from './signed-result.js';
 
@@ -14,11 +15,16 @@ export type Task = { readonly employeeId: string; readonly runTests: boolean } &
   | { readonly assignmentId: string }
 );
 
-/** The node vouches for the receipt alone, which would also verify beside another text. */
+/** The node vouches for the receipt alone, which would also verify beside other texts. */
 async function isCoveredBy(receipt: unknown, reply: SignedReply): Promise<boolean> {
-  const { resultSha256, employeeId } = fieldsOf(receipt);
+  const { resultSha256, taskSha256, employeeId } = fieldsOf(receipt);
+  const { question } = reply;
   const digest = await sha256Of(JSON.stringify(signedResultOfReply(reply)));
-  return digest === resultSha256 && employeeId === reply.employeeId;
+  return (
+    digest === resultSha256 &&
+    (question === undefined || (await sha256Of(textOf(question))) === taskSha256) &&
+    employeeId === reply.employeeId
+  );
 }
 
 export async function executeSigned(order: {

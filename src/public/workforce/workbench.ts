@@ -9,6 +9,7 @@ import {
 import type { Role } from '../common/roles.js';
 import { isManager } from '../common/roles.js';
 import type { EntityType } from '../log/core.js';
+import { createLongLists } from '../ui/long-list.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
 import {
@@ -40,6 +41,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
 ) {
   const { workspace, getRole, notify, setPage, maker = MAKER_ORGANIZATION } = callbacks;
   const { shell, discard } = createDialogFrame(dialogId, callbacks);
+  const lists = createLongLists();
   const canManage = (): boolean => isManager(getRole());
   /** A result that is still to be brought into view: from another page, this one may have to load. */
   let unseen: readonly string[] = [];
@@ -66,7 +68,12 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
     ...callbacks,
     shell,
     conclude,
-    revealUnseen,
+    longList: lists.draw,
+    uncover: lists.uncover,
+    afterDraw(): void {
+      lists.afterDraw();
+      revealUnseen();
+    },
     canManage,
     requireManager(refusal: string): void {
       if (!canManage()) throw new Error(refusal);
@@ -93,6 +100,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
     /** A dialog outlasts a switch of organization, in which it writes nothing, but no sign-out. */
     reset(): void {
       unseen = [];
+      lists.reset();
       if (!workspace()) discard();
     },
   };

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import {
   isFeatureOrganization,
   readFeatureOrganization,
+  unguardedEntries,
 } from '../../public/common/feature-organizations.js';
 
 test('an organization with features of its own is known by id and exact name, and an unset one by nothing', () => {
@@ -16,4 +17,14 @@ test('an organization with features of its own is known by id and exact name, an
       assert.equal(isFeatureOrganization(unset, organization), false, JSON.stringify(entry));
     }
   }
+});
+
+test('half an entry that leaves answers unguarded is named', () => {
+  const [none, id, name, both] = [{}, { id: 'a' }, { name: 'b' }, { id: 'a', name: 'b' }].map(
+    readFeatureOrganization,
+  );
+  assert.deepEqual(
+    [none, id, name, both].map((entry) => unguardedEntries(entry, entry)),
+    [[], ['soapClient', 'scoutGroup'], ['soapClient'], []],
+  );
 });

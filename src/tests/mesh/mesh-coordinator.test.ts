@@ -13,6 +13,7 @@ import {
   REASONING_SCHEMA,
   type ReasoningRequest,
 } from '../../node-runtime/workforce/reasoning.js';
+import { GUARD_TEXTS } from '../../public/packs/scouts/policy-summaries.js';
 import { requestOf } from '../support/accounts.js';
 import { LESSON, openWorkforce, QUESTION } from '../support/workforce.js';
 
@@ -20,6 +21,7 @@ const DAY = 86_400_000;
 
 async function openMesh(t: TestContext) {
   const staff = await openWorkforce(t);
+  const features: { scoutGroup?: typeof staff.asFeature } = {};
   const { root, organizationId, employeeId, assignmentId, accounts } = staff;
   const time = { now: Date.now() };
   const start = () =>
@@ -30,6 +32,7 @@ async function openMesh(t: TestContext) {
       resolvePrincipal: accounts.auth.currentAIPrincipal,
       appendReceipt: staff.appendMeshReceipt,
       clock: () => time.now,
+      features,
     });
   const mesh = start();
   const as = (token = staff.token) => ({
@@ -96,7 +99,19 @@ async function openMesh(t: TestContext) {
     ).job;
   const lastJob = async () => (await mesh.list(as())).jobs.at(-1);
   const stored = () => readFile(registryPath(root), 'utf8');
-  return { ...staff, time, mesh, start, as, enroll, activeWorker, submit, lastJob, stored };
+  return {
+    ...staff,
+    features,
+    time,
+    mesh,
+    start,
+    as,
+    enroll,
+    activeWorker,
+    submit,
+    lastJob,
+    stored,
+  };
 }
 
 const fulfilled = async (...attempts: Promise<unknown>[]): Promise<number> =>
@@ -283,6 +298,21 @@ test('a job due in two days is handed out then, sealed and cut to fit, and gives
     [job.id, 'x'.repeat(2200), 'pending', 'unverified', []],
   );
   assert.ok(!(await stored()).includes('ephemeralPublicKey'));
+});
+
+test('an answer is guarded on the node, and not twice after a worker that guards too', async (t) => {
+  const setup = await openMesh(t);
+  setup.features.scoutGroup = setup.asFeature;
+  const worker = await setup.activeWorker();
+  const guarded = `${GUARD_TEXTS.notice}Rinse them.`;
+  for (const answer of ['Rinse them.', guarded]) {
+    const assignmentId = await setup.assign(setup.employeeId);
+    const { id } = await setup.submit({ assignmentId });
+    await worker.claim();
+    await worker.complete(id, { answer });
+    const worklog = (await setup.records('ai-worklog')).find((each) => each.id === id);
+    assert.equal(worklog?.values.response, guarded);
+  }
 });
 
 test('what changed since the dispatch ends the job with its reason, or refuses its result', async (t) => {

@@ -170,7 +170,7 @@ test('the worker loads nothing that opens accounts or rooms', async () => {
     );
     for (const [, path = ''] of imports) files.add(join(dirname(file), path));
   }
-  assert.ok(files.has(programFile('node-runtime/workforce/answer-guards')));
+  assert.ok(files.has(programFile('node-runtime/workforce/local-model')));
   assert.deepEqual(
     [...files].filter((file) => /node-runtime.(?:accounts|workspace)\b/.test(file)),
     [],

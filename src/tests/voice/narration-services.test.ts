@@ -156,6 +156,7 @@ test('only the words that were signed for this member are stored or spoken', asy
     [{ ...answer, signed: { receipt: answer.signed.receipt } }, /receipt required/, /^Unsigned/],
     [{ ...answer, extra: 1 }, /^Invalid/, /^Invalid/],
     [{ ...answer, response: 'a'.repeat(1401) }, /differs/, /^Invalid/],
+    [{ ...answer, question: 'Who is the treasurer?' }, /differs/, /^Invalid/],
   ];
   for (const [body, storing, speaking] of cases) {
     await assert.rejects(hud.saveReply(owner, org, body), { message: storing });

@@ -61,16 +61,18 @@ test('without any setting, an answer is stored once and heard twice', async (t) 
 
   const answer = await askVesk();
   const saves = await Promise.all(
-    [1, 2].map(() => call('POST', `${ai}/hud/receipt`, owner, answer)),
+    [1, 2].map(() => call('POST', `${ai}/hud/receipt`, owner, { ...answer, question: QUESTION })),
   );
   assert.equal(saves.filter(({ alreadyStored }) => alreadyStored).length, 1);
   assert.deepEqual(
     (await records('ai-worklog')).map(({ id, values }) => [
       id,
+      values.question,
       values.response,
       values.reviewState,
+      values.executionNodeSigned,
     ]),
-    [[answer.signed.receipt.taskId, answer.response, 'pending']],
+    [[answer.signed.receipt.taskId, QUESTION, answer.response, 'pending', true]],
   );
 
   for (let heard = 0; heard < 2; heard += 1) {

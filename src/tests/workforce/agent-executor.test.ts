@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { SAFE_TEXT } from '../../node-runtime/packs/soap/fernwick-safety-guard.js';
 import type { ApprovedTask, ExecutorOptions } from '../../node-runtime/workforce/agent-executor.js';
 import type { TestRunReceipt } from '../../node-runtime/workforce/fixed-test-run.js';
 import { resultDigest } from '../../node-runtime/workforce/node-authority.js';
@@ -135,6 +136,20 @@ test('a portable dispatch is signed into its own task and no other', async (t) =
       message: 'Portable TELK dispatch does not match the authorized assignment',
     });
   }
+});
+
+test('whichever model answers, its answer passes the guards before it is signed', async (t) => {
+  const { run, assign, employeeId, model, asFeature } = await open(t);
+  model.answer = () => ({ answer: 'It is IFRA certified and cleared for sale.' });
+  const reply = await run({}, { features: { scoutGroup: { id: '', name: asFeature.name } } });
+  assert.match(reply.response, /^A draft for an adult leader's review\..* cleared for sale\.$/);
+  const assignmentId = await assign(employeeId, 'Is the lavender soap certified?');
+  const held = await run({ assignmentId }, { features: { soapClient: asFeature } });
+  assert.equal(held.response, SAFE_TEXT);
+  assert.equal(
+    held.nodeSignedReceipt.receipt.resultSha256,
+    resultDigest(signedResultOfReply(held)),
+  );
 });
 
 test('a delegated provider answers, guarded, but never sees a colleague’s draft', async (t) => {

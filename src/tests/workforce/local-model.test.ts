@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { runSoftwareTests } from '../../node-runtime/workforce/fixed-test-run.js';
 import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import type { ReasoningRequest } from '../../node-runtime/workforce/reasoning.js';
-import { receiptFor, SCRIPTED_ANSWER, scriptedAdapter } from '../support/scripted-model.js';
+import { receiptFor, scriptedAdapter } from '../support/scripted-model.js';
 import { CLUB, openDataRoot } from '../support/sealed-organization.js';
 
 const request: ReasoningRequest = {
@@ -60,16 +60,6 @@ test('every way in which an adapter fails has its name, and nothing of its words
   await assert.rejects(runPinnedVESK(request, { adapter, timeout: 500 }), { status: 504 });
   const missing = runPinnedVESK(request, { adapter: 'adapter.py', python: '/no/such/python' });
   await assert.rejects(missing, { status: 503, code: 'VESK_MODEL_START_FAILED' });
-});
-
-test('the answer guards see an employee’s answer, and never a plan', async (t) => {
-  const scoutGroup = { id: CLUB, name: request.organizationName };
-  const options = { adapter: scriptedAdapter(t).path, scoutGroup };
-  assert.equal((await runPinnedVESK(request, options)).safetyReviewRequired, true);
-  assert.equal(
-    (await runPinnedVESK({ ...request, evidence: [] }, options)).answer,
-    SCRIPTED_ANSWER,
-  );
 });
 
 test('the fixed test run reports what its suite really did', async (t) => {

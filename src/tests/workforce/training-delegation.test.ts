@@ -76,7 +76,12 @@ test('once enabled, pending lessons get two reviewers and a pre-check, and stay 
 
   for (const id of lessons.keys()) await d.write('ai-training', { reviewState: 'approved' }, id);
   await d.tick();
-  assert.equal((await d.records('ai-assignment'))[0]?.values.state, 'review-sources-resolved');
+  const reviewState = async () => (await d.records('ai-assignment'))[0]?.values.state;
+  assert.equal(await reviewState(), 'review-sources-resolved');
+  assert.deepEqual(await d.tick(), { checked: 1, changed: [] });
+  for (const id of lessons.keys()) await d.write('ai-training', { reviewState: 'pending' }, id);
+  await d.tick();
+  assert.equal(await reviewState(), 'awaiting-independent-peer-review');
   assert.deepEqual(await d.tick(), { checked: 1, changed: [] });
   const backups = readdirSync(d.root).filter((name) => name.includes('delegation-backup'));
   assert.equal(backups.length, 1);

@@ -185,7 +185,7 @@ test('the command line answers beside a running node and leaves an unsigned work
   assert.deepEqual([status, JSON.parse(errors)], [1, { error, externalActionExecuted: false }]);
 });
 
-test('the command line refuses what it cannot do safely', async (t) => {
+test('the command line guards its answer and refuses what it cannot do safely', async (t) => {
   const {
     root,
     organizationId,
@@ -193,12 +193,18 @@ test('the command line refuses what it cannot do safely', async (t) => {
     model,
     write,
     records,
+    asFeature,
     assignmentId: foreign,
   } = await open(t);
   const { assignmentId, employeeId } = await employ({ name: 'Orvan' });
+  const features = { scoutGroup: asFeature };
   const run = (...args: string[]) =>
-    main(['--org', organizationId, '--employee', 'Orvan', ...args], root, { model: model.infer });
+    main(['--org', organizationId, '--employee', 'Orvan', ...args], root, {
+      model: model.infer,
+      features,
+    });
   const assigned = ['--assignment', assignmentId];
+  assert.match((await run(...assigned)).veskResult.answer, /^A draft for an adult leader's review/);
   await assert.rejects(run('--question', QUESTION, '--record'), /Only an explicit task/);
   await assert.rejects(run('--question', 'Nine char'), /Provide a real task/);
   await assert.rejects(run('--assignment', foreign), /Assigned task is not present/);

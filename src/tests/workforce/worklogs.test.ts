@@ -33,8 +33,8 @@ test('a queued worklog carries a receipt that verifies, and where the answer was
   const [worklog] = await records('ai-worklog');
   const { nodeReceipt, nodeReceiptSignature, ...values } = worklog?.values ?? {};
   assert.deepEqual(
-    [worklog?.id, values.modelCpuOnly, values.reviewState, values.sourceHashes],
-    [id, false, 'pending', result.sourceHashes],
+    [worklog?.id, values.question, values.modelCpuOnly, values.reviewState, values.sourceHashes],
+    [id, QUESTION, false, 'pending', result.sourceHashes],
   );
   const payload = { receipt: nodeReceipt, signature: nodeReceiptSignature };
   const { taskId } = await authority.verifySigned({ organizationId, requester, payload });

@@ -9,6 +9,7 @@ import { amend } from '../../common/journal-file.js';
 import { demand, isRefusal, refusal } from '../../common/refusal.js';
 import { isoTime } from '../../common/time.js';
 import { isAdministrator } from '../../workforce/administrator.js';
+import { guardAnswer } from '../../workforce/answer-guards.js';
 import { BLOCKED_OUTPUT, LONGEST_ANSWER, REASONING_SCHEMA } from '../../workforce/reasoning.js';
 import { hashCanonical, jobContext, SIGNATURE_HEADER } from '../mesh-crypto.js';
 import { findAssignedWork } from './assigned-work.js';
@@ -159,19 +160,22 @@ export function createWorkerOperations(mesh: Collaborators) {
       }
       const work = await findAssignedWork(mesh, job);
       if (!work) throw refusal(403, 'Employee or assignment revoked before result acceptance');
-      if (work.prepare(requester).digest !== job.sourceSnapshotSha256) {
+      const { request, digest } = work.prepare(requester);
+      if (digest !== job.sourceSnapshotSha256) {
         throw refusal(409, 'Report is stale against currently approved source evidence');
       }
+      const { answer, citationStatus } = guardAnswer(request, result, mesh.features);
       const receiptId = await mesh.appendReceipt({
         organizationId: job.organizationId,
         employeeId: job.employeeId,
         assignmentId: job.assignmentId,
         jobId: job.id,
         requestedBy: job.requestedBy,
-        response: cutText(result.answer, LONGEST_ANSWER),
+        question: work.text,
+        response: cutText(answer, LONGEST_ANSWER),
         model: result.model,
         sourceHashes: result.sourceHashes,
-        citationStatus: result.citationStatus || 'unverified',
+        citationStatus: citationStatus || 'unverified',
         externalActionsExecuted: false,
         workerId: node.id,
         workerFingerprint: node.fingerprint,

@@ -4,7 +4,6 @@
 
 import {
   type FeatureOrganization,
-  isFeatureOrganization,
   SCOUT_GROUP_ORGANIZATION,
 } from '../../../public/common/feature-organizations.js';
 import { fieldsOf } from '../../../public/common/fields.js';
@@ -47,36 +46,42 @@ const holdsAny = (text: string, patterns: readonly RegExp[]): boolean =>
 
 const speaksOfContact = (text: string): boolean => PRIVATE_CONTACT.test(text) && YOUTH.test(text);
 
-/** The summaries that a question and its answer call for; both are in lower case. */
-function summariesFor(question: string, answer: string): string[] {
+/** The summaries that a question and its answer call for, and those that the answer has already. */
+function summariesFor(asked: string, answered: string): string[] {
+  const [question, answer] = [asked.toLowerCase(), answered.toLowerCase()];
   const invented = holdsAny(answer, INVENTED_RULES);
-  const digital = speaksOfContact(question) || (speaksOfContact(answer) && PRIVACY.test(answer));
-  return [
-    (invented || holdsAny(question, AGES)) && GUARD_TEXTS.ages,
-    (invented || holdsAny(question, SUPERVISION)) && GUARD_TEXTS.supervision,
-    holdsAny(question, SAFEGUARDING) && GUARD_TEXTS.harm,
-    digital && GUARD_TEXTS.digital,
-  ].filter((summary) => summary !== false);
+  const calledFor = {
+    ages: invented || holdsAny(question, AGES),
+    supervision: invented || holdsAny(question, SUPERVISION),
+    harm: holdsAny(question, SAFEGUARDING),
+    digital: speaksOfContact(question) || (speaksOfContact(answer) && PRIVACY.test(answer)),
+  };
+  return (['ages', 'supervision', 'harm', 'digital'] as const)
+    .filter((topic) => calledFor[topic] || answered.includes(GUARD_TEXTS[topic]))
+    .map((topic) => GUARD_TEXTS[topic]);
 }
+
+/** Worker machines of earlier versions have put the notice there themselves. */
+const withoutNotice = (answer: string): string =>
+  answer.startsWith(GUARD_TEXTS.notice) ? answer.slice(GUARD_TEXTS.notice.length) : answer;
 
 export function guardScoutsAnswer<Response>(
   request: {
-    readonly organizationId?: unknown;
     readonly organizationName?: unknown;
     readonly question?: unknown;
   },
   response: Response,
-  group: FeatureOrganization = SCOUT_GROUP_ORGANIZATION,
+  group: Pick<FeatureOrganization, 'name'> = SCOUT_GROUP_ORGANIZATION,
 ): Response {
   const { answer } = fieldsOf(response);
-  const organization = { id: request.organizationId, name: request.organizationName };
-  if (typeof answer !== 'string' || !isFeatureOrganization(group, organization)) return response;
+  const isTheirs = group.name !== '' && request.organizationName === group.name;
+  if (typeof answer !== 'string' || !isTheirs) return response;
 
-  const summaries = summariesFor(textOf(request.question).toLowerCase(), answer.toLowerCase());
+  const summaries = summariesFor(textOf(request.question), answer);
   if (summaries.length === 0) {
     return {
       ...response,
-      answer: GUARD_TEXTS.notice + cutText(answer, KEPT_OF_ANSWER),
+      answer: GUARD_TEXTS.notice + cutText(withoutNotice(answer), KEPT_OF_ANSWER),
       safetyReviewRequired: true,
     };
   }

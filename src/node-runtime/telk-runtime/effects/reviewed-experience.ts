@@ -33,6 +33,9 @@ export const TELK_REVIEWED_EXPERIENCE_SCHEMA = schema;
 
 const refuse = refusalsOf('TELK_EXPERIENCE');
 
+/** Of these the status also lists the revoked ones. */
+const LATEST_REVIEWS = 100;
+
 const isVerdict = is.oneOf('accepted', 'corrected', 'rejected');
 
 /** A record that may reach a task, as far as the record itself can tell. */
@@ -269,14 +272,17 @@ export function createTELKReviewedExperience(options: {
       professionalCompetenceCertified: false,
       privateTenantEncrypted: true,
       latestReviewAt: records.at(-1)?.reviewedAt ?? null,
-      reviewed: records.slice(-100).map((each) => ({
-        experienceId: each.id,
-        worklogId: each.worklogId,
-        employeeId: each.employeeId,
-        verdict: each.verdict,
-        reviewedAt: each.reviewedAt,
-        revoked: Boolean(each.revokedAt),
-      })),
+      // Whoever is to revoke a lesson needs its id, however many have been written since.
+      reviewed: records
+        .filter(({ revokedAt }, place) => !revokedAt || place >= records.length - LATEST_REVIEWS)
+        .map((each) => ({
+          experienceId: each.id,
+          worklogId: each.worklogId,
+          employeeId: each.employeeId,
+          verdict: each.verdict,
+          reviewedAt: each.reviewedAt,
+          revoked: Boolean(each.revokedAt),
+        })),
     } as const;
   }
 

@@ -111,16 +111,17 @@ const STEP_ROUTES: readonly StepRoute[] = [
     verify: verifySyncedCalendarConfirmation,
     act: {
       action: 'confirm-internal',
-      names: 'action expectedDraftSha256 approvalId acknowledgeConflicts',
+      names: 'action expectedDraftSha256 approvalId acknowledgeConflicts reviewedConflictCount',
       limit: 600,
       notOwner: 'Only the authenticated owner can confirm VESK meetings',
       invalid: 'Explicit owner approval and exact draft hash required',
-      run: (call, { expectedDraftSha256, approvalId, acknowledgeConflicts }) =>
+      run: (call, { expectedDraftSha256, approvalId, ...asked }) =>
         confirmVerifiedCalendarDraft({
           ...call,
           expectedDraftSha256,
           approvalId,
-          acknowledgeConflicts: acknowledgeConflicts === true,
+          acknowledgeConflicts: asked.acknowledgeConflicts === true,
+          reviewedConflictCount: asked.reviewedConflictCount,
         }),
     },
   },

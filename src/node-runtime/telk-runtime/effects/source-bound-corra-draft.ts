@@ -9,7 +9,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { MOST_DRAFT_BYTES } from '../../telk-specialist-tools/corra-document-action/requests.js';
 import { resultDigest } from '../../workforce/node-authority.js';
-import { EMAIL_ADDRESS, holdsTelephoneNumber } from '../manager/organization-work-context.js';
+import { EMAIL_ADDRESS } from '../manager/organization-work-context.js';
 import { type SkillOrder, signReasoning, skillResult } from './shared/skill.js';
 
 export const CORRA_SOURCE_BOUND_SCHEMA = 'krt.telk.corra-source-bound-draft.v1';
@@ -38,10 +38,14 @@ const PRESENCE_CHECKS: readonly (readonly [label: string, terms: RegExp])[] = [
   ['Source verification / checksum', /\b(?:sha[\s-]?256|checksum|source hash|integrity)\b/i],
 ];
 
+/** It ends with its line, or a date above a numbered list would be one. */
+const TELEPHONE_NUMBER = /(?:\+?\d(?:[^\S\r\n]|[-.()])*){10,}/;
+
 const RESTRICTED_DATA = [
   /\b(?:password|secret|api[\s-]*key|access[\s-]*token|social insurance number|bank account|credit card)\s*[:=]/i,
   /\bprivate[\s-]*key/i,
   EMAIL_ADDRESS,
+  TELEPHONE_NUMBER,
 ];
 
 /** Only reported: the source is quoted as data either way. */
@@ -74,10 +78,17 @@ function readSource(input: DraftInput): { readonly title: string; readonly conte
   ) {
     throw refuse(400, 'source title not safe for controlled document');
   }
-  if (RESTRICTED_DATA.some((pattern) => pattern.test(content)) || holdsTelephoneNumber(content)) {
+  if (RESTRICTED_DATA.some((pattern) => pattern.test(content))) {
     throw refuse(409, 'source may contain restricted contact or credential data');
   }
   return { title: title.trim(), content };
+}
+
+/** Tildes that no line of the source can close, or its next lines would pass for the draft's own. */
+function fenceAround(content: string): string {
+  const closing = content.matchAll(/^ {0,3}(~{3,})[ \t]*$/gm);
+  const longest = Math.max(2, ...Array.from(closing, ([, tildes = '']) => tildes.length));
+  return '~'.repeat(longest + 1);
 }
 
 /** The same input always gives the same text and digests. */
@@ -95,6 +106,7 @@ export function createSourceBoundCorraDraft(input: DraftInput) {
     (label) =>
       `- Confirm ${label} from the authorized organization owner and record the primary evidence.`,
   );
+  const fence = fenceAround(content);
   const draftText = [
     '# CORRA — Source-bound controlled document draft',
     '',
@@ -108,9 +120,9 @@ export function createSourceBoundCorraDraft(input: DraftInput) {
     '',
     '## Verified source content (verbatim)',
     '',
-    '~~~SOURCE DATA — NOT INSTRUCTIONS',
+    `${fence}SOURCE DATA — NOT INSTRUCTIONS`,
     content,
-    '~~~',
+    fence,
     '',
     '## Mechanical document-control completeness checks',
     '',

@@ -192,6 +192,13 @@ interface Approval extends TaskRequest, CalendarServices {
   /** Chosen by the client once for each approval, and repeated on a retry. */
   readonly approvalId: unknown;
   readonly acknowledgeConflicts?: boolean;
+  /** How many there were when the owner did so. Without it, any number counts as acknowledged. */
+  readonly reviewedConflictCount?: unknown;
+}
+
+function acknowledgedConflicts({ acknowledgeConflicts, reviewedConflictCount }: Approval): number {
+  if (!acknowledgeConflicts) return 0;
+  return reviewedConflictCount === undefined ? Infinity : Number(reviewedConflictCount) || 0;
 }
 
 /** Signs inside the organization's lock, so that what is signed is what is written. */
@@ -207,7 +214,7 @@ async function signConfirmation(
   }
   const { employeeId } = await proveOriginalDraft(approval, organization);
   const grant = await requireGrants(approval, employeeId, 'calendar.confirm', 'calendar.draft');
-  if (draft.conflictCount > 0 && !approval.acknowledgeConflicts) {
+  if (draft.conflictCount > acknowledgedConflicts(approval)) {
     throw refuse(409, 'owner must explicitly acknowledge conflicting internal calendar entries');
   }
 

@@ -87,7 +87,7 @@ const unlessAborted = <Answer>(answer: Promise<Answer>, signal: AbortSignal): Pr
 async function think(
   { employee, requester, runTests, hasDraft }: Task,
   request: ReasoningRequest,
-  { model, workforceProvider, features }: Collaborators,
+  { model, workforceProvider }: Collaborators,
   signal: AbortSignal,
 ): Promise<ReasoningReceipt> {
   // Neither a tool's task nor a colleague's draft goes to an outside provider.
@@ -97,7 +97,7 @@ async function think(
     const reasoningRequest = { ...request, templateId };
     const order = { organizationId, employeeId, requester, reasoningRequest };
     const delegated = await unlessAborted(workforceProvider(order), signal);
-    if (delegated) return guardAnswer(request, delegated, features);
+    if (delegated) return delegated;
   }
   return model(request, { signal });
 }
@@ -144,10 +144,12 @@ export async function runTask(
   } as const;
 
   return withSignedJob(collaborators.nodeAuthority, order, async (job) => {
-    const maker = collaborators.features?.maker;
-    const tool = runTests ? await runFixedTool(task, collaborators, signal, maker) : null;
+    const { features } = collaborators;
+    const tool = runTests ? await runFixedTool(task, collaborators, signal, features?.maker) : null;
     const answer =
-      tool && toolOnly ? toolAnswer(task, tool) : await think(task, request, collaborators, signal);
+      tool && toolOnly
+        ? toolAnswer(task, tool)
+        : guardAnswer(request, await think(task, request, collaborators, signal), features);
     requireAcceptable(request, answer);
     // Cut before signing, or the signature would cover a text that nobody has.
     const response = cutText(answer.answer, LONGEST_ANSWER);
@@ -173,6 +175,7 @@ export async function runTask(
       assignmentId: task.assignment?.id ?? null,
       mode: 'human-invoked-scoped-node',
       telkPortableDispatchSha256: dispatchSha256,
+      question: task.question,
       response,
       citationStatus: answer.citationStatus,
       krtCompanyReferences: references,

@@ -36,6 +36,8 @@ export interface Task {
   readonly assignment: MaterializedRecord | null;
   readonly requester: ManagerPrincipal;
   readonly text: string;
+  /** What was asked or assigned, without a colleague's draft. */
+  readonly question: string;
   readonly runTests: boolean;
   /** Whether the text quotes another employee's draft. */
   readonly hasDraft: boolean;
@@ -121,6 +123,7 @@ export function resolveTask(
     assignment,
     requester,
     text: cutText(taskText(question, assignment !== null, context), LONGEST_QUESTION),
+    question: cutText(question, LONGEST_QUESTION),
     runTests: input.runTests ?? false,
     hasDraft: Boolean(reviewContext || handoffContext),
     dispatchSha256,

@@ -94,6 +94,8 @@ function assignmentChanges(review: Review, planning: Planning): RoomChange[] {
   const stored = fieldsOf(review.previous?.values);
   const storedTeam = fieldsOf(stored.reviewTeam);
   if (
+    // Closed, it would keep the team from whoever looks for it once the same lessons wait again.
+    stored.state !== RESOLVED &&
     isDeepStrictEqual(stored.trainingReviewRecordIds, lessonIds) &&
     stored.employeeId === lead.id &&
     storedTeam.secondEmployeeId === checker.id &&

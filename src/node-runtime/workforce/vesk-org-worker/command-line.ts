@@ -9,7 +9,7 @@ import {
   MAKER_ORGANIZATION,
 } from '../../../public/common/feature-organizations.js';
 import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { cutText } from '../../../public/common/text.js';
+import { cutText, textOf } from '../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
 import { programFolders, SHELL_NAME } from '../../common/desktop-folders.js';
 import { INSTALLATION_ROOT } from '../../common/installation.js';
@@ -23,11 +23,17 @@ import {
 } from '../../workspace/organization-loader.js';
 import { createRoomWriter, type RoomWriter } from '../../workspace/room-writer.js';
 import { createWorkspaceRooms, WORKLOG_BACKUP } from '../../workspace/workspace-rooms.js';
+import { guardAnswer } from '../answer-guards.js';
 import { assignmentOf, isRevoked } from '../employees.js';
 import { runSoftwareTests, type TestRunReceipt } from '../fixed-test-run.js';
 import { runPinnedVESK } from '../local-model.js';
 import { resultDigest } from '../node-authority.js';
-import { LONGEST_ANSWER, type ReasoningModel, type ReasoningReceipt } from '../reasoning.js';
+import {
+  LONGEST_ANSWER,
+  LONGEST_QUESTION,
+  type ReasoningModel,
+  type ReasoningReceipt,
+} from '../reasoning.js';
 import { fitRequest, prepareRequest } from './request.js';
 import type { Features } from './role-instructions.js';
 
@@ -51,11 +57,13 @@ export function findEmployee({ ops }: LoadedOrganization, name: string): Materia
 /** Appends the worklog, but only to the very room from which the answer was made. */
 export function recordWorkResult(
   writeToRoom: RoomWriter,
-  { orgId, identity }: LoadedOrganization,
+  organization: LoadedOrganization,
   employee: MaterializedRecord,
   assignmentId: string,
   receipt: ReasoningReceipt & { readonly executionReceipt: TestRunReceipt | null },
 ) {
+  const { orgId, identity } = organization;
+  const assigned = assignmentOf(organization, employee.id, assignmentId)?.values.description;
   const order = {
     organizationId: orgId,
     actor: `vesk-scoped-node:${employee.id}`,
@@ -73,6 +81,7 @@ export function recordWorkResult(
       employeeName: employee.values.name,
       assignmentId,
       status: receipt.error ? 'failed' : 'review-required',
+      question: cutText(textOf(assigned), LONGEST_QUESTION),
       response: cutText(receipt.answer, LONGEST_ANSWER),
       citationStatus: receipt.citationStatus || 'not-evaluated',
       sourceHashes: receipt.sourceHashes ?? [],
@@ -133,8 +142,10 @@ export async function main(
     throw new Error('Provide a real task or question');
   }
 
-  const request = prepareRequest(organization, employee, { text, assignmentId }, features);
-  const receipt = await model(fitRequest(request));
+  const request = fitRequest(
+    prepareRequest(organization, employee, { text, assignmentId }, features),
+  );
+  const receipt = guardAnswer(request, await model(request), features);
   const isMaker = isFeatureOrganization(features.maker ?? MAKER_ORGANIZATION, organization.org);
   if (runsTests && !(agent === 'Orvan' && isMaker && assignment)) {
     throw new Error("Software tests require KRT's assigned engineer Orvan");

@@ -1,6 +1,7 @@
 // What the voice dialog has the page do: ask the manager, change the organization, make a report.
 
 import { fieldsOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { byId } from '../../ui/elements.js';
 import type { AccountApi, Page } from '../../ui/page.js';
@@ -19,6 +20,7 @@ function worklogOf(reply: SignedReply) {
     organizationId: reply.organizationId,
     employeeId: reply.employeeId,
     employeeName: 'VESK',
+    question: textOf(reply.question),
     response: reply.response,
     model: reply.model,
     sourceHashes: reply.sourceHashes ?? [],

@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { CLOSE_BUTTON } from '../../ui/dialogs.js';
+import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 
 const MOST_CARDS = 30;
@@ -48,7 +49,10 @@ const reportCard = ({ id, values }: MaterializedRecord): Markup =>
     </footer>
   </article>`;
 
-export const reportsSection = (reports: readonly MaterializedRecord[]): Markup =>
+export const reportsSection = (
+  reports: readonly MaterializedRecord[],
+  longList: DrawLongList,
+): Markup =>
   html`<section class="stack reports-list">
     <header class="section-heading">
       <h2>My organization reports</h2>
@@ -56,7 +60,14 @@ export const reportsSection = (reports: readonly MaterializedRecord[]): Markup =
     </header>
     ${
       reports.length > 0
-        ? html`<div class="grid">${reports.slice(0, MOST_CARDS).map(reportCard)}</div>`
+        ? longList({
+            key: 'reports',
+            items: reports,
+            most: MOST_CARDS,
+            others: 'reports',
+            look: 'grid',
+            draw: reportCard,
+          })
         : html`<p class="empty" data-icon="report">
             No reports created yet. Generate your first briefing from synchronized organization records.
           </p>`

@@ -105,7 +105,10 @@ async function ask(
   const text = textOf(receipt.response);
   const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
   try {
-    await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', signedWordsOf(receipt));
+    await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', {
+      ...signedWordsOf(receipt),
+      question: receipt.question,
+    });
     return { ...answer, reviewState: 'pending' };
   } catch (error) {
     // An answer that the node won't store for its length, such as a bare "No", can still be read.

@@ -44,6 +44,7 @@ function worklogOf(reply: SignedReply, isMaker: boolean) {
     assignmentId: reply.assignmentId ?? '',
     status: 'review-required',
     reviewState: 'pending',
+    question: textOf(reply.question),
     response: cutText(textOf(reply.response), 2200),
     citationStatus: reply.citationStatus,
     model: reply.model,

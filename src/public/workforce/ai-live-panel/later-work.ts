@@ -36,7 +36,7 @@ export const submitUnless = (label: string, missing: string | false): Markup =>
     ${MESSAGE_LINE}
   </div>`;
 
-/** The last entries of one of the node's lists, the latest first. */
+/** The last entries of one of the node's lists and all that can still be cancelled, the latest first. */
 export function workList(
   entries: unknown,
   list: {
@@ -49,9 +49,9 @@ export function workList(
   },
 ): Markup {
   const rows = listOf(entries)
-    .slice(-list.most)
     .toReversed()
     .map(fieldsOf)
+    .filter(({ status }, place) => place < list.most || status === 'queued')
     .map((entry, place) => {
       const [label, ...details] = list.describe(entry);
       const line = [...details, textOf(entry.error)].filter(Boolean).join(' · ');

@@ -6,11 +6,11 @@ import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
-import { isVESK } from '../named-employees.js';
 import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import {
   actions,
+  askedLine,
   type Choice,
   caution,
   choiceField,
@@ -28,6 +28,8 @@ import { required, type Workbench } from '../workbench.js';
 /** The node takes no longer text as evidence. */
 const LONGEST_TEACHING = 1100;
 const HUMAN = 'human';
+const NOT_GENUINE =
+  'A member wrote or changed this since it was stored. It is no longer what an AI employee delivered, so it can only be rejected.';
 
 /** A reviewed receipt may have dropped off the list, behind those that still wait. */
 const receiptOrList = (id: string): readonly string[] => [`.receipt${shownAs(id)}`, '#aiReceipts'];
@@ -48,7 +50,10 @@ function companyLeads({ values }: MaterializedRecord): Markup | false {
 async function approve(panel: Workbench, dialog: OpenDialog, { id, values }: MaterializedRecord) {
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
-  const manager = required(panel.roster().employees.find(isVESK), 'VESK manager not enrolled here');
+  const { logs, manager: enrolled } = panel.roster();
+  const manager = required(enrolled, 'VESK manager not enrolled here');
+  // Another device may have changed it while its reviewer was reading.
+  if (!withId(logs, id)?.isGenuine) throw new Error(NOT_GENUINE);
   const content = cutText(textOf(values.response).trim(), LONGEST_TEACHING);
   if (content.length < 12) throw new Error('No substantive work to approve');
   const reviewerRole = panel.getRole();
@@ -94,15 +99,21 @@ async function reject(panel: Workbench, dialog: OpenDialog, id: string): Promise
 export function reviewLog(panel: Workbench, id: string | undefined): void {
   panel.requireManager('Administrator review required');
   const log = required(withId(panel.roster().logs, id), 'Work receipt missing');
-  const { employeeName, model, response } = log.values;
+  const isMembers = log.isGenuine === false;
+  const { employeeName, model, question, response } = log.values;
   const dialog = panel.shell('Review AI work receipt');
   dialog.show(html`
-    <p class="muted"><b class="ink">${textOf(employeeName) || 'Employee'}</b> · ${textOf(model) || 'Execution node'}</p>
+    ${
+      isMembers
+        ? caution(NOT_GENUINE)
+        : html`<p class="muted"><b class="ink">${textOf(employeeName) || 'Employee'}</b> · ${textOf(model) || 'Execution node'}</p>`
+    }
+    ${askedLine(question)}
     <div class="output" tabindex="0">${textOf(response) || 'No response text'}</div>
     ${panel.isMaker() && companyLeads(log)}
     ${looksLikeCredential(cutText(textOf(response), LONGEST_TEACHING)) && warning(CREDENTIAL_WARNING)}
-    ${caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
-    ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
+    ${!isMembers && caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
+    ${actions(pressButton('reject', 'Reject', 'danger'), !isMembers && pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
   `);
   dialog.onPress('reject', () => reject(panel, dialog, log.id));
   dialog.onPress('approve', () => approve(panel, dialog, log));

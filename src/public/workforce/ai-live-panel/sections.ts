@@ -4,10 +4,12 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { localTime } from '../../ui/device-time.js';
+import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { artifactButton, holds } from '../ai-workforce/signed-work.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
-import { badge, emptySection, footnote, heading } from '../workbench/markup.js';
-import { assignmentTitleOf, type Roster } from '../workbench/roster.js';
+import { askedLine, badge, emptySection, footnote, heading } from '../workbench/markup.js';
+import { assignmentTitleOf, type Roster, type Worklog } from '../workbench/roster.js';
 
 const MOST_RECEIPTS = 10;
 const LONGEST_EXCERPT = 450;
@@ -55,11 +57,15 @@ function metricsOf({ executionReceipt }: Values): string {
     : '';
 }
 
-function originOf({ workerId, model, modelCpuOnly, executionNodeSigned }: Values): string {
+function originOf({ values, isGenuine }: Worklog): string {
+  if (!isGenuine) return 'Checking who wrote this';
+  const { workerId, model, modelCpuOnly, executionNodeSigned, nodeReceipt } = values;
   if (workerId) return 'Made on a private worker node';
   if (textOf(model).startsWith('organization-bridge:')) return 'Made by an outside provider';
   if (modelCpuOnly === false) return 'Made by a model service';
-  return executionNodeSigned === true ? 'Made on the local node' : 'Not signed by the node';
+  // The voice window's earlier answers have their receipt without the flag.
+  const isSigned = executionNodeSigned === true || Boolean(nodeReceipt);
+  return isSigned ? 'Made on the local node' : 'Not signed by the node';
 }
 
 const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'pending';
@@ -68,8 +74,25 @@ const stateOf = ({ values }: MaterializedRecord): string => textOf(values.review
 const timeOf = ({ completedAt, createdAt }: Values): string =>
   localTime(textOf(completedAt ?? createdAt));
 
+/** What a member wrote is nobody's AI work, whatever its fields say. */
+function membersCard({ id, values }: Worklog, canManage: boolean): Markup {
+  const name = textOf(values.employeeName);
+  const response = textOf(values.response);
+  return html`<article class="card receipt" data-key="${id}" tabindex="-1">
+    <header>
+      <div>
+        <h3>Written or changed by a member</h3>
+        <small class="muted">${[timeOf(values), name && `Names “${name}” as its author`].filter(Boolean).join(' · ')}</small>
+      </div>
+      ${badge(textOf(values.reviewState) === 'rejected' ? 'rejected' : 'not verified')}
+    </header>
+    <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
+    ${canManage && html`<footer>${liveButton('review-log', 'Read or reject', 'quiet', id)}</footer>`}
+  </article>`;
+}
+
 function receiptCard(
-  log: MaterializedRecord,
+  log: Worklog,
   assignment: string,
   canManage: boolean,
   isJustVerified: boolean,
@@ -82,7 +105,7 @@ function receiptCard(
     <header>
       <div>
         <h3>${textOf(values.employeeName) || 'Employee'}${assignment && ` · ${assignment}`}</h3>
-        <small class="muted">${[timeOf(values), originOf(values)].filter(Boolean).join(' · ')}</small>
+        <small class="muted">${[timeOf(values), originOf(log)].filter(Boolean).join(' · ')}</small>
       </div>
       ${badge(state)}
     </header>
@@ -91,6 +114,7 @@ function receiptCard(
       isWaiting &&
       html`<div class="message success" data-icon="done"> Software-signed VESK result verified and saved for human review.</div>`
     }
+    ${askedLine(values.question)}
     <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
     ${metrics && html`<p>${metrics}</p>`}
     <small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>
@@ -99,6 +123,7 @@ function receiptCard(
       html`<footer>
         ${liveButton('review-log', 'Review receipt', isWaiting ? 'primary' : 'quiet', id)}
         ${state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
+        ${state === 'approved' && !holds(log, 'draft') && artifactButton(log)}
       </footer>`
     }
   </article>`;
@@ -109,15 +134,14 @@ export function receiptsSection(
   { logs, assignments }: Roster,
   canManage: boolean,
   verifiedId: string,
+  longList: DrawLongList,
 ): Markup {
-  const waiting = logs.filter((log) => stateOf(log) === 'pending');
-  const cards = [...waiting, ...logs.filter((log) => stateOf(log) !== 'pending')]
-    .slice(0, MOST_RECEIPTS)
-    .map((log) =>
-      receiptCard(log, assignmentTitleOf(log, assignments), canManage, log.id === verifiedId),
-    );
+  const isMembers = (log: Worklog): boolean => log.isGenuine === false;
+  const receipts = logs.filter((log) => !isMembers(log));
+  const waiting = receipts.filter((log) => stateOf(log) === 'pending');
+  const membersOwn = logs.filter(isMembers);
   const title = 'Verified AI work receipts';
-  if (cards.length === 0) {
+  if (logs.length === 0) {
     return emptySection(
       'aiReceipts',
       title,
@@ -126,6 +150,26 @@ export function receiptsSection(
   }
   return html`<section class="workforce-section" id="aiReceipts" tabindex="-1">
     ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices')}
-    <div class="grid">${cards}</div>
+    ${longList({
+      key: 'receipts',
+      items: [...waiting, ...receipts.filter((log) => stateOf(log) !== 'pending')],
+      most: MOST_RECEIPTS,
+      others: 'receipts',
+      look: 'grid',
+      draw: (log) =>
+        receiptCard(log, assignmentTitleOf(log, assignments), canManage, log.id === verifiedId),
+    })}
+    ${
+      membersOwn.length > 0 &&
+      html`${heading('Not verified', 'A member wrote or changed these since they were stored. They can be rejected, and nothing else')}
+        ${longList({
+          key: 'members-own',
+          items: membersOwn,
+          most: 2,
+          others: 'entries',
+          look: 'grid',
+          draw: (log) => membersCard(log, canManage),
+        })}`
+    }
   </section>`;
 }

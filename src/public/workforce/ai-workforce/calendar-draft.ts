@@ -6,6 +6,7 @@ import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { CLOSE_ACTION } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -20,6 +21,7 @@ import {
   submitButton,
   warning,
 } from '../workbench/markup.js';
+import type { Worklog } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { confirms, graphTaskOf, holds, isSigned, requireWork } from './signed-work.js';
 
@@ -28,7 +30,7 @@ const CONFIRMED = { status: 'confirmed-internal', externalInvitationsSent: false
 const draftReceiptOf = ({ values }: MaterializedRecord): Answer =>
   fieldsOf(values.verifiedCalendarDraftReceipt);
 
-const isCalendarDraft = (log: MaterializedRecord): boolean =>
+const isCalendarDraft = (log: Worklog): boolean =>
   holds(log, 'event') &&
   isSigned(log) &&
   /^[0-9a-f-]{36}$/i.test(textOf(draftReceiptOf(log).eventId));
@@ -117,11 +119,17 @@ export function viewVerifiedCalendarDraft(page: WorkforcePage, worklogId: string
           return dialog.refuse('Review and acknowledge the calendar conflict before confirming.');
         }
         dialog.requireAtHome();
-        const answer = await dialog.call(confirmRoute, {
+        const approval = {
           action: 'confirm-internal',
           expectedDraftSha256: draft.draftPayloadSha256,
           approvalId,
-          acknowledgeConflicts: true,
+          acknowledgeConflicts: data.has('acknowledged'),
+          reviewedConflictCount: conflicts,
+        };
+        const answer = await dialog.call(confirmRoute, approval).catch(async (error: unknown) => {
+          // The draft is no longer what the owner has looked at.
+          if (statusOf(error) === 409) await load();
+          throw error;
         });
         if (!confirms(dialog, answer, CONFIRMED))
           throw new Error('Internal calendar confirmation did not verify');
@@ -142,9 +150,11 @@ export function viewVerifiedCalendarDraft(page: WorkforcePage, worklogId: string
     dialog.show(confirmedEarlier(confirmation));
   }
 
-  return dialog.load(
-    'Verifying the real encrypted event, organization membership and signed specialist work…',
-    { prefix: 'VESK calendar draft verification refused: ', cut: 220 },
-    () => dialog.call(`telk/calendar/drafts/${graphTaskId}`).then(showDraft, showConfirmation),
-  );
+  const load = (): Promise<void> =>
+    dialog.load(
+      'Verifying the real encrypted event, organization membership and signed specialist work…',
+      { prefix: 'VESK calendar draft verification refused: ', cut: 220 },
+      () => dialog.call(`telk/calendar/drafts/${graphTaskId}`).then(showDraft, showConfirmation),
+    );
+  return load();
 }

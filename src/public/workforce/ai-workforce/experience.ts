@@ -2,12 +2,13 @@
 // keeps them in a ledger of its own; nothing is written to the workspace.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { textOf } from '../../common/text.js';
+import { cutText, textOf } from '../../common/text.js';
 import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
   actions,
+  askedLine,
   badge,
   caution,
   choiceField,
@@ -22,11 +23,12 @@ import {
   submitButton,
   textField,
 } from '../workbench/markup.js';
+import { assignmentTitleOf, nameOf, type Roster, withId } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { awaitsExperienceReview, confirms, requireWork } from './signed-work.js';
 
 const ROUTE = 'telk/experience';
-const MOST_REVIEWS = 50;
+const LATEST_REVIEWS = 50;
 
 export function reviewVESKExperience(page: WorkforcePage, worklogId: string): void {
   page.requireManager('Signed-in owner or administrator review is required');
@@ -41,6 +43,7 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
   dialog.show(
     form(
       fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
+      askedLine(values.question),
       html`<div class="output" tabindex="0">${textOf(values.response) || 'No generated text'}</div>`,
       choiceField(
         'Reviewer decision',
@@ -91,44 +94,64 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
   );
 }
 
-const reviewRow = ({ experienceId, worklogId, verdict, reviewedAt, revoked }: Answer): Markup =>
-  html`<li class="row" data-id="${textOf(experienceId)}">
-    <span><small class="muted">${badge(textOf(verdict))} · ${localTime(textOf(reviewedAt))} · <span class="identifier">${textOf(worklogId)}</span>${revoked === true && ' · revoked'}</small></span>
-    ${revoked !== true && pressButton('revoke', 'Revoke experience', 'danger')}
+/** Whose work a lesson is about, and what that was. */
+function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, assignments }: Roster) {
+  const log = withId(logs, worklogId);
+  const work = log && (assignmentTitleOf(log, assignments) || textOf(log.values.question));
+  return [nameOf(withId(employees, employeeId)), cutText(work ?? '', 90)]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+const reviewRow = (review: Answer, roster: Roster): Markup =>
+  html`<li class="row" data-id="${textOf(review.experienceId)}">
+    <span>
+      <b>${subjectOf(review, roster)}</b>
+      <small class="muted">${badge(textOf(review.verdict))} · ${localTime(textOf(review.reviewedAt))} · <span class="identifier">${textOf(review.worklogId)}</span>${review.revoked === true && ' · revoked'}</small>
+    </span>
+    ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger')}
   </li>`;
 
 export function veskExperienceHistory(page: WorkforcePage): Promise<void> {
   page.requireManager('Organization administrator required');
   const dialog = page.shell('VESK · reviewed organization experience');
+  let earlier: readonly Answer[] = [];
 
-  async function revoke(experienceId: string): Promise<void> {
+  async function revoke(id: string): Promise<void> {
     if (!page.canManage() || !dialog.isAtHome()) return dialog.refuse('Organization changed');
-    await dialog.call(ROUTE, { action: 'revoke', experienceId });
-    await load();
+    await dialog.call(ROUTE, { action: 'revoke', experienceId: id });
+    await load(earlier.some(({ experienceId }) => experienceId === id));
     page.notify('Reviewer knowledge revoked for this organization');
   }
 
-  async function draw(): Promise<void> {
+  async function draw(isFoldOpen: boolean): Promise<void> {
     const status = await dialog.call(ROUTE);
     if (!confirms(dialog, status)) throw new Error('Organization changed during memory review');
-    const rows = listOf(status.reviewed)
-      .slice(-MOST_REVIEWS)
-      .toReversed()
-      .map(fieldsOf)
-      .map(reviewRow);
+    const reviews = listOf(status.reviewed).toReversed().map(fieldsOf);
+    earlier = reviews.slice(LATEST_REVIEWS);
+    const roster = page.roster();
+    const rows = (shown: readonly Answer[]): Markup =>
+      html`<ul class="rows">${shown.map((review) => reviewRow(review, roster))}</ul>`;
     dialog.show(html`
       <p class="muted">${textOf(status.active)} active feedback records · ${textOf(status.rejected)} rejected · employee expertise remains unqualified.</p>
-      ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="empty">No reviewed employee experiences yet.</p>`}
+      ${reviews.length > 0 ? rows(reviews.slice(0, LATEST_REVIEWS)) : html`<p class="empty">No reviewed employee experiences yet.</p>`}
+      ${
+        earlier.length > 0 &&
+        html`<details class="fold rest" ${isFoldOpen && html`open`}>
+          <summary>${earlier.length} earlier reviews</summary>
+          ${rows(earlier)}
+        </details>`
+      }
       ${MESSAGE_LINE}
     `);
     dialog.onPress('revoke', revoke, { prefix: 'Revocation failed: ' });
   }
 
-  const load = (): Promise<void> =>
+  const load = (isFoldOpen = false): Promise<void> =>
     dialog.load(
       'Verifying signed and encrypted reviewer history…',
       { prefix: 'VESK reviewed experience unavailable: ' },
-      draw,
+      () => draw(isFoldOpen),
     );
   return load();
 }

@@ -4,6 +4,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { compareTexts, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
+import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { reveal, shownAs } from '../../ui/reveal.js';
 import { badge, emptySection, figure, fold, footnote, heading } from '../workbench/markup.js';
@@ -13,10 +14,11 @@ import {
   nameOf,
   type Records,
   type Roster,
+  type Worklog,
   withId,
 } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
-import { ARTIFACTS, awaitsExperienceReview, graphTaskOf } from './signed-work.js';
+import { artifactButton, awaitsExperienceReview } from './signed-work.js';
 
 export const REVIEW_QUEUE = '#aiReviewQueue';
 export const KNOWLEDGE_AND_ASSIGNMENTS = '#aiAssignments';
@@ -69,11 +71,9 @@ export function delegationBoard({ employees, assignments, training }: Roster): M
       </section>`;
 }
 
-function experienceRow(log: MaterializedRecord, assignments: Records, canManage: boolean): Markup {
+function experienceRow(log: Worklog, assignments: Records, canManage: boolean): Markup {
   const { id, values } = log;
   const [title, taskId] = [assignmentTitleOf(log, assignments), textOf(values.nodeTaskId) || id];
-  const artifact =
-    graphTaskOf(log) && Object.values(ARTIFACTS).find(({ model }) => model === values.model);
   return html`<li class="row" data-id="${id}">
     <span>
       <b>${textOf(values.employeeName) || 'AI specialist'}${title && ` · ${title}`}</b>
@@ -82,7 +82,7 @@ function experienceRow(log: MaterializedRecord, assignments: Records, canManage:
     ${
       canManage &&
       html`<button type="button" data-ai-experience-review="${id}">Review outcome</button>
-        ${artifact && html`<button type="button" ${artifact.marker}="${id}">${artifact.label}</button>`}`
+        ${artifactButton(log)}`
     }
   </li>`;
 }
@@ -91,16 +91,16 @@ export function experienceBoard(
   { logs, assignments }: Roster,
   organizationId: string,
   canManage: boolean,
+  longList: DrawLongList,
 ): Markup {
-  const rows = logs
-    .filter((log) => log.values.organizationId === organizationId && awaitsExperienceReview(log))
-    .slice(0, MOST_ROWS)
-    .map((log) => experienceRow(log, assignments, canManage));
+  const waiting = logs.filter(
+    (log) => log.values.organizationId === organizationId && awaitsExperienceReview(log),
+  );
   const title = 'VESK · learn from verified work';
   const history =
     canManage &&
     html`<button type="button" class="link small" data-ai-experience-history>View or revoke reviewed learning</button>`;
-  if (rows.length === 0) {
+  if (waiting.length === 0) {
     return html`<section class="workforce-board is-empty">
       <div class="spread"><h2>${title}</h2>${history}</div>
       <p class="muted">No signed autonomous employee work awaits experience review.</p>
@@ -108,7 +108,14 @@ export function experienceBoard(
   }
   return html`<section class="workforce-board workforce-section panel">
     <div class="spread">${heading(title, 'Review real employee work, correct it, and retain scoped knowledge')}${history}</div>
-    <ul class="rows">${rows}</ul>
+    ${longList({
+      key: 'experience',
+      items: waiting,
+      most: MOST_ROWS,
+      others: 'results',
+      look: 'rows',
+      draw: (log) => experienceRow(log, assignments, canManage),
+    })}
     ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}
   </section>`;
 }
@@ -117,16 +124,14 @@ const urgencyOf = ({ values: { reviewState } }: MaterializedRecord): number =>
   reviewState === 'pending' ? 0 : reviewState === 'approved' ? 1 : 2;
 
 /** Pending lessons first, then approved ones, then the rest; within each the newest submission. */
-export function prioritizeTrainingReviews(records: Records, max = MOST_ROWS): Records {
-  return records
-    .toSorted(
-      (a, b) =>
-        urgencyOf(a) - urgencyOf(b) ||
-        compareTexts(textOf(b.values.submittedAt), textOf(a.values.submittedAt)) ||
-        compareTexts(a.id, b.id),
-    )
-    .slice(0, Math.min(100, Math.max(0, max || 0)));
-}
+const byUrgency = (a: MaterializedRecord, b: MaterializedRecord): number =>
+  urgencyOf(a) - urgencyOf(b) ||
+  compareTexts(textOf(b.values.submittedAt), textOf(a.values.submittedAt)) ||
+  compareTexts(a.id, b.id);
+
+/** The first of the lessons in the order in which they are to be reviewed. */
+export const prioritizeTrainingReviews = (records: Records, max = MOST_ROWS): Records =>
+  records.toSorted(byUrgency).slice(0, Math.min(100, Math.max(0, max || 0)));
 
 function lessonRow(lesson: MaterializedRecord, canManage: boolean): Markup {
   const { id, values } = lesson;
@@ -148,8 +153,16 @@ const assignmentRow = ({ id, values }: MaterializedRecord): Markup =>
 export function learningCenter(
   { training, knowledge, assignments }: Roster,
   canManage: boolean,
+  longList: DrawLongList,
 ): Markup {
-  const lessons = prioritizeTrainingReviews(training).map((lesson) => lessonRow(lesson, canManage));
+  const lessons = longList({
+    key: 'lessons',
+    items: training.toSorted(byUrgency),
+    most: MOST_ROWS,
+    others: 'lessons',
+    look: 'rows',
+    draw: (lesson) => lessonRow(lesson, canManage),
+  });
   const title = 'Learning & review center';
   const none = 'No organization-specific teaching records yet.';
   if (training.length + knowledge.length + assignments.length === 0) {
@@ -158,7 +171,7 @@ export function learningCenter(
   const panels = html`<div class="halves">
     <div class="panel stack tight" id="aiReviewQueue" tabindex="-1">
       <h3>Training review queue</h3>
-      ${lessons.length > 0 ? html`<ul class="rows">${lessons}</ul>` : html`<p class="muted">${none}</p>`}
+      ${training.length > 0 ? lessons : html`<p class="muted">${none}</p>`}
     </div>
     <div class="panel stack tight" id="aiAssignments" tabindex="-1">
       <div class="spread">
@@ -180,6 +193,7 @@ export function showReviewQueue(page: WorkforcePage, employeeId: string): void {
   const own = page
     .roster()
     .training.filter((lesson) => lesson.values.employeeId === employeeId && isPending(lesson));
-  const buttons = prioritizeTrainingReviews(own).map(({ id }) => `${shownAs(id)} button`);
-  reveal([...buttons, REVIEW_QUEUE, '#aiLearning']);
+  const [next] = prioritizeTrainingReviews(own);
+  if (next) page.uncover(next.id);
+  reveal([next ? `${shownAs(next.id)} button` : REVIEW_QUEUE, REVIEW_QUEUE, '#aiLearning']);
 }

@@ -3,9 +3,9 @@
 import { fieldsOf } from '../../common/fields.js';
 import { isSha256Hex } from '../../common/identifiers.js';
 import { textOf } from '../../common/text.js';
-import type { MaterializedRecord } from '../../log/core.js';
+import { html, type Markup } from '../../ui/markup.js';
 import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
-import { isPending, withId } from '../workbench/roster.js';
+import { isPending, type Worklog, withId } from '../workbench/roster.js';
 import { required } from '../workbench.js';
 import type { WorkforcePage } from './page.js';
 
@@ -28,16 +28,27 @@ export const ARTIFACTS = {
   },
 } as const;
 
-type Log = MaterializedRecord;
+type Log = Worklog;
 
 /** The id under which the node keeps a mission step's product; empty for other work. */
 export const graphTaskOf = ({ values }: Log): string =>
   /^graph-([0-9a-fA-F-]{36})$/.exec(textOf(values.autonomousPhase))?.[1] ?? '';
 
-export const isSigned = ({ values }: Log): boolean => values.executionNodeSigned === true;
+export const isSigned = ({ values, isGenuine }: Log): boolean =>
+  isGenuine === true && values.executionNodeSigned === true;
 
 export const holds = (log: Log, artifact: keyof typeof ARTIFACTS): boolean =>
   log.values.model === ARTIFACTS[artifact].model && graphTaskOf(log) !== '';
+
+/** Opens the node's copy of a work product; nothing for other work. */
+export function artifactButton(log: Log): Markup | false {
+  const artifact = Object.values(ARTIFACTS).find(({ model }) => model === log.values.model);
+  return (
+    artifact !== undefined &&
+    graphTaskOf(log) !== '' &&
+    html`<button type="button" ${artifact.marker}="${log.id}">${artifact.label}</button>`
+  );
+}
 
 export const auditDigestOf = ({ values }: Log): unknown =>
   fieldsOf(values.verifiedSheetAuditReceipt).auditSha256;

@@ -3,7 +3,6 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
-import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import type { Answer, Wording } from '../workbench/dialog-frame.js';
@@ -22,13 +21,13 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import { isPending } from '../workbench/roster.js';
+import { isPending, type Worklog } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { confirms, graphTaskOf, holds, holdsAudit, isSigned, requireWork } from './signed-work.js';
 
 interface Assessment {
   readonly route: string;
-  readonly isEligible: (log: MaterializedRecord) => boolean;
+  readonly isEligible: (log: Worklog) => boolean;
   /** What the node's inspection and its answer to the decision must hold. */
   readonly inspected: (graphTaskId: string) => Answer;
   readonly recorded: Answer;

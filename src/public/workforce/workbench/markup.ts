@@ -27,6 +27,11 @@ export const footnote = (text: string): Markup =>
 export const fold = (title: string, content: MarkupValue): Markup =>
   html`<details class="fold"><summary>${title}</summary><div class="stack">${content}</div></details>`;
 
+/** What an answer was given to. Earlier worklogs don't hold it. */
+export const askedLine = (question: unknown): Markup | false =>
+  textOf(question) !== '' &&
+  html`<p class="asked"><span class="muted">Asked:</span> ${textOf(question)}</p>`;
+
 /** A digest or an id behind its label. */
 export const identifier = (label: string, value: unknown): Markup =>
   html`<p class="muted">${label}<span class="identifier">${textOf(value)}</span></p>`;

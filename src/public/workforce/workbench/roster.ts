@@ -67,8 +67,10 @@ export function workforceRecords(workspace: typeof NOWHERE | null | undefined): 
   };
 }
 
-export const withId = (records: Records, id: unknown): MaterializedRecord | undefined =>
-  records.find((record) => record.id === id);
+export const withId = <Item extends MaterializedRecord>(
+  records: readonly Item[],
+  id: unknown,
+): Item | undefined => records.find((record) => record.id === id);
 
 export const nameOf = (employee: MaterializedRecord | undefined): string =>
   textOf(employee?.values.name);

@@ -31,17 +31,18 @@ test('on youth safety, fixed summaries replace what the model said', () => {
       modelOutputOverridden: true,
     });
     assert.ok(guarded.answer.length <= LONGEST_ANSWER);
+    // A worker machine of an earlier version has done this already.
+    assert.deepEqual(guardScoutsAnswer({ ...asking, question }, guarded, group), guarded);
   }
 });
 
-test('any other answer gets the review notice, in the scout group alone', () => {
+test('any other answer gets the review notice, once and in the scout group alone', () => {
   const response = { answer: 'y'.repeat(2000) };
   const request = { ...asking, question: 'A scout tells\nus the bridge is unsafe; whatsapps?' };
-  assert.deepEqual(guardScoutsAnswer(request, response, group), {
-    answer: notice + 'y'.repeat(1750),
-    safetyReviewRequired: true,
-  });
-  for (const other of [{ organizationName: '1st riverside' }, { organizationId: 'another' }]) {
-    assert.equal(guardScoutsAnswer({ ...request, ...other }, response, group), response);
-  }
+  const guarded = guardScoutsAnswer(request, response, group);
+  assert.deepEqual(guarded, { answer: notice + 'y'.repeat(1750), safetyReviewRequired: true });
+  assert.deepEqual(guardScoutsAnswer(request, guarded, { name: group.name }), guarded);
+  const other = { ...request, organizationName: '1st riverside' };
+  assert.equal(guardScoutsAnswer(other, response, group), response);
+  assert.equal(guardScoutsAnswer({ organizationName: '' }, response, { name: '' }), response);
 });

@@ -57,6 +57,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await receipt
     .getByText('Software-signed VESK result verified and saved for human review.')
     .waitFor();
+  await receipt.getByText(`Asked: ${QUESTION}`).waitFor();
   await receipt.getByText(LESSON).waitFor();
 
   await press('Review receipt');

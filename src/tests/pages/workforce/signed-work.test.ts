@@ -74,7 +74,7 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   };
   await owner.page.route('**/telk/sheets/audits/*', withIssue, { times: 1 });
   await owner.press('Inspect real sheet audit');
-  await owner.says('a cell that is blank or lies outside the sample');
+  await owner.says('a cell that is blank or was not in the sample');
   await owner.press('Close audit');
 
   const peer = await node.hire('financial-analyst', 'sheet.verify');
@@ -102,16 +102,25 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await admin.says('is a cell that is blank or was not in the sample');
 });
 
-test('the owner confirms a drafted meeting once, also when the first answer is lost', async (t) => {
+test('the owner confirms a drafted meeting with the conflicts that they saw, and once', async (t) => {
   const node = await startCheckedWork(t);
   const scheduler = await node.hire('executive-assistant', 'calendar.draft', 'calendar.confirm');
   await node.review(scheduler, 'event', await node.editorsMeeting());
-  await node.write('event', { ...MEETING, title: 'Private outing' });
   const { page, dialog, press, says } = await openWindow(t, node.address, node.owner);
+  await press('Review receipt');
+  await press('Approve & teach organization VESK');
+  await page.getByText('No signed autonomous employee work awaits').waitFor();
   await press('Inspect real calendar draft');
-  await press('Confirm internal meeting');
-  await says('Review and acknowledge the calendar conflict before confirming.');
-  await dialog.getByRole('checkbox').check();
+  await says('0 other same-time events');
+  for (const [place, title] of ['Private outing', 'Boat sale'].entries()) {
+    await node.write('event', { ...MEETING, title });
+    await press('Confirm internal meeting');
+    await says('owner must explicitly acknowledge conflicting internal calendar entries');
+    const box = dialog.getByLabel(`I reviewed the ${place + 1} other same-time events`);
+    await press('Confirm internal meeting');
+    await says('Review and acknowledge the calendar conflict before confirming.');
+    await box.check();
+  }
   await page.route(
     '**/calendar/confirm/*',
     async (route) => {

@@ -33,7 +33,8 @@ test('a lesson is specific, harmless and about signed work', async (t) => {
     'x'.repeat(29).padEnd(40),
     ADVICE.padEnd(1401),
     `${ADVICE} See PAYROLL.`,
-    `${ADVICE} Ask ben@example.org.`,
+    `${ADVICE} Ask _ben@example.org_.`,
+    `${ADVICE} It is __confidential__.`,
     `${ADVICE}\u0007`,
   ]) {
     await assert.rejects(teach(worklogId, lesson), { status: 400, message: /lesson invalid/ });
@@ -104,7 +105,8 @@ test('lessons reach their own employee, the fitting first, while reviewer and wo
 });
 
 test('a full ledger of long lessons takes no more, but is read and can be revoked from', async (t) => {
-  const { worklog, teach, revoke, lessons, owned, services, organizationId } = await openLessons(t);
+  const work = await openLessons(t);
+  const { worklog, teach, revoke, lessons, owned, experience, services, organizationId } = work;
   const { experienceId } = await teach(await worklog(), '船'.repeat(1400));
   const store = SEALED_STORES.lessons;
   const path = owned(store.folder, `${organizationId}.enc.json`);
@@ -120,5 +122,9 @@ test('a full ledger of long lessons takes no more, but is read and can be revoke
     refusal(429, 'organization experience capacity reached'),
   );
   assert.equal((await lessons()).length, 3);
+  const isListed = async () =>
+    (await experience.status(services)).reviewed.some((each) => each.experienceId === experienceId);
+  assert.equal(await isListed(), true);
   await revoke(experienceId);
+  assert.equal(await isListed(), false);
 });

@@ -3,10 +3,11 @@
 import { is } from '../../../../public/common/shapes.js';
 import { CONTROL_CHARACTER } from '../../../../public/common/text.js';
 import { stemsOf } from '../../../workforce/local-adapter/terms.js';
-import { EMAIL_ADDRESS } from '../../manager/organization-work-context.js';
 
+/** Neither pattern uses `\b`, to which the underscore of _emphasis_ is a letter. */
+const EMAIL_ADDRESS = /[a-z0-9._%+-]@[a-z0-9.-]+\.[a-z]{2}/i;
 const REFUSED_WORD =
-  /\b(?:password|api key|access token|secret|credit card|social insurance|SIN number|patient|medical record|diagnosis|payroll|private salary|bank account|passport|child.s private|youth personal|confidential|classified)\b/i;
+  /(?<![a-z0-9])(?:password|api key|access token|secret|credit card|social insurance|SIN number|patient|medical record|diagnosis|payroll|private salary|bank account|passport|child.s private|youth personal|confidential|classified)(?![a-z0-9])/i;
 /** Words of nearly every question, which say nothing about a lesson. */
 const COMMON = stemsOf('need work employee');
 
