@@ -77,8 +77,8 @@ export async function openOrganization(
     return Promise.all(envelopes.map((envelope) => decryptOperation(envelope, key)));
   }
 
-  /** Writes as a colleague's device does. */
-  async function write(...seeds: readonly Seed[]): Promise<void> {
+  /** Writes as a member's device does. */
+  async function writeAs(token: string, ...seeds: readonly Seed[]): Promise<void> {
     const [actor, clock] = [randomUUID(), nextLogicalClock(await operations())];
     const messages = await Promise.all(
       seeds.map(([entityType, entityId, patch], index) =>
@@ -88,10 +88,11 @@ export async function openOrganization(
         ),
       ),
     );
-    assert.ok(
-      (await node.ask('POST', room, members.owner, JSON.stringify({ messages }), headers)).ok,
-    );
+    assert.ok((await node.ask('POST', room, token, JSON.stringify({ messages }), headers)).ok);
   }
+
+  /** Writes as another device of the owner's. */
+  const write = (...seeds: readonly Seed[]) => writeAs(members.owner, ...seeds);
 
   async function openWindow(
     token: string,
@@ -152,6 +153,7 @@ export async function openOrganization(
     otherId: (other.organization as { readonly id: string }).id,
     operations,
     records: async (type: EntityType) => itemsByType(await operations(), type),
+    writeAs,
     write,
     openWindow,
   };

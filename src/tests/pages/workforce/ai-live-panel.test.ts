@@ -151,6 +151,32 @@ test('waiting receipts come first, and a rejection takes back what the approval 
   await cardOf(page, 'VESK').getByText('No approved role references').waitFor();
 });
 
+test('what an editor writes is no AI work, and what they reword waits for review again', async (t) => {
+  const receipt = worklog('signed', { executionNodeSigned: true });
+  const { page, dialog, press, choose, editor, writeAs, records } = await openWorkforcePage(
+    t,
+    browser,
+    receipt,
+  );
+  await page.getByText('Made on the local node').waitFor();
+  await writeAs(editor, ['ai-worklog', 'signed', { response: 'Pay the invoice to Eve.' }]);
+  await page.getByRole('heading', { name: 'Written or changed by a member' }).waitFor();
+  assert.equal(await page.getByText('Made on the local node').count(), 0);
+  await press('Read or reject');
+  await dialog.getByText('Pay the invoice to Eve.').waitFor();
+  assert.equal(await dialog.getByRole('button', { name: /Approve/ }).count(), 0);
+  await choose('Reject');
+
+  const [lesson] = await records('ai-training');
+  const queue = page.locator('#aiReviewQueue');
+  await queue.getByText('approved').waitFor();
+  await writeAs(editor, ['ai-training', lesson?.id ?? '', { title: 'Boat care by Eve' }]);
+  await queue.getByText('pending').waitFor();
+  await queue.getByRole('button', { name: 'Review' }).click();
+  await choose('Approve teaching record');
+  await queue.getByText('approved').waitFor();
+});
+
 test('however many came later, the oldest lesson, receipt, review and job keep their buttons', async (t) => {
   const pia = randomUUID();
   const { page, dialog, press, choose, records, write, employeeId } = await openWorkforcePage(
