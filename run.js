@@ -11,8 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { createRequire } from 'node:module';
-import { availableParallelism } from 'node:os';
+import os from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -20,6 +19,17 @@ const home = dirname(fileURLToPath(import.meta.url));
 const source = join(home, 'src');
 const output = join(home, 'dist');
 const buildMark = join(output, '.build.json');
+
+/** Says which Node is needed, before an older one stumbles over something that it lacks. */
+function requireNode() {
+  const { engines } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'));
+  const numbers = (text) => text.match(/\d+/g).map(Number);
+  const [[major, minor], [neededMajor, neededMinor]] = [process.version, engines.node].map(numbers);
+  if (major > neededMajor || (major === neededMajor && minor >= neededMinor)) return;
+  const needed = `${neededMajor}.${neededMinor}`;
+  console.error(`Wovent needs Node.js ${needed} or later, and this is ${process.version}.`);
+  process.exit(1);
+}
 
 /** Libraries that pages load, copied beside the page modules because no page reads node_modules. */
 const pageLibraries = {
@@ -102,9 +112,12 @@ function readBuildMark() {
   }
 }
 
+/** A module that was just built. `require` would take none in several versions of Node. */
+const importBuilt = (name) => import(pathToFileURL(join(output, name)).href);
+
 /** Adds the icons that the pages name to the end of the design system, where they cost no request. */
-function drawIcons() {
-  const { DRAWINGS } = createRequire(import.meta.url)(join(output, 'public/ui/icons.js'));
+async function drawIcons() {
+  const { DRAWINGS } = await importBuilt('public/ui/icons.js');
   const folder = join(home, 'node_modules/lucide-static');
   const rules = Object.entries(DRAWINGS).map(([meaning, drawing]) => {
     const svg = readFileSync(join(folder, `icons/${drawing}.svg`), 'utf8')
@@ -123,23 +136,21 @@ function drawIcons() {
 }
 
 /** Tells each page what its start needs, and the offline worker what to keep. */
-function listPageFiles(outputs) {
-  const { announceStart, offlineList } = createRequire(import.meta.url)(
-    join(output, 'tools/build/page-files.js'),
-  );
+async function listPageFiles(outputs) {
+  const { announceStart, offlineWorker } = await importBuilt('tools/build/page-files.js');
   const folder = join(output, 'public');
   const read = (name) => readFileSync(join(folder, name));
   const files = outputs.filter((name) => name.startsWith('public/')).map((name) => name.slice(7));
   for (const page of files.filter((name) => name.endsWith('.html'))) {
     writeFileSync(join(folder, page), announceStart(page, read));
   }
-  writeFileSync(join(folder, 'sw.js'), offlineList(files, read) + read('sw.js'));
+  writeFileSync(join(folder, 'sw.js'), offlineWorker(files, read));
 }
 
 /** Writes the role knowledge catalog, for the node and for the pages, and returns the two names. */
-function writeRoleCatalog() {
-  const builder = createRequire(import.meta.url)(join(output, 'tools/occupational-catalog.js'));
-  const text = JSON.stringify(builder.buildOccupationalCatalog(join(source, occupationalTables)));
+async function writeRoleCatalog() {
+  const { buildOccupationalCatalog } = await importBuilt('tools/occupational-catalog.js');
+  const text = JSON.stringify(buildOccupationalCatalog(join(source, occupationalTables)));
   return ['occupational-data', 'public'].map((folder) => {
     mkdirSync(join(output, folder), { recursive: true });
     writeFileSync(join(output, folder, 'role-knowledge-v1.json'), text);
@@ -147,7 +158,7 @@ function writeRoleCatalog() {
   });
 }
 
-function build() {
+async function build() {
   const inputs = fingerprint();
   const before = readBuildMark();
   const complete = before.outputs.every((name) => existsSync(join(output, name)));
@@ -169,9 +180,9 @@ function build() {
     copy(join(home, 'node_modules', library), name);
     outputs.push(name);
   }
-  drawIcons();
-  outputs.push(...writeRoleCatalog());
-  listPageFiles(outputs);
+  await drawIcons();
+  outputs.push(...(await writeRoleCatalog()));
+  await listPageFiles(outputs);
   // Only single files that an earlier build made: a folder here may hold somebody's data.
   const current = new Set(outputs);
   for (const name of before.outputs) {
@@ -218,18 +229,17 @@ async function test() {
   const wings = process.argv.slice(3);
   const tests = testFiles(wings);
   if (wings.length === 0) checkCode();
-  const support = (name) => import(pathToFileURL(join(output, 'tests', name)).href);
   // The quick ones first. A page test keeps a browser busy besides itself.
   const pageTests = tests.filter((name) => name.startsWith('pages/'));
   const nodeTests = tests.filter((name) => !pageTests.includes(name));
-  if (pageTests.length > 0) (await support('pages/support/browser.js')).provideBrowser();
-  (await support('support/system-packages.js')).providePython();
+  if (pageTests.length > 0) (await importBuilt('tests/pages/support/browser.js')).provideBrowser();
+  (await importBuilt('tests/support/system-packages.js')).providePython();
   const runTests = (names, processorsEach) => {
     if (names.length === 0) return;
     run(process.execPath, [
       '--test',
       `--test-timeout=${LONGEST_TEST_MS}`,
-      `--test-concurrency=${Math.max(1, Math.floor(availableParallelism() / processorsEach))}`,
+      `--test-concurrency=${Math.max(1, Math.floor(os.availableParallelism() / processorsEach))}`,
       ...names.map((name) => join('dist', 'tests', name)),
     ]);
   };
@@ -270,6 +280,7 @@ if (!command) {
   console.error(`Use: node run.js ${Object.keys(commands).join(' | ')}`);
   process.exit(2);
 }
+requireNode();
 install();
-build();
+await build();
 await command();

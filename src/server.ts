@@ -92,6 +92,10 @@ function failureText(error: unknown): unknown {
   if (hasErrorCode(error, 'EADDRINUSE')) {
     return 'Another program uses this port; is Wovent running already?';
   }
+  // The system's own errors name their file in their text.
+  if (error instanceof Error && 'path' in error && !('syscall' in error)) {
+    return `${String(error.path)} can't be used: ${error.message}`;
+  }
   return isRefusal(error) ? error.message : error;
 }
 

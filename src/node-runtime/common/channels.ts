@@ -9,8 +9,8 @@ import { parseJson } from '../../public/common/text.js';
 
 /** How long a peer may take to answer the close of its connection when the channel ends. */
 const FAREWELL_MS = 1000;
-/** After how much silence the system asks whether a peer is still there. */
-const SILENCE_MS = 30_000;
+/** How often each peer is asked whether it is still there; it has until the next time to answer. */
+const PING_MS = 25_000;
 /** A peer that reads too slowly loses frames instead of filling the node's memory. */
 const MOST_UNREAD_BYTES = 1024 * 1024;
 
@@ -47,6 +47,27 @@ function channelsOf(server: Server): Map<string, Accept> {
   return channels;
 }
 
+/**
+ * Ends the connection of a device that fell asleep or lost its network: it never says goodbye. The
+ * system's own probes would only reach the proxy in between, which still answers them.
+ */
+function endWhenSilent(connection: WebSocket): void {
+  let isHeard = true;
+  const hear = (): void => {
+    isHeard = true;
+  };
+  const asking = setInterval(() => {
+    if (!isHeard) {
+      connection.terminate();
+      return;
+    }
+    isHeard = false;
+    connection.ping();
+  }, PING_MS).unref();
+  connection.on('pong', hear).on('message', hear);
+  connection.on('close', () => clearInterval(asking));
+}
+
 /** The package is loaded for the first connection, so that a start need not wait for it. */
 function createEndpoint(options: ServerOptions): WebSocketServer {
   const ws = createRequire(import.meta.url)('ws') as typeof import('ws');
@@ -63,8 +84,6 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
       socket.destroy();
       return;
     }
-    // A device that fell asleep or lost its network never says goodbye.
-    request.socket.setKeepAlive(true, SILENCE_MS);
     endpoint ??= createEndpoint({
       noServer: true,
       maxPayload: longestFrame,
@@ -73,6 +92,7 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
     endpoint.handleUpgrade(request, socket, head, (connection) => {
       // A close follows every error, and the channel clears up after that.
       connection.on('error', () => undefined);
+      endWhenSilent(connection);
       connected(connection);
     });
   });

@@ -77,10 +77,20 @@ export async function readBytesFile(path: string): Promise<Buffer | null> {
 export const readTextFile = async (path: string): Promise<string | null> =>
   (await readBytesFile(path))?.toString('utf8') ?? null;
 
+/** Makes what goes wrong with a file's content name the file, as the system's own errors do. */
+export function withPath<Value>(path: string, use: () => Value): Value {
+  try {
+    return use();
+  } catch (error) {
+    if (error instanceof Error && !('path' in error)) Object.assign(error, { path });
+    throw error;
+  }
+}
+
 /** A JSON file's value, or null when there is no such file. A damaged file is an error. */
 export async function readJsonFile(path: string): Promise<unknown> {
   const text = await readTextFile(path);
-  return text === null ? null : JSON.parse(text);
+  return text === null ? null : withPath(path, () => JSON.parse(text) as unknown);
 }
 
 /** On Windows a scanner or an indexer may hold the old file for a moment. */
@@ -278,7 +288,7 @@ export function rememberFile<Value>(
     try {
       const text = await readTextFile(path);
       if (text === null) return null;
-      const value = parse(text);
+      const value = withPath(path, () => parse(text));
       // A file replaced while it was read is good for this answer and not for later ones.
       if ((await fileIdentity(path)) === identity) remembered = { identity, value };
       return value;

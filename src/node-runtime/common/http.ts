@@ -17,6 +17,7 @@ export const FORWARDING_HEADERS = [
   'x-forwarded-for',
   'forwarded',
   'x-forwarded-host',
+  'x-forwarded-proto',
   'cf-connecting-ip',
 ] as const;
 

@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { extname, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../common/files.js';
 import { json } from '../common/http.js';
+import { hasItsTurn, streamFile } from './file-answers.js';
 
 const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.html', 'text/html; charset=utf-8'],
@@ -36,22 +37,32 @@ export function createStaticFiles(publicFolder: string) {
       json(response, 403, { error: 'Invalid path' });
       return;
     }
-    let content: Buffer;
+    if (!(await hasItsTurn(response))) return;
+    let opened: FileHandle;
     try {
-      content = await readFile(file);
+      opened = await open(file);
     } catch (error) {
       json(response, hasErrorCode(error, 'ENOENT') ? 404 : 500, { error: 'Not found' });
       return;
     }
-    response.writeHead(200, {
-      'content-type': MEDIA_TYPES.get(extname(file)) ?? 'application/octet-stream',
-      'content-length': content.length,
-      'x-content-type-options': 'nosniff',
-      'referrer-policy': 'no-referrer',
-      'content-security-policy': securityPolicy(path === FRAMED_PAGE ? "'self'" : "'none'"),
-      // The service worker is asked about again at every load; everything else is always new.
-      'cache-control': path === '/sw.js' ? 'no-cache' : 'no-store',
-    });
-    response.end(content);
+    try {
+      const details = await opened.stat();
+      if (!details.isFile()) {
+        json(response, 500, { error: 'Not found' });
+        return;
+      }
+      response.writeHead(200, {
+        'content-type': MEDIA_TYPES.get(extname(file)) ?? 'application/octet-stream',
+        'content-length': details.size,
+        'x-content-type-options': 'nosniff',
+        'referrer-policy': 'no-referrer',
+        'content-security-policy': securityPolicy(path === FRAMED_PAGE ? "'self'" : "'none'"),
+        // The service worker is asked about again at every load; everything else is always new.
+        'cache-control': path === '/sw.js' ? 'no-cache' : 'no-store',
+      });
+      await streamFile(opened, response);
+    } finally {
+      await opened.close();
+    }
   };
 }

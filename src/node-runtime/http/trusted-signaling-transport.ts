@@ -26,9 +26,7 @@ export function secureSignalingTransport(
   const { headers, socket } = request;
   if ('encrypted' in socket && socket.encrypted === true)
     return { allowed: true, transport: 'direct-tls' };
-  const forwarded = [...FORWARDING_HEADERS, 'x-forwarded-proto'].some(
-    (name) => headers[name] !== undefined,
-  );
+  const forwarded = FORWARDING_HEADERS.some((name) => headers[name] !== undefined);
   if (isLoopbackAddress(socket.remoteAddress) && !forwarded) {
     return { allowed: true, transport: 'owner-loopback' };
   }

@@ -4,6 +4,7 @@
 import { isTypedUuid } from '../../public/common/identifiers.js';
 import { messageOf } from '../../public/common/text.js';
 import { WORKER_COMMAND } from '../../public/mesh/mesh-listing.js';
+import { logFailure, printable } from '../common/log.js';
 import { isMainModule } from '../common/main-module.js';
 import { availableMemory } from '../workforce/local-adapter/installed-model.js';
 import { whatLocalModelLacks } from '../workforce/local-model.js';
@@ -53,14 +54,14 @@ async function main([action, folder, nodeId, url, challenge]: readonly string[])
     identity: await loadWorkerIdentity(folder),
   });
   if (action === 'serve') await serve(client);
-  else console.log(JSON.stringify(await client.activate(challenge)));
+  else console.log(printable(JSON.stringify(await client.activate(challenge))));
 }
 
 if (isMainModule(import.meta.url)) {
   try {
     await main(process.argv.slice(2));
   } catch (error) {
-    console.error(messageOf(error));
+    logFailure(messageOf(error));
     process.exitCode = 1;
   }
 }

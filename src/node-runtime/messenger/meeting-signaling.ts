@@ -7,6 +7,7 @@ import { fieldsOf } from '../../public/common/fields.js';
 import { isKeyText } from '../../public/common/identifiers.js';
 import { type Infer, is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
+import { LONGEST_MEETING_FRAME } from '../../public/messenger/meeting-limits.js';
 import type { CallerRequest, VaultPrincipal } from '../accounts/auth-service/principals.js';
 import { frameJson, openChannel, send } from '../common/channels.js';
 import { isOwnOrigin } from '../common/http.js';
@@ -15,7 +16,6 @@ import { demand, isRefusal, refusal } from '../common/refusal.js';
 import type { Environment } from '../common/settings.js';
 import { secureSignalingTransport } from '../http/trusted-signaling-transport.js';
 
-const LONGEST_FRAME = 16_384;
 const MOST_FRAMES = 45;
 const WINDOW_MS = 3000;
 const LONGEST_ERROR = 180;
@@ -179,7 +179,7 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
 
   const channel = openChannel(server, {
     path: '/api/meetings/signal',
-    longestFrame: LONGEST_FRAME,
+    longestFrame: LONGEST_MEETING_FRAME,
     admits: (request) =>
       isOwnOrigin(request) &&
       secureSignalingTransport(request, { env: options.environment }).allowed,

@@ -33,18 +33,27 @@ export function createOrganizations(
 ): Organizations {
   const { store, modules, sections } = options;
   const selector = byId('workspaceSelect', HTMLSelectElement);
+  /** The account and the organization whose work the modules hold. */
+  let owner = '';
+
+  /** Ends a meeting, a draft and a preview when they are somebody else's or another organization's. */
+  function closeForNewOwner(): boolean {
+    const before = owner;
+    owner = `${page.account().user?.id}/${page.workspace()?.id}`;
+    if (owner === before) return false;
+    modules.messenger?.close();
+    closePrintPreview();
+    return true;
+  }
 
   const renderInviteButton = (): void => {
     byId('inviteButton', HTMLButtonElement).hidden = !isManager(page.role());
   };
 
   selector.addEventListener('change', () => {
-    // Read first: closing the messenger draws the page, which sets the selector back.
-    const chosen = selector.value;
-    modules.messenger?.close();
-    closePrintPreview();
+    store.select(selector.value);
+    if (!closeForNewOwner()) return;
     closeRealtime();
-    store.select(chosen);
     renderInviteButton();
     page.render();
     void page.syncNow();
@@ -55,13 +64,17 @@ export function createOrganizations(
 
   return {
     onOrganizations(organizations) {
-      modules.messenger?.close();
-      closePrintPreview();
-      modules.aiBridge?.clear();
-      modules.coach?.clear();
+      const known = new Set(store.workspaces().map(({ id }) => id));
       store.useMemberships(organizations, page.account().user?.id ?? '');
+      const hasNewOwner = closeForNewOwner();
+      if (hasNewOwner) {
+        modules.aiBridge?.clear();
+        modules.coach?.clear();
+      }
       renderInviteButton();
-      page.setPage('overview');
+      // The list is also read again while the member works, to whom nothing else has changed.
+      if (hasNewOwner || organizations.some(({ id }) => !known.has(id))) page.setPage('overview');
+      else page.render();
       void page.syncNow();
       if (!page.account().user) return;
       // One that fails to load says so when its page is opened.

@@ -10,6 +10,6 @@ export function installHooks(page: Page): void {
   });
   if ('serviceWorker' in navigator && location.protocol !== 'file:') {
     // Without its worker the page works as well, only not offline.
-    navigator.serviceWorker.register('./sw.js', { type: 'module' }).catch(() => {});
+    navigator.serviceWorker.register('./sw.js').catch(() => {});
   }
 }

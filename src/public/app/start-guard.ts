@@ -1,6 +1,7 @@
 // When one of the start's files fails to load, because the node restarts or the line drops for a
 // moment, the browser runs none of the page and never asks again: no sign-in panel, no word. This
-// module imports nothing, so it runs all the same, and loads the page again once the node answers.
+// module imports nothing, so it runs all the same, and loads the page again once the node answers. A
+// browser too old for the page's code leaves it just as dead, and gets told.
 
 const RESTARTS_KEY = 'wovent-restarts';
 const MOST_RESTARTS = 3;
@@ -8,10 +9,16 @@ const PAUSE_MS = 1000;
 
 let restart: Promise<never> | undefined;
 
-async function reloadWhenPossible(): Promise<void> {
+function say(text: string): void {
   const line = document.getElementById('statusLine');
-  if (line) line.textContent = 'Wovent did not load. Check the connection and reload the page.';
-  line?.showPopover();
+  if (!line) return;
+  line.textContent = text;
+  // A browser that knows no popovers shows the line anyway.
+  if ('showPopover' in line) line.showPopover();
+}
+
+async function reloadWhenPossible(): Promise<void> {
+  say('Wovent did not load. Check the connection and reload the page.');
   // A file that is missing for good must not keep the page reloading.
   const restarts = Number(sessionStorage.getItem(RESTARTS_KEY));
   if (restarts >= MOST_RESTARTS) return;
@@ -25,8 +32,18 @@ async function reloadWhenPossible(): Promise<void> {
 export const restartPage = (): Promise<never> =>
   (restart ??= new Promise(() => void reloadWhenPossible()));
 
+/** A browser that can't read one of the start's files runs none of them, and only this says so. */
+function explainOldBrowser({ error }: ErrorEvent): void {
+  if (!(error instanceof SyntaxError)) return;
+  say(
+    'This browser is too old for Wovent. Please use Chrome or Edge 123, Firefox 138, Safari 17.5, or a later one.',
+  );
+}
+
 export function startIsComplete(): void {
+  removeEventListener('error', explainOldBrowser);
   if (!restart) sessionStorage.removeItem(RESTARTS_KEY);
 }
 
+addEventListener('error', explainOldBrowser);
 for (const script of document.scripts) script.addEventListener('error', () => void restartPage());

@@ -3,6 +3,7 @@
 import { messageOf } from '../common/text.js';
 import { hasKeyboard, isSendKey } from '../ui/keyboard.js';
 import { html } from '../ui/markup.js';
+import { mayReachNode } from '../ui/node-calls.js';
 import type { Commit } from '../ui/page.js';
 import type { Drawing } from '../ui/render.js';
 import { useStyles } from '../ui/styles.js';
@@ -154,7 +155,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
       markup: renderChat({ session, selected, draft, isInMeeting: meetings.roomId !== '' }),
     };
     return [
-      { key: 'status', markup: renderStatus(session, isConnected && navigator.onLine, lastError) },
+      { key: 'status', markup: renderStatus(session, isConnected && mayReachNode(), lastError) },
       // Nothing else works until one of them is revoked.
       ...(session?.enrolment === 'too-many-devices' ? [...devices, chat] : [chat, ...devices]),
       { key: 'agenda', markup: renderAgenda(active) },

@@ -9,6 +9,10 @@ export const statusOf = (error: unknown): number =>
     ? error.status
     : 0;
 
+/** A browser calls itself offline without a network, and still reaches a node on its own machine. */
+export const mayReachNode = (): boolean =>
+  navigator.onLine || ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
+
 /** Sends a request; only an unreachable node makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
   try {

@@ -11,6 +11,7 @@ import { after, before, test } from 'node:test';
 import { readBody } from '../../node-runtime/common/http.js';
 import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../../server.js';
+import { folderWith } from '../support/folders.js';
 import { runProgram } from '../support/program.js';
 
 let root: string;
@@ -72,6 +73,18 @@ test('pages are served under a strict policy and nothing else of the disk is', a
     const response = await fetch(address(path));
     assert.deepEqual([response.status, await response.json()], [status, { error }], path);
   }
+});
+
+test('files that are asked for and never read take little memory', async () => {
+  const before = process.memoryUsage().arrayBuffers;
+  const socket = connect(node.port, '127.0.0.1');
+  socket.write('GET /role-knowledge-v1.json HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(200));
+  await once(socket, 'readable');
+  // Answered after all of them have arrived.
+  assert.equal((await fetch(address('/api/health'))).status, 200);
+  const taken = (process.memoryUsage().arrayBuffers - before) / 1024 ** 2;
+  socket.destroy();
+  assert.ok(taken < 20, `${taken} MB for 200 requests`);
 });
 
 test('hostile requests get their refusal and the node goes on', async () => {
@@ -163,6 +176,20 @@ test('a damaged account file stops requests and is never written over', async ()
   assert.deepEqual([response.status, await response.json()], [500, { error: 'Server error' }]);
   assert.deepEqual(await readFile(file), sound.subarray(0, -10));
   await writeFile(file, sound);
+});
+
+test('a start that a damaged file stops names the file', async (t) => {
+  const names = ['telk-graph.sqlite', 'autonomous-workforce.json', 'supervised-queue.json'];
+  await Promise.all(
+    names.map(async (name) => {
+      const file = `wovent-owner-node/${name}`;
+      const COLLAB_DATA_DIR = await folderWith(t, { [file]: '{"missions": [' });
+      const { status, errors } = await runProgram('server', { COLLAB_DATA_DIR, PORT: '0' });
+      assert.equal(status, 1);
+      assert.match(errors, /^.+ can't be used: .+\n$/);
+      assert.ok(errors.startsWith(join(COLLAB_DATA_DIR, file)), errors);
+    }),
+  );
 });
 
 test('a node never serves anybody while a key rotation is unfinished', async () => {

@@ -35,13 +35,15 @@ async function openMeetings(t: TestContext, options: Partial<MeetingSignalingOpt
     });
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  t.after(() => {
-    void channel.close();
+  t.after(async () => {
+    // A mocked timer that is cleared during the next test would take one of that test's with it.
+    await channel.close();
     server.close();
   });
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const room = randomUUID();
-  const connect = (headers = {}) => openLiveSocket(address, '/api/meetings/signal', headers);
+  const connect = (headers = {}, client = {}) =>
+    openLiveSocket(address, '/api/meetings/signal', headers, client);
   const joinFrame = (userId: string, roomId = room) => ({
     type: 'join',
     organizationId,
@@ -131,6 +133,25 @@ test('strangers stay out, and a removed member loses their signals and then thei
   t.mock.timers.tick(20_000);
   assert.deepEqual(await ada.ended, [1008, 'Meeting access expired']);
   assert.deepEqual(await ben.next(), { type: 'peer-left', userId: ada.userId });
+});
+
+test('a device that lost its network gives its seat up, and one that only listens keeps it', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const { join, connect, joinFrame, enter } = await openMeetings(t);
+  const listener = await enter();
+  const ada = join();
+  const lost = await connect({}, { autoPong: false });
+  lost.send(joinFrame(ada));
+  await lost.next();
+  assert.equal((await enter(ada)).answer.error, FULL);
+  assert.equal((await listener.next()).type, 'peer-joined');
+  t.mock.timers.tick(30_000);
+  // Whoever is there has answered the node's ping before this frame.
+  listener.send('');
+  assert.equal((await listener.next()).type, 'error');
+  t.mock.timers.tick(30_000);
+  assert.equal((await listener.next()).type, 'peer-left');
+  assert.equal((await enter(ada)).answer.type, 'joined');
 });
 
 test('a connection is ended when it never joins or sends too fast', async (t) => {

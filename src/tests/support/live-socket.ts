@@ -1,7 +1,7 @@
 // A client of the live channels that keeps what it hears until a test asks for it.
 
 import { once } from 'node:events';
-import { WebSocket } from 'ws';
+import { type ClientOptions, WebSocket } from 'ws';
 
 export interface LiveSocket {
   send(frame: unknown): void;
@@ -17,8 +17,9 @@ export async function openLiveSocket(
   address: string,
   path: string,
   headers: Readonly<Record<string, string>> = {},
+  options: ClientOptions = {},
 ): Promise<LiveSocket> {
-  const socket = new WebSocket(`${address.replace('http', 'ws')}${path}`, { headers });
+  const socket = new WebSocket(`${address.replace('http', 'ws')}${path}`, { headers, ...options });
   const heard: Record<string, unknown>[] = [];
   const awaited: ((frame: Record<string, unknown>) => void)[] = [];
   socket.on('message', (data: Buffer) => {

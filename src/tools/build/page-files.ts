@@ -51,13 +51,16 @@ export function announceStart(page: string, read: Read): string {
 }
 
 /**
- * The first lines of the offline worker. Their digest makes every changed build a new worker, which
- * fetches all files again: otherwise a page not opened since would stay old among new ones.
+ * The offline worker, below the list of the files that it keeps. Their digest makes every changed
+ * build a new worker, which fetches all files again: otherwise a page not opened since would stay old
+ * among new ones.
  */
-export function offlineList(files: readonly string[], read: Read): string {
+export function offlineWorker(files: readonly string[], read: Read): string {
   const kept = files.filter((name) => name !== 'sw.js' && !/\.(txt|md|map)$/.test(name)).sort();
   const digest = createHash('sha256');
   for (const name of kept) digest.update(read(name));
   const addresses = ['', ...kept].map((name) => `./${name}`);
-  return `// Files ${digest.digest('hex')}\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n`;
+  // Not every browser takes a module as a worker, and the compiler marks each file as one.
+  const program = String(read('sw.js')).replace(/^export \{\};$/m, '');
+  return `// Files ${digest.digest('hex')}\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n${program}`;
 }

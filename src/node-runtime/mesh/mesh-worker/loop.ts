@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { is } from '../../../public/common/shapes.js';
-import { cutText, messageOf } from '../../../public/common/text.js';
+import { cutText, messageOf, oneLine } from '../../../public/common/text.js';
+import { logFailure } from '../../common/log.js';
 import type { WorkerClient } from './client.js';
 
 interface LoopOptions {
@@ -22,7 +23,7 @@ export async function workerLoop({
   signal = new AbortController().signal,
   pollMs = 5000,
   wait = setTimeout,
-  log = console.error,
+  log = logFailure,
 }: LoopOptions): Promise<void> {
   if (!is.number({ min: 1000, max: 300_000 })(pollMs)) {
     throw new Error('Invalid worker poll interval');
@@ -34,7 +35,7 @@ export async function workerLoop({
       await client.heartbeat({ availableRamMb: freeRam(), modelReady: await modelReady() });
       if (await modelReady()) await client.executeOne();
     } catch (error) {
-      log(`Wovent mesh worker job held: ${cutText(messageOf(error), 200)}`);
+      log(`Wovent mesh worker job held: ${cutText(oneLine(messageOf(error)), 200)}`);
     }
   }
 }

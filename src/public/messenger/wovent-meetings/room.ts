@@ -5,8 +5,11 @@ import { isUuid } from '../../common/identifiers.js';
 import { messageOf, textOf } from '../../common/text.js';
 import { closeQuietly, frameFields } from '../../workspace/live-channel.js';
 import { makeOutgoingQueue } from '../../workspace/outgoing-queue.js';
+import { LONGEST_MEETING_FRAME } from '../meeting-limits.js';
 import type { Owner } from '../surroundings.js';
 import { connectPeer, type Peer, type PeerOptions } from './peer.js';
+
+const PEER_ENDED = 'Connection to a participant ended; retry joining if necessary';
 
 export const roomTitle = (roomId: string): string => `Meeting ${roomId.slice(0, 8)}`;
 
@@ -32,26 +35,43 @@ export function enterRoom(options: RoomOptions): Room {
   const { orgId: organizationId, userId, roomId, token, onStatus, onPeers } = options;
   const socket = new WebSocket(options.address);
   const peers = new Map<string, Peer>();
+  /** Participants to whom no connection is made as long as they stay. */
+  const givenUp = new Set<string>();
   const listening = new AbortController();
   const untilClosed = { signal: listening.signal };
   // The node ends a connection that signals too fast, and a lost signal would cost a participant.
   const outgoing = makeOutgoingQueue({ longestWaitMs: Infinity });
 
+  function remove(id: string): void {
+    peers.get(id)?.close();
+    peers.delete(id);
+    onPeers();
+  }
+
   function peerOf(id: unknown): Peer | undefined {
-    if (!isUuid(id) || id === userId) return undefined;
+    if (!isUuid(id) || id === userId || givenUp.has(id)) return undefined;
     const known = peers.get(id);
     if (known) return known;
     const peer = connectPeer({
       iceServers: options.iceServers,
       local: options.local,
-      signal: (type, data) =>
+      signal(type, data) {
+        const frame = JSON.stringify({ type, to: id, data });
+        // An answer is as long as its offer wants it, and would end this member's whole meeting.
+        if (new TextEncoder().encode(frame).length > LONGEST_MEETING_FRAME) {
+          givenUp.add(id);
+          remove(id);
+          onStatus(PEER_ENDED);
+          return;
+        }
         void outgoing.add(async () => {
           if (socket.readyState !== WebSocket.OPEN || peers.get(id) !== peer) return false;
-          socket.send(JSON.stringify({ type, to: id, data }));
+          socket.send(frame);
           return true;
-        }),
+        });
+      },
       onTrack: onPeers,
-      onEnded: () => onStatus('Connection to a participant ended; retry joining if necessary'),
+      onEnded: () => onStatus(PEER_ENDED),
     });
     peers.set(id, peer);
     onPeers();
@@ -68,9 +88,8 @@ export function enterRoom(options: RoomOptions): Room {
     } else if (type === 'peer-joined') {
       onStatus(`Another organization member joined · ${roomTitle(roomId)}`);
     } else if (type === 'peer-left') {
-      peers.get(textOf(frame.userId))?.close();
-      peers.delete(textOf(frame.userId));
-      onPeers();
+      givenUp.delete(textOf(frame.userId));
+      remove(textOf(frame.userId));
       onStatus('A participant left');
     } else if (type === 'offer' || type === 'answer' || type === 'candidate') {
       await peerOf(frame.from)?.receive(type, frame.data);

@@ -2,6 +2,7 @@
 
 import { isUuid } from '../../common/identifiers.js';
 import { messageOf } from '../../common/text.js';
+import { mayReachNode } from '../../ui/node-calls.js';
 import { messengerCache } from '../messenger-storage.js';
 import { currentOwner, isCurrentOwner, type Owner, type Surroundings } from '../surroundings.js';
 import { enrol } from './enrolment.js';
@@ -73,7 +74,7 @@ export function createConnection(surroundings: Surroundings) {
   async function exchange(of: Visit, what: Visit['due']): Promise<void> {
     try {
       const session = await sessionOf(of);
-      if (!navigator.onLine) {
+      if (!mayReachNode()) {
         of.isConnected = false;
         return;
       }

@@ -1,7 +1,7 @@
 // The member's own messages on their way: sealed, kept on this device, then handed to the relay.
 
 import { messageOf } from '../../common/text.js';
-import { statusOf } from '../../ui/node-calls.js';
+import { mayReachNode, statusOf } from '../../ui/node-calls.js';
 import { fitsRelay, REFUSED, type SignedMessengerMessage } from '../message-format.js';
 import {
   openMessengerMessage,
@@ -53,7 +53,7 @@ export async function sealDraft(session: Session, draft: Draft): Promise<SignedM
   try {
     return await seal(session, draft);
   } catch (error) {
-    if (!AWAITING_DEVICES.has(messageOf(error)) || !navigator.onLine) throw error;
+    if (!AWAITING_DEVICES.has(messageOf(error)) || !mayReachNode()) throw error;
     await loadRoster(session).catch(() => undefined);
     return seal(session, draft);
   }
@@ -170,7 +170,7 @@ async function deliverInOrder(session: Session): Promise<void> {
  * message again, and the relay would refuse the second version as another message under a used id.
  */
 export async function deliver(session: Session): Promise<void> {
-  if (!navigator.onLine || session.outbox.length === 0) return;
+  if (!mayReachNode() || session.outbox.length === 0) return;
   await navigator.locks.request(`wovent-messenger-outbox:${session.scope}`, () =>
     deliverInOrder(session),
   );

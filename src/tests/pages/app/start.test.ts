@@ -93,3 +93,13 @@ test('a start that loses one of its files starts again by itself', async () => {
   const later = await openWorkspacePage(browser, address, { token, prepare: dropOnce('cards.js') });
   await later.page.getByText('Signed in: Robin Ferrer').waitFor();
 });
+
+test('a browser that cannot read the page’s code is told so', async () => {
+  const page = await browser.newPage();
+  // As import attributes look to a browser from before them.
+  await page.route('**/recovery.js', (route) =>
+    route.fulfill({ contentType: 'text/javascript', body: "import './a.json' unlike { a: 1 };" }),
+  );
+  await page.goto(address);
+  await page.getByText('This browser is too old for Wovent').waitFor();
+});

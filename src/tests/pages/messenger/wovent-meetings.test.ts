@@ -208,6 +208,42 @@ test('what the browser grants after the member has moved on is switched off agai
   await shows('Organization switched during meeting setup');
 });
 
+test('a meeting and a draft outlast a look at the own memberships', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const [ada, ben] = people;
+  await node.call('POST', '/api/orgs', ada.token, { name: 'Choir' });
+  const { page, field, press, shows, startChat } = await openMessenger(
+    t,
+    browser,
+    node.address,
+    ada,
+    { prepare: equippedWith('camera') },
+  );
+  await startChat(ben);
+  await press('Start a meeting');
+  await shows('Live · Meeting');
+  await field.fill('See you at');
+  const current = page.locator('#switcherDialog [aria-current]');
+  for (const leave of ['Close', current]) {
+    await page.locator('#accountButton').click();
+    await current.waitFor();
+    await (typeof leave === 'string' ? press(leave) : leave.click());
+    await current.waitFor({ state: 'detached' });
+    await shows('Live · Meeting');
+    assert.equal(await field.inputValue(), 'See you at');
+  }
+
+  await page.locator('#accountButton').click();
+  await page.locator('#switcherDialog').getByRole('button', { name: 'Choir' }).click();
+  await shows('Not in a meeting');
+  const tracks = await capturing(page);
+  assert(
+    await tracks.evaluate(({ captured }) =>
+      captured.every(({ readyState }) => readyState === 'ended'),
+    ),
+  );
+});
+
 test('a burst of signals reaches the other participant whole, and its sender stays in the room', {
   timeout: PATIENCE_MS,
 }, async (t) => {
@@ -233,4 +269,50 @@ test('a burst of signals reaches the other participant whole, and its sender sta
   for (const type of ['peer-joined', ...Array<string>(burst).fill('candidate'), 'offer']) {
     assert.equal((await adas.next()).type, type);
   }
+});
+
+test('an offer whose answer would be too long costs only its sender', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri', 'Cem Kaya');
+  const [ada, ben, cem] = people;
+  const { page, press, shows } = await openMessenger(t, browser, node.address, ben, {
+    prepare: equippedWith('nothing'),
+  });
+  const roomId = crypto.randomUUID();
+  async function enter({ token }: typeof ada) {
+    const socket = await openLiveSocket(node.address, '/api/meetings/signal');
+    socket.send({ type: 'join', organizationId: orgId, roomId, token });
+    return { ...socket, joined: await socket.next() };
+  }
+  const adas = await enter(ada);
+  await page.getByLabel('Meeting room ID').fill(roomId);
+  await press('Join by ID');
+  await shows('Live · Meeting');
+  const { userId } = await adas.next();
+
+  const names = Array.from({ length: 80 }, (_, index) => index);
+  const sections = names.map((name) => [
+    'm=audio 9 UDP/TLS/RTP/SAVPF 0',
+    'c=IN IP4 0.0.0.0',
+    `a=mid:${name}`,
+    'a=rtcp-mux',
+    'a=sendrecv',
+  ]);
+  const sdp = [
+    'v=0',
+    'o=- 1 1 IN IP4 127.0.0.1',
+    's=-',
+    't=0 0',
+    `a=group:BUNDLE ${names.join(' ')}`,
+    'a=ice-ufrag:abcd',
+    `a=ice-pwd:${'p'.repeat(22)}`,
+    `a=fingerprint:sha-256 ${Array(32).fill('AB').join(':')}`,
+    'a=setup:actpass',
+    ...sections.flat(),
+    '',
+  ].join('\r\n');
+  adas.send({ type: 'offer', to: userId, data: { type: 'offer', sdp } });
+  await shows('Connection to a participant ended');
+  const cems = await enter(cem);
+  assert(Array.isArray(cems.joined.participants) && cems.joined.participants.includes(userId));
+  await shows('Another organization member joined');
 });

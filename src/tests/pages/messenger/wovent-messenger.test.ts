@@ -162,6 +162,18 @@ test('what two windows wrote offline is delivered once, though devices changed m
   assert.deepEqual(posts, [409, 201, 409, 201, 409, 201], 'one window at a time delivers');
 });
 
+test('a machine without a network reaches the node that runs on it', async (t) => {
+  const { open, stored, ada, ben } = await startClub(t);
+  const prepare = (page: Page) =>
+    page.addInitScript("Object.defineProperty(navigator, 'onLine', { value: false })");
+  const [adas] = [await open(ada, { prepare }), await open(ben)];
+  await adas.press('Refresh inbox');
+  await adas.startChat(ben);
+  await adas.send('Dinner is ready');
+  await until(async () => (await stored()) === 1);
+  await adas.shows(EMPTY_OUTBOX);
+});
+
 test('a message that waits or is refused holds back no other, and says why', async (t) => {
   const { open, enrol, stored, ada, ben, cem } = await startClub(t);
   const revokeCems = await enrol(cem);

@@ -3,7 +3,7 @@
 
 import { createRequire } from 'node:module';
 import type * as Sqlite from '@photostructure/sqlite';
-import { reserveFile } from '../../../common/files.js';
+import { reserveFile, withPath } from '../../../common/files.js';
 
 type Value = string | number | null;
 
@@ -43,14 +43,16 @@ function attach(path: string, schema: string): Sqlite.DatabaseSyncInstance {
 }
 
 export function openDatabase(path: string, schema: string): Database {
-  const connection = attach(path, schema);
+  const connection = withPath(path, () => attach(path, schema));
   const statements = new Map<string, Sqlite.StatementSyncInstance>();
 
   return {
     query<Row>(sql: string, ...values: readonly Value[]) {
-      const statement = statements.get(sql) ?? connection.prepare(sql);
-      statements.set(sql, statement);
-      return statement.all(...values) as Row[];
+      return withPath(path, () => {
+        const statement = statements.get(sql) ?? connection.prepare(sql);
+        statements.set(sql, statement);
+        return statement.all(...values) as Row[];
+      });
     },
 
     transaction(work) {
