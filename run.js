@@ -253,9 +253,13 @@ function keepRunning(entry, variables = {}) {
     stdio: 'inherit',
     env: { ...process.env, ...variables },
   });
-  // It ends by itself on the signals that a terminal sends to the whole group.
   const endings = ['SIGINT', 'SIGTERM', 'SIGHUP'];
-  for (const signal of endings) process.on(signal, () => program.kill(signal));
+  for (const signal of endings) {
+    process.on(signal, () => {
+      // On Windows the program gets the console's Ctrl-C itself, and this would end it at once.
+      if (process.platform !== 'win32') program.kill(signal);
+    });
+  }
   // Any other signal is a crash, or a system that ran out of memory.
   program.on('exit', (code, signal) => process.exit(code ?? (endings.includes(signal) ? 0 : 1)));
 }

@@ -30,10 +30,13 @@ const USUAL_NODE_PORT = 4173;
 const MOST_PENDING = 20_000;
 const STOP_MS = 1600;
 const STARTED = { started: true, backend: 'vosk_cpu_offline' } as const;
+const NOT_INSTALLED =
+  'Approved VESK offline recognizer unavailable. To install it, run: npm run setup -- listening';
 const ForwardedEvent = is.oneOf('ready', 'speech', 'error', 'stopped');
 
 interface Recognizer {
   readonly stopFile: string;
+  readonly isReady: () => boolean;
   readonly ended: Promise<void>;
   kill(): void;
 }
@@ -73,6 +76,7 @@ export function installVESKDesktopASR(options: {
   function watch(child: ChildProcessWithoutNullStreams, stopFile: string): Recognizer {
     let pending = '';
     let isKilled = false;
+    let isReady = false;
     const kill = (): void => {
       isKilled = true;
       stopChild(child);
@@ -88,7 +92,11 @@ export function installVESKDesktopASR(options: {
       }
       const lines = pending.split('\n');
       pending = lines.pop() ?? '';
-      for (const line of lines) forward(fieldsOf(parseJson(line)));
+      for (const line of lines) {
+        const event = fieldsOf(parseJson(line));
+        isReady ||= event.event === 'ready';
+        forward(event);
+      }
     });
     child.on('error', () => report('listener_start_failed'));
     const ended = new Promise<void>((resolve) => {
@@ -103,14 +111,18 @@ export function installVESKDesktopASR(options: {
         resolve();
       });
     });
-    const recognizer = { stopFile, ended, kill };
+    const recognizer = { stopFile, isReady: () => isReady, ended, kill };
     return recognizer;
   }
 
   async function start(): Promise<RecognizerStart> {
-    if (current) return STARTED;
+    if (current) {
+      // The page that asks may be newer than the recognizer, and waits for this.
+      if (current.isReady()) forward({ event: 'ready' });
+      return STARTED;
+    }
     if (!existsSync(script) || !isRecognizerInstalled(asrRoot)) {
-      return { started: false, reason: 'Approved VESK offline recognizer unavailable' };
+      return { started: false, reason: NOT_INSTALLED };
     }
     try {
       await lease.acquire();

@@ -1,7 +1,8 @@
 // Says which of a user's programs may listen. Creating the lease's folder is the claim.
 
 import { randomUUID } from 'node:crypto';
-import { tmpdir } from 'node:os';
+import { stat } from 'node:fs/promises';
+import { tmpdir, uptime } from 'node:os';
 import { join } from 'node:path';
 import { isProcessAlive } from '../node-runtime/common/child-process.js';
 import { sha256Hex } from '../node-runtime/common/digests.js';
@@ -17,6 +18,8 @@ import { fieldsOf } from '../public/common/fields.js';
 import { is } from '../public/common/shapes.js';
 
 const GRACE_MS = 1000;
+/** Taking over a lease is a matter of milliseconds; one that takes longer was cut short. */
+const TAKEOVER_MS = 5000;
 const ProcessId = is.integer({ min: 1 });
 
 export function leaseDirectory(temporary = tmpdir()): string {
@@ -25,21 +28,46 @@ export function leaseDirectory(temporary = tmpdir()): string {
   return join(temporary, `krt-wovent-vesk-microphone-lease${user}`);
 }
 
+const startOfMachine = (): number => Date.now() - uptime() * 1000;
+
+/** Whether this is the one to take over. A marker whose maker was cut short makes way for the next. */
+async function claimTakeover(marker: string, attempt = 1): Promise<boolean> {
+  const path = attempt === 1 ? marker : `${marker}-${attempt}`;
+  try {
+    await createMarker(path);
+    return true;
+  } catch {
+    const madeAt = await stat(path).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => NaN,
+    );
+    const isAbandoned = Math.abs(Date.now() - madeAt) > TAKEOVER_MS;
+    return isAbandoned && claimTakeover(marker, attempt + 1);
+  }
+}
+
 export function createVESKMicrophoneLease(
   options: {
     readonly directory?: string;
     readonly pid?: number;
     readonly alive?: (processId: number) => boolean;
+    /** In milliseconds since the epoch. */
+    readonly machineStart?: () => number;
   } = {},
 ) {
   const { directory = leaseDirectory(), pid = process.pid, alive = isProcessAlive } = options;
+  const { machineStart = startOfMachine } = options;
   const ownerFile = join(directory, 'owner.json');
   const readOwner = (): Promise<unknown> => readJsonFile(ownerFile).catch(() => null);
   let token: string | null = null;
 
   function isDead(owner: unknown): boolean {
-    if (!is.fields(owner) || owner.pid === pid) return false;
-    const age = Date.now() - Number(owner.createdAt ?? 0);
+    if (!is.fields(owner)) return false;
+    const createdAt = Number(owner.createdAt ?? 0);
+    // After a power cut its process id may be any program's, also this one's.
+    if (createdAt > 0 && createdAt < machineStart()) return true;
+    if (owner.pid === pid) return false;
+    const age = Date.now() - createdAt;
     return age > GRACE_MS && !(ProcessId(owner.pid) && alive(owner.pid));
   }
 
@@ -49,11 +77,7 @@ export function createVESKMicrophoneLease(
     // Two programs may find the same dead holder, and the slower one would remove the new lease of
     // the faster. Only the maker of this marker goes on, and only while that holder is still named.
     const holder = JSON.stringify(owner);
-    try {
-      await createMarker(join(directory, `cleared-${sha256Hex(holder)}`));
-    } catch {
-      return false;
-    }
+    if (!(await claimTakeover(join(directory, `cleared-${sha256Hex(holder)}`)))) return false;
     if (JSON.stringify(await readOwner()) !== holder) return false;
     await discardFolder(directory);
     return true;

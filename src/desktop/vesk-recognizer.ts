@@ -39,20 +39,17 @@ async function listen(): Promise<void> {
   const hear = loadEngine(dirname(model), model);
   if (!(await isWanted())) return;
   errorType = 'microphone_unavailable';
-  const microphone = openMicrophone(dirname(model));
-  try {
-    print({ event: 'ready' });
-    while (await isWanted()) {
-      errorType = 'microphone_unavailable';
-      const frame = microphone.read();
-      if (!frame) continue;
-      print({ event: 'level', peak: Number(peakOf(frame).toFixed(6)) });
-      errorType = 'recognition_failed';
-      const utterance = hear(frame);
-      if (utterance) print({ event: 'speech', ...utterance });
-    }
-  } finally {
-    microphone.close();
+  // Only the end of this process closes it: when the sound server has died, the call for that hangs.
+  const readFrame = openMicrophone(dirname(model));
+  print({ event: 'ready' });
+  while (await isWanted()) {
+    errorType = 'microphone_unavailable';
+    const frame = readFrame();
+    if (!frame) continue;
+    print({ event: 'level', peak: Number(peakOf(frame).toFixed(6)) });
+    errorType = 'recognition_failed';
+    const utterance = hear(frame);
+    if (utterance) print({ event: 'speech', ...utterance });
   }
 }
 

@@ -28,6 +28,8 @@ const switchesFor = (profile: string): string[] => [
   '--disable-back-forward-cache',
   '--disable-extensions',
   '--hide-crash-restore-bubble',
+  // On Windows Edge may start itself anew, and the new process would not have our pipes.
+  '--edge-skip-compat-layer-relaunch',
   // A crash report holds the page's memory, and with it the token.
   '--disable-breakpad',
   // The profile has no passwords or cookies, so the browser need not ask for the user's keychain.

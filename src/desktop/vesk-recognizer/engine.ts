@@ -27,16 +27,12 @@ export interface Utterance {
 /** Takes the next frame of sound, and gives an utterance when that frame has ended one. */
 export type Hear = (frame: Int16Array) => Utterance | null;
 
-export interface Microphone {
-  /** Waits for the next frame; null when none came for about a second. */
-  read(): Int16Array | null;
-  close(): void;
-}
+/** Waits for the next frame of the microphone; null when none came for about a second. */
+type ReadFrame = () => Int16Array | null;
 
 interface Recorder {
   start(): void;
   readSync(): Int16Array;
-  release(): void;
 }
 
 interface ForeignCalls {
@@ -74,25 +70,22 @@ export function loadEngine(root: string, model: string): Hear {
   };
 }
 
-export function openMicrophone(root: string): Microphone {
+export function openMicrophone(root: string): ReadFrame {
   const { PvRecorder } = packagesIn(root)('@picovoice/pvrecorder-node') as {
     readonly PvRecorder: new (frameLength: number) => Recorder;
   };
   const recorder = new PvRecorder(FRAME_SAMPLES);
   recorder.start();
   let missed = 0;
-  return {
-    read() {
-      try {
-        const frame = recorder.readSync();
-        missed = 0;
-        return frame;
-      } catch (error) {
-        missed += 1;
-        if (missed > MOST_MISSED_READS) throw error;
-        return null;
-      }
-    },
-    close: () => recorder.release(),
+  return () => {
+    try {
+      const frame = recorder.readSync();
+      missed = 0;
+      return frame;
+    } catch (error) {
+      missed += 1;
+      if (missed > MOST_MISSED_READS) throw error;
+      return null;
+    }
   };
 }

@@ -33,6 +33,8 @@ export interface ChildOutcome {
   /** Null unless the child ended by itself. */
   readonly exitCode: number | null;
   readonly output: string;
+  /** Missing when the child was not started. */
+  readonly processId?: number;
   /** Whether anything came on standard error. */
   readonly wroteErrors?: boolean;
   /** The system's error code, when the child was not started. */
@@ -141,6 +143,7 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
     }
     if (child.pid === undefined) return void child.on('error', failToStart);
     child.on('error', () => undefined);
+    const processId = child.pid;
 
     let ending: ChildOutcome['ending'] = 'exited';
     let output = '';
@@ -169,7 +172,8 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
       clearTimeout(timer);
       signal?.removeEventListener('abort', abort);
       const wroteErrors = errorLength > 0;
-      resolve({ ending, exitCode: ending === 'exited' ? exitCode : null, output, wroteErrors });
+      const ownExitCode = ending === 'exited' ? exitCode : null;
+      resolve({ ending, exitCode: ownExitCode, output, processId, wroteErrors });
     });
     child.stdin.end(input);
   });

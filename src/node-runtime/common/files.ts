@@ -94,7 +94,7 @@ export async function readJsonFile(path: string): Promise<unknown> {
 }
 
 /** On Windows a scanner or an indexer may hold the old file for a moment. */
-async function renameOver(from: string, to: string): Promise<void> {
+export async function renameOver(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       await rename(from, to);

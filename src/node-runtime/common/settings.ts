@@ -160,8 +160,8 @@ const SETTINGS = {
   CF_ACCESS_CLIENT_SECRET: text('text', '', 'The secret that goes with that id'),
   VESK_BRIEFING_TIME_ZONE: text(
     'time zone',
-    'America/Vancouver',
-    'Which day it is for a briefing that the HUD asks for',
+    '',
+    "Which day it is for a briefing that the HUD asks for; the machine's own zone by default",
   ),
   VESK_VOICE_ENGINE_DIR: text(
     'folder',

@@ -1,6 +1,8 @@
 // The owner's own narrator: an engine outside Wovent, in the folder `VESK_VOICE_ENGINE_DIR`.
 
 import { type NarratorOptions, narrate } from './narrator.js';
+import { removeSpokenFiles } from './report-voice-worker/approved-engine.js';
+import { segmentsOf } from './report-voice-worker/segments.js';
 import { getApprovedVESKWake } from './vesk-approved-wake.js';
 import { freeMemoryMB, REQUIRED_FREE_MEMORY_MB, type Voice } from './voice.js';
 import { isEngineInstalled, voiceEngine } from './voice-engine.js';
@@ -16,7 +18,15 @@ interface ApprovedOptions extends NarratorOptions {
 export const synthesizeApprovedVESK = (
   text: string,
   options: ApprovedOptions = {},
-): Promise<Buffer> => narrate(text, { ...options, signal: options.closing });
+): Promise<Buffer> =>
+  narrate(text, {
+    ...options,
+    signal: options.closing,
+    async clearUp(processId) {
+      const engine = voiceEngine(options.environment);
+      if (engine) await removeSpokenFiles(engine, segmentsOf(text), processId);
+    },
+  });
 
 export function createApprovedVoice(
   options: ApprovedOptions & { readonly freeMemory?: () => number },

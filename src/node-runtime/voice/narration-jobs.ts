@@ -9,6 +9,9 @@ import { type Authorize, type MemberRule, memberCheck } from './member-check.js'
 import type { Voice } from './voice.js';
 import { isWav } from './wav.js';
 
+/** How many finished recordings a service keeps. A list shows no more jobs than these. */
+const MOST_RECORDINGS = 15;
+
 type VoiceJobState = 'pending' | 'running' | 'ready' | 'failed' | 'cancelled' | 'held-for-memory';
 
 export interface VoiceJob {
@@ -97,7 +100,10 @@ export function createNarrationJobs(options: NarrationOptions, rules: NarrationR
     if (signal.aborted) return;
     Object.assign(job, { state: 'running', message: messages.running });
     const outcome = await record(text, signal);
-    if (!signal.aborted) Object.assign(job, outcome);
+    if (signal.aborted) return;
+    Object.assign(job, outcome);
+    const recorded = [...jobs.values()].filter(({ audio }) => audio !== null);
+    for (const old of recorded.slice(0, -MOST_RECORDINGS)) forget(old);
   }
 
   /** The member's own jobs, the newest first. */

@@ -23,7 +23,7 @@ export async function runSpeechWorker(
   text: string,
   limits: { readonly timeoutMs: number; readonly signal?: AbortSignal | undefined },
 ) {
-  const { ending, exitCode, output } = await runChild({
+  const { output, ...outcome } = await runChild({
     ...command,
     ...limits,
     input: JSON.stringify({ text }),
@@ -31,7 +31,7 @@ export async function runSpeechWorker(
     mostOutput: MOST_AUDIO_BYTES,
     mostErrors: Infinity,
   });
-  return { ending, exitCode, audio: Buffer.from(output, 'latin1') };
+  return { ...outcome, audio: Buffer.from(output, 'latin1') };
 }
 
 export async function narrate(
@@ -40,15 +40,18 @@ export async function narrate(
     readonly args?: readonly string[];
     /** Ends the worker. */
     readonly signal?: AbortSignal | undefined;
+    /** Removes what a worker that was killed could not remove itself. */
+    readonly clearUp?: (processId: number) => Promise<unknown>;
   },
 ): Promise<Buffer> {
   const { script = workerScript('report-voice-worker.js'), timeout = 900_000, args = [] } = options;
   demand(NarrationText, text, 400, 'VESK narration input is invalid');
-  const { ending, exitCode, audio } = await runSpeechWorker(
+  const { ending, exitCode, processId, audio } = await runSpeechWorker(
     workerCommand({ script, args, env: workerEnvironment(options.environment) }),
     text,
     { timeoutMs: timeout, signal: options.signal },
   );
+  if (ending !== 'exited' && processId) await options.clearUp?.(processId);
   if (ending === 'not-started') throw refusal(503, 'Approved VESK voice worker unavailable');
   if (exitCode === EXIT_LOW_MEMORY) {
     throw refusal(503, 'VESK voice requires 3500 MB available RAM; transcript is saved');

@@ -18,8 +18,9 @@ const Request = is.object({ text: NarrationText });
 try {
   const [scratch] = process.argv.slice(2);
   const { text } = read(Request, await json(process.stdin), () => new Error('Invalid text'));
-  const segments = segmentsOf(text);
-  const recordings = await (scratch ? speakStandard(segments, scratch) : speakApproved(segments));
+  const recordings = scratch
+    ? [await speakStandard(text, scratch)]
+    : await speakApproved(segmentsOf(text));
   process.stdout.write(joinRecordings(recordings));
 } catch (error) {
   console.error(cutText(messageOf(error).replaceAll(/\s+/g, ' '), 300));

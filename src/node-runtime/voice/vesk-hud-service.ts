@@ -153,7 +153,9 @@ export function createVESKHUDService(options: {
         userId: member.userId,
         mode,
         now: clock(),
-        timeZone: readSetting('VESK_BRIEFING_TIME_ZONE', environment),
+        timeZone:
+          readSetting('VESK_BRIEFING_TIME_ZONE', environment) ||
+          Intl.DateTimeFormat().resolvedOptions().timeZone,
       });
       const reportId = randomUUID();
       const patch = reportValues(report, false);

@@ -1,6 +1,6 @@
 // What the narration services know of a voice. The root chooses the voices once (`voices.ts`).
 
-import { freemem } from 'node:os';
+import { availableMemory } from '../workforce/local-adapter/installed-model.js';
 
 /** Completes with one whole WAV file, or fails with a refusal that says why. */
 export type Synthesizer = (
@@ -31,4 +31,4 @@ export const EXIT_LOW_MEMORY = 75;
 /** The most that a speech worker may hand back. */
 export const MOST_AUDIO_BYTES = 25_000_000;
 
-export const freeMemoryMB = (): number => Math.floor(freemem() / 1_048_576);
+export const freeMemoryMB = (): number => Math.floor(availableMemory() / 1_048_576);

@@ -7,7 +7,7 @@ export type ManagerIntent = 'stop' | 'monitor' | 'status' | 'work';
 
 const MAX_LENGTH = 1800;
 
-const ADDRESS = new RegExp(`^(?:hey\\s+)?(?:${NAME_SPELLINGS.join('|')})[\\s,:.-]*`);
+const ADDRESS = new RegExp(`^(?:hey[\\s,]+)?(?:${NAME_SPELLINGS.join('|')})[\\s,:.-]*`);
 
 /** A pattern for any of the phrases, as whole words. */
 const any = (...phrases: readonly string[]): string => `\\b(?:${phrases.join('|')})\\b`;
@@ -31,6 +31,23 @@ const QUALIFIED_WORK = any(
   'assign|delegate|coordinate|run|audit|build|implement|fix|test|review|organize|manage|complete',
 );
 
+const START = any('enable|start|turn on|activate');
+/** A management meeting is no standing management. */
+const MEETING =
+  'management (?:meeting|call|course|training|session|workshop|review|plan|report|team)';
+const ASKING = [
+  'please|kindly|now|ok|okay|yes|so|just|also|go ahead and',
+  "(?:can|could|would|will) you|(?:i|we) (?:need|want|would like) (?:you )?to|(?:i|we)'d like (?:you )?to",
+  "you (?:should|can|may)|let's|let us|(?:it's |it is )?time to",
+].join('|');
+/**
+ * Where a request may begin: a clause of a sentence that has denied nothing so far, behind words that
+ * only ask. Monitoring hires and grants, so neither a question about it nor a refusal may start it.
+ */
+const REQUEST =
+  "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*" +
+  `(?<=^|[.!?,:;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,]+)*`;
+
 // The first rule that holds decides: "stop automatic management" must never read as a start.
 const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
   [
@@ -39,10 +56,10 @@ const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
       `${any('stop|disable|turn off|pause')}.{0,70}${any(STANDING, 'organization workflows?')}`,
     ],
     ['stop', any('stop managing|stop monitoring|stop autonomous management')],
-    ['monitor', `${any('enable|start|turn on|activate')}.{0,70}${any(STANDING)}`],
+    ['monitor', `${REQUEST}${START}.{0,70}(?!\\b${MEETING})${any(STANDING)}`],
     [
       'monitor',
-      `${any('monitor|manage')}\\s+(?:(?:this|our|the) )?organization\\s+${any('automatically|autonomously|continuously')}`,
+      `${REQUEST}${any('monitor|manage')}\\s+(?:(?:this|our|the) )?organization\\s+${any('automatically|autonomously|continuously')}`,
     ],
     ['status', `^${any('status')}`],
     ['status', `^${any(START_OF_QUESTION)}.{0,110}${any(PROGRESS)}`],

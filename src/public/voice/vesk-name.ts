@@ -4,7 +4,12 @@
 export const NAME_SPELLINGS: readonly string[] = ['vesk', 'vesc', 'vesque', 'vask'];
 
 /**
- * What may wake the assistant. The offline recognizer only writes words that it knows, and these two
- * come closest to the name; hardly a sentence begins with either of them.
+ * What may wake the assistant. The offline recognizer only writes words that it knows, and these come
+ * closest to the name. Hardly a sentence begins with one of them, but for some phrases with "best".
  */
-export const WAKE_SPELLINGS: readonly string[] = [...NAME_SPELLINGS, 'vest', 'desk'];
+export const WAKE_SPELLINGS: readonly string[] = [
+  ...NAME_SPELLINGS,
+  'vest',
+  'desk',
+  'best(?! (?:of|regards|wishes|not|before|case|practice)\\b)',
+];

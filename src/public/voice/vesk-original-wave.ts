@@ -12,6 +12,8 @@ const POLL_MS = 85;
 const LONGEST_STEP_S = 0.08;
 const USUAL_STEP_S = 0.016;
 const PREVIEW_FRAMES = 125;
+/** The first level of a microphone or a recording comes a moment after its state. */
+const METER_POLLS = 12;
 const DISCONNECTED = 'VESK voice service disconnected';
 
 const canvas = byId('audio-wave', HTMLCanvasElement);
@@ -31,6 +33,7 @@ let frames = 0;
 let lastFrameAt = NaN;
 let isFrameRequested = false;
 let isPolling = false;
+let pollsWithoutMeter = 0;
 let showsFlatWave = false;
 
 async function callHost(operation: keyof WaveApi) {
@@ -51,7 +54,8 @@ function write(line: HTMLElement, text: string): void {
 function noticeOf(state: string, snapshot: Readonly<Record<string, unknown>>): string {
   if (/UNAVAILABLE|ERROR/.test(state)) return cutText(textOf(snapshot.prompt) || state, 150);
   const lacksMeter = snapshot.microphone_enabled && !snapshot.meter_online && !isPreview;
-  return lacksMeter ? 'Microphone audio level unavailable' : '';
+  pollsWithoutMeter = lacksMeter ? pollsWithoutMeter + 1 : 0;
+  return pollsWithoutMeter > METER_POLLS ? 'Microphone audio level unavailable' : '';
 }
 
 async function poll(): Promise<void> {

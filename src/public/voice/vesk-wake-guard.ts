@@ -9,10 +9,11 @@ export type WakeVerdict =
   | { readonly type: 'command'; readonly text: string; readonly explicitWake: boolean };
 
 const MAX_LENGTH = 1200;
-const FOLLOW_UP_MS = 12_000;
+/** How long after its name VESK takes a request without it. */
+export const FOLLOW_UP_MS = 12_000;
 
 const ADDRESSED = new RegExp(
-  `^(?:(?:hey|hi|hello|okay|ok)\\s+)?(?:${WAKE_SPELLINGS.join('|')})\\b[\\s,.:;!?]*(.*)$`,
+  `^(?:(?:hey|hi|hello|okay|ok)[\\s,]+)?(?:${WAKE_SPELLINGS.join('|')})\\b[\\s,.:;!?]*(.*)$`,
   'i',
 );
 const WAKE_ONLY = /^(?:wake(?: up)?|hello|hey|are you listening)?$/i;

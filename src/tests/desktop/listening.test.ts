@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createChannels } from '../../desktop/channels.js';
@@ -9,6 +9,7 @@ import { installVESKDesktopASR } from '../../desktop/vesk-desktop-asr.js';
 import { createVESKMicrophoneLease, leaseDirectory } from '../../desktop/vesk-microphone-lease.js';
 import { manifestFile, recognizerCommand } from '../../desktop/vesk-recognizer/installation.js';
 import { startChild } from '../../node-runtime/common/child-process.js';
+import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createFile, removeFile, removeFolder } from '../../node-runtime/common/files.js';
 import type { RecognizerEvent } from '../../public/common/desktop-bridge.js';
 import { messageOf } from '../../public/common/text.js';
@@ -118,14 +119,33 @@ test('a recognizer that fails is reported and gives the microphone back; a deaf 
   assert.deepEqual([deaf.events.length, await leftOver()], [1, []]);
 });
 
+test('a recognizer whose sound server dies reports it, and ends', async (t) => {
+  const { openProgram, endSoundServer, leftOver, listeners } = await openMachine(t);
+  const { ask, events, heard } = await openProgram();
+  await ask('start');
+  await heard('ready');
+  // A page that was loaded anew asks again, and must hear that the recognizer is ready.
+  await ask('start');
+  assert.deepEqual(
+    events.map(({ event }) => event),
+    ['ready', 'ready'],
+  );
+  await endSoundServer();
+  await heard('error');
+  assert.equal(events.at(2)?.error_type, 'microphone_unavailable');
+  await until(async () => (await leftOver()).length === 0);
+  assert.deepEqual(await listeners(), []);
+});
+
 test('nobody listens before the setup is complete, or for another window', async (t) => {
   const { openProgram, asrRoot } = await openMachine(t);
   const { ask, channels, own } = await openProgram();
   await removeFile(manifestFile(asrRoot));
-  assert.deepEqual(await ask('start'), {
-    started: false,
-    reason: 'Approved VESK offline recognizer unavailable',
-  });
+  const { reason } = (await ask('start')) as { readonly reason: string };
+  assert.match(
+    reason,
+    /^Approved VESK offline recognizer unavailable.* npm run setup -- listening$/,
+  );
   for (const sender of [
     fakeWindow().at(HUD_PAGE),
     own.at(HUD_PAGE, false),
@@ -192,6 +212,42 @@ test('a lease is taken over only from a holder that is surely dead, and by one t
   await assert.rejects(createVESKMicrophoneLease({ directory, alive }).acquire(), {
     message: IN_USE,
   });
+
+  // Whoever began to take over was killed. Only one may go on in its place.
+  await leave({ pid: 666 });
+  const marker = join(directory, `cleared-${sha256Hex('{"pid":666}')}`);
+  await createFile(marker, '');
+  await assert.rejects(leaseOf(1).acquire(), { message: IN_USE });
+  await utimes(marker, 1, 1);
+  await createFile(`${marker}-2`, '');
+  await assert.rejects(leaseOf(1).acquire(), { message: IN_USE });
+  await removeFile(`${marker}-2`);
+  const rivals = await Promise.allSettled([1, 2, 3].map((pid) => leaseOf(pid).acquire()));
+  assert.equal(rivals.filter(({ status }) => status === 'fulfilled').length, 1);
+
+  // Since the machine's start the holder's id may be any program's, also this one's.
+  const createdAt = Date.now() - 60_000;
+  for (const [machineStart, isFree] of [
+    [createdAt - 1, false],
+    [createdAt + 1, true],
+  ] as const) {
+    for (const pid of [1, 7]) {
+      await leave({ pid: 7, createdAt });
+      const lease = createVESKMicrophoneLease({
+        directory,
+        pid,
+        alive: () => true,
+        machineStart: () => machineStart,
+      });
+      assert.equal(
+        await lease.acquire().then(
+          () => true,
+          () => false,
+        ),
+        isFree,
+      );
+    }
+  }
 
   await removeFolder(directory);
   const lease = leaseOf(1);

@@ -122,20 +122,28 @@ const calls = {
 };
 exports.load = () => ({ func: (declaration) => calls[/vosk_\\w+/.exec(declaration)[0]] ?? (() => {}) });`;
 
-/** Delivers a steady level after a slow start, and notes every process that opens it. */
+/**
+ * Delivers a steady level after a slow start, and notes every process that opens it. With the file
+ * `dead-server` it does as the real one when its sound server has died.
+ */
 const MICROPHONE = `
+const isServerDead = () => require('node:fs').existsSync(__dirname + '/../../../dead-server');
+const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 exports.PvRecorder = class {
   constructor(length) { this.length = length; }
   start() { require('node:fs').appendFileSync(__dirname + '/../../../listeners', process.pid + '\\n'); }
   readSync() {
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 80);
+    if (isServerDead()) throw new Error('No frame any more');
+    wait(80);
     if (!this.isAwake) {
       this.isAwake = true;
       throw new Error('No frame yet');
     }
     return new Int16Array(this.length).fill(-8192);
   }
-  release() {}
+  release() {
+    if (isServerDead()) wait(Infinity);
+  }
 };`;
 
 export async function installScriptedPackages(root: string): Promise<void> {
@@ -151,6 +159,7 @@ export async function installScriptedRecognizer(root: string) {
   await writeFile(manifestFile(root), '{}');
   return {
     say: (text: string) => replaceFile(join(packagesFolder(root), 'speech'), text),
+    endSoundServer: () => createFile(join(packagesFolder(root), 'dead-server'), ''),
     /** The processes that have the microphone open now. */
     async listeners(): Promise<number[]> {
       const noted = (await readTextFile(join(packagesFolder(root), 'listeners'))) ?? '';

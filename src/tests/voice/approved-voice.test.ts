@@ -85,6 +85,20 @@ test('one worker speaks at a time, and a killed one frees the lock', NEEDS_PYTHO
   await synthesizeApprovedVESK('The next narration', engine);
 });
 
+test('a node that stops leaves none of its words with the engine', NEEDS_PYTHON, async (t) => {
+  const engine = standInEngine(t);
+  const samples = () => readdirSync(join(engine.folder, 'samples'));
+  const closing = new AbortController();
+  const speaking = synthesizeApprovedVESK('First this.\nThen it will HANG', {
+    ...engine,
+    closing: closing.signal,
+  });
+  await until(() => engine.calls().length === 2 && samples().length > 0);
+  closing.abort();
+  await assert.rejects(speaking, FAILED);
+  assert.deepEqual(samples(), []);
+});
+
 test('it is ready with its engine, a verified greeting and enough memory', async (t) => {
   const { folder, put } = standInEngine(t);
   put('venv/Scripts/python.exe', '');

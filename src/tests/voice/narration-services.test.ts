@@ -103,6 +103,24 @@ test('jobs are spoken one at a time, two may wait, and a cancelled one stays can
   assert.equal(await stateOf(slow), 'running');
 });
 
+test('of many recordings the oldest are forgotten', async (t) => {
+  const voices = await openVoices(t);
+  const { org, owner, calls } = voices;
+  const service = managerVoice(voices);
+  const jobs: string[] = [];
+  for (let count = 0; count < 17; count += 1) {
+    jobs.push((await service.queue(owner, org, {})).jobId);
+    await settled();
+    calls[count]?.finish();
+    await settled();
+  }
+  const heard = await Promise.allSettled(jobs.map((job) => service.audio(owner, org, job)));
+  assert.deepEqual(
+    heard.map(({ status }) => status === 'fulfilled'),
+    jobs.map((_job, index) => index >= 2),
+  );
+});
+
 test("the manager's narration is made of its status alone", async (t) => {
   const voices = await openVoices(t);
   const { org, owner, calls } = voices;
@@ -219,7 +237,8 @@ test('context and readiness say what VESK still lacks, and an editor may only lo
 test('a briefing is spoken only while its records still give the same words', async (t) => {
   const voices = await openVoices(t);
   const { org, owner, given, calls, write } = voices;
-  const hud = createVESKHUDService(given);
+  const environment = { VESK_BRIEFING_TIME_ZONE: 'America/Vancouver' };
+  const hud = createVESKHUDService({ ...given, environment });
   const reports = createReportVoiceService(given);
   await write('task', { title: 'Mend the oars' });
   const brief = () => hud.generateBriefing(owner, org, 'morning');

@@ -86,7 +86,8 @@ test('without any setting, an answer is stored once and heard twice', async (t) 
 });
 
 test('a briefing of more than twelve lines is heard whole, also in ranges', async (t) => {
-  const { ai, ask, call, owner, admin, write, narrate, secondsOf } = await startSpeakingNode(t);
+  const node = await startSpeakingNode(t);
+  const { ai, ask, call, owner, admin, write, records, narrate, secondsOf } = node;
   for (const title of ['Café', 'Regatta', 'Boat day', 'Dinner']) {
     await write('event', { title, date: '2099-05-01' });
     await write('task', { title: `Plan ${title}` });
@@ -95,6 +96,8 @@ test('a briefing of more than twelve lines is heard whole, also in ranges', asyn
     mode: '',
   });
   assert.equal(mode, 'on-demand');
+  const [report] = await records('ai-report');
+  assert.equal(report?.values.timeZone, Intl.DateTimeFormat().resolvedOptions().timeZone);
   assert.ok(String(transcript).split('\n').length > 12);
   const { job, status } = await narrate('reports/voice', { reportId });
   assert.deepEqual([status.state, status.voice], ['ready', STANDARD]);

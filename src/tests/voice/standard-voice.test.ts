@@ -35,6 +35,7 @@ test('a text is cut by lines, at blanks, and into no more than twelve segments',
   assert.deepEqual(lengths(`${'a'.repeat(459)}😀`), [459, 2]);
   assert.equal(segmentsOf('Line.\n'.repeat(12)).length, 12);
   assert.deepEqual(segmentsOf('Line.\n'.repeat(13)), ['Line. '.repeat(13).trim()]);
+  assert.deepEqual(segmentsOf('Oars\n\n'.repeat(13)), ['Oars. '.repeat(13).trim()]);
   assert.throws(() => segmentsOf(`${'a'.repeat(100)} ${'b'.repeat(360)} `.repeat(7)), /too many/);
 });
 
@@ -42,14 +43,49 @@ test('the standard voice is given only what it can say', () => {
   const cases: [written: string, spoken: string][] = [
     ['Zoë’s café in Wrocław, Straße', "Zoe's cafe in Wroclaw, Strasse"],
     ['2026-11-03 at 09:30: Regatta', 'November 3, 2026 at 09:30: Regatta'],
-    ['dated 2026-01-01T08:05:00.000Z;', 'dated January 1, 2026 at 08:05 UTC;'],
+    ['dated 2026-01-01T08:05:00.000Z;', 'dated January 1, 2026 at 08:05 U-T-C;'],
     ['at 14:00, 2:00 p.m. or 1:02:00', "at 14 o'clock, 2:00 p.m. or 1:02:00"],
+    ['08:00: Tea, 00:05-00:30, 00:00: Bed', "8 o'clock: Tea, zero oh 5 to zero 30, midnight: Bed"],
+    ['15000 of 2026, Part 12345-6, 0123456', '15,000 of 2026, Part 12345-6, 0123456'],
+    [
+      '£3.5 million, $2.5M, $480.5, US$5',
+      '3.5 million pounds, 2.5 million dollars, $480.50, 5 U-S dollars',
+    ],
+    [
+      '1½ cups, ¾ full, 10², 40m², 10⁻³',
+      '1 and 1/2 cups, 3/4 full, 10 squared, 40 square metres, 10 to the power of minus 3',
+    ],
+    [
+      '50µg of Boatwax™ at 5 °C [2], see below²',
+      '50 micrograms of Boatwax at 5 degrees Celsius, see below',
+    ],
+    [
+      'ben@club.ca, https://www.a-b.org/x.',
+      'ben at club dot C-A, www dot a dash b dot org slash x.',
+    ],
+    ['The AGM, IT and two CEOs. OK, Part II', "The A-G-M, I-T and two C-E-O's. O-K, Part II"],
+    ["YES, OR NO. DON'T: STOP", "yes, or no. DON'T: STOP"],
+    ['Tue. and Thu.', 'Tuesday. and Thursday.'],
+    ['Dmitri, Nguyễn, Zdeněk, Ngozi and Nhung', 'Demitri, Newin, Zedenek, Engozi and Nung'],
+    ['Schmidt, Sven, Phyllis, Knight, Tsunami', 'Schmidt, Sven, Phyllis, Knight, Tsunami'],
     ['Part 2026-02-31 or 1234-56-78', 'Part 2026-02-31 or 1234-56-78'],
     ['Rinse them [1][S2], daily [1, 3]. [Not a citation]', 'Rinse them, daily. Not a citation'],
     ['## **Oars** & boats — €12.50', 'Oars and boats, 12.50 euros'],
+    ['Oars\r\n\n…\nBoats', 'Oars\n\nBoats'],
     ['日本語 …', ''],
   ];
   for (const [written, spoken] of cases) assert.equal(spokenText(written), spoken);
+});
+
+test('a last word of its own is spoken, and lines without full stops are set apart', async () => {
+  async function secondsOf(text: string): Promise<number> {
+    const { frames, sampleRate } = readRecording(await synthesizeStandardVoice(text));
+    return frames.length / 2 / sampleRate;
+  }
+  const question = await secondsOf('Is the ice safe?');
+  assert.ok((await secondsOf('Is the ice safe? No.')) > question + 0.3);
+  const runningOn = await secondsOf('Rinse the boats '.repeat(15));
+  assert.ok((await secondsOf('Rinse the boats\n'.repeat(15))) > runningOn + 15 * 0.2);
 });
 
 test('a long text is spoken, and one that cannot be said is no silent success', async () => {

@@ -2,10 +2,15 @@
 // its own name only when its digest is right.
 
 import { existsSync, statSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { sha256OfFile } from '../../node-runtime/common/digests.js';
-import { hasErrorCode, makeFolder, removeFile } from '../../node-runtime/common/files.js';
+import {
+  hasErrorCode,
+  makeFolder,
+  removeFile,
+  renameOver,
+} from '../../node-runtime/common/files.js';
 
 const BAR_WIDTH = 30;
 
@@ -76,5 +81,5 @@ export async function download(
     await removeFile(part);
     throw new Error('The download is damaged and was thrown away. Run the command again.');
   }
-  await rename(part, path);
+  await renameOver(part, path);
 }

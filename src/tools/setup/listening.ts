@@ -1,7 +1,7 @@
 // Sets up the offline recognizer: packages, model, one trial of both. The manifest that puts them to
 // use is written last, so until then the voice windows go on saying that they cannot listen.
 
-import { readFile, rename } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import {
   LISTENING_ENGINE,
@@ -18,6 +18,7 @@ import {
   createFile,
   removeFile,
   removeFolder,
+  renameOver,
   replaceFile,
 } from '../../node-runtime/common/files.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
@@ -56,7 +57,7 @@ async function unpackModel(file: string, root: string): Promise<void> {
   }
   await removeFile(manifestFile(root));
   await removeFolder(modelFolder(root));
-  await rename(modelFolder(partial), modelFolder(root));
+  await renameOver(modelFolder(partial), modelFolder(root));
   await removeFolder(partial);
 }
 

@@ -1,10 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isProcessAlive } from '../../node-runtime/common/child-process.js';
-import { createFile, namesIn, removeFolder } from '../../node-runtime/common/files.js';
+import { createFile, namesIn, removeFolder, renameOver } from '../../node-runtime/common/files.js';
 
 const NPM_FLAGS = [
   '--ignore-scripts',
@@ -54,5 +53,5 @@ export async function installPackages(
   if (exitCode !== 0) throw new Error('npm could not install the packages. Run the command again.');
   // Another setup may have finished meanwhile.
   if (existsSync(folder)) await removeFolder(partial);
-  else await rename(partial, folder);
+  else await renameOver(partial, folder);
 }

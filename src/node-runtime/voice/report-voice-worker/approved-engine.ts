@@ -38,12 +38,29 @@ async function takeSynthesisLock({ interpreter }: VoiceEngine): Promise<() => Pr
   };
 }
 
+/** Where the engine leaves the recording of a segment, and its receipt. */
+function filesOf({ samples }: VoiceEngine, segment: string, index: number, processId: number) {
+  const digest = sha256Hex(`${segment}${processId}${index}`).slice(0, 18);
+  const path = join(samples, `wovent-private-${digest}`);
+  return [`${path}.wav`, `${path}.json`] as const;
+}
+
+/** For a worker that was killed while it spoke the segments. */
+export const removeSpokenFiles = (
+  engine: VoiceEngine,
+  segments: readonly string[],
+  processId: number,
+): Promise<unknown> =>
+  Promise.all(
+    segments
+      .flatMap((segment, index) => filesOf(engine, segment, index, processId))
+      .map(removeFile),
+  );
+
 async function speak(engine: VoiceEngine, segment: string, index: number): Promise<Recording> {
   if (freeMemoryMB() < REQUIRED_FREE_MEMORY_MB) throw new LowMemoryError('Too little free memory');
-  const name = `wovent-private-${sha256Hex(`${segment}${process.pid}${index}`).slice(0, 18)}`;
-  const audioFile = join(engine.samples, `${name}.wav`);
-  const receiptFile = join(engine.samples, `${name}.json`);
-  const files = [audioFile, receiptFile];
+  const files = filesOf(engine, segment, index, process.pid);
+  const [audioFile, receiptFile] = files;
   if (files.some((file) => existsSync(file))) throw new Error('The temporary name is taken');
   try {
     const args = [engine.wrapper, '--text', segment, '--output', audioFile];

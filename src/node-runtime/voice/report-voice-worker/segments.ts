@@ -18,11 +18,22 @@ function cutLine(line: string): string[] {
   return rest ? [...segments, rest] : segments;
 }
 
-/** A segment for each line, unless that makes too many: then the lines run on. */
+const endLine = (line: string): string => line.trim().replace(/(?<![.,:;!?])$/, '.');
+
+/** A segment for each line, unless that makes too many: then the lines follow each other. */
 export function segmentsOf(text: string): readonly string[] {
   const lines = text.replaceAll('\r', ' ').split('\n');
   const byLine = lines.flatMap(cutLine);
-  const segments = byLine.length > MOST_SEGMENTS ? cutLine(lines.join(' ')) : byLine;
+  // The voice pauses between two lines of one segment only where a sentence ends.
+  const segments =
+    byLine.length > MOST_SEGMENTS
+      ? cutLine(
+          lines
+            .filter((line) => line.trim())
+            .map(endLine)
+            .join(' '),
+        )
+      : byLine;
   if (segments.length > MOST_SEGMENTS) throw new Error('The text has too many segments');
   return segments;
 }

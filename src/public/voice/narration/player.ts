@@ -17,6 +17,22 @@ export interface Playback {
 
 let sounding: Playback | undefined;
 
+/**
+ * A voice takes longer than some browsers remember a click: they play only in an element that was
+ * loaded during one. So a page has one element for all its recordings, and each click readies it.
+ */
+let element: HTMLAudioElement | undefined;
+for (const gesture of ['click', 'keydown']) {
+  globalThis.addEventListener?.(
+    gesture,
+    () => {
+      element ??= new Audio();
+      if (!sounding) element.load();
+    },
+    { capture: true },
+  );
+}
+
 /** Tells the desktop program how loud the recording is, for the wave. Returns how to end that. */
 function announcePeaks(audio: HTMLAudioElement): () => void {
   const context = new AudioContext();
@@ -44,8 +60,13 @@ function announcePeaks(audio: HTMLAudioElement): () => void {
 export function playRecording(recording: Blob, isWanted: () => boolean = () => true): Playback {
   sounding?.stop();
   const address = URL.createObjectURL(recording);
-  const audio = new Audio(address);
-  const stopAnnouncing = findVeskDesktop() ? announcePeaks(audio) : undefined;
+  // In a desktop program each gets its own, since one can be measured only once.
+  const isMeasured = findVeskDesktop() !== null;
+  const audio = isMeasured ? new Audio() : (element ??= new Audio());
+  audio.src = address;
+  const stopAnnouncing = isMeasured ? announcePeaks(audio) : undefined;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   let report: ((end: PlaybackEnd) => void) | undefined;
   const ended = new Promise<PlaybackEnd>((resolve) => {
     report = resolve;
@@ -54,6 +75,7 @@ export function playRecording(recording: Blob, isWanted: () => boolean = () => t
   function end(how: PlaybackEnd): void {
     if (sounding !== playback) return;
     sounding = undefined;
+    listeners.abort();
     stopAnnouncing?.();
     audio.pause();
     audio.removeAttribute('src');
@@ -62,11 +84,15 @@ export function playRecording(recording: Blob, isWanted: () => boolean = () => t
     report?.(how);
   }
 
-  audio.addEventListener('ended', () => end('finished'));
-  audio.addEventListener('error', () => end('failed'));
-  audio.addEventListener('timeupdate', () => {
-    if (!isWanted()) end('stopped');
-  });
+  audio.addEventListener('ended', () => end('finished'), { signal });
+  audio.addEventListener('error', () => end('failed'), { signal });
+  audio.addEventListener(
+    'timeupdate',
+    () => {
+      if (!isWanted()) end('stopped');
+    },
+    { signal },
+  );
   const playback: Playback = { started: audio.play(), ended, stop: () => end('stopped') };
   playback.started.catch(() => end('failed'));
   sounding = playback;

@@ -4,10 +4,12 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
-import { classifyVESKWake } from '../vesk-wake-guard.js';
+import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
 import type { Display } from './display.js';
 import { createMicrophone } from './microphone.js';
 import { createSpeaker } from './speaker.js';
+
+const INVITATION = "I'm listening. What do you need?";
 
 /** Why a result can only be read; empty when it can be heard. */
 function whySilent(result: HudTurnResult): string {
@@ -25,6 +27,8 @@ export function createConversation(
   let isBusy = false;
   let lastResult: HudTurnResult | null = null;
   let wakeArmedUntil = 0;
+  /** The greeting closes the microphone, so the time for a request begins when it is open again. */
+  let isGreeted = false;
 
   const isOccupied = (): boolean => isBusy || speaker.isSpeaking();
   const microphone = createMicrophone({
@@ -33,6 +37,12 @@ export function createConversation(
     display,
     isOccupied,
     onUtterance: (text) => void hear(text).catch(display.showError),
+    onReady() {
+      if (!isGreeted) return undefined;
+      isGreeted = false;
+      wakeArmedUntil = Date.now() + FOLLOW_UP_MS;
+      return INVITATION;
+    },
   });
   const speaker = createSpeaker({ desktop, session, display, microphone });
 
@@ -54,15 +64,21 @@ export function createConversation(
     display.showNote('');
   }
 
+  function forgetWake(): void {
+    wakeArmedUntil = 0;
+    isGreeted = false;
+  }
+
   async function hear(utterance: string): Promise<void> {
     const verdict = classifyVESKWake(utterance, { armedUntil: wakeArmedUntil });
     if (verdict.type === 'command') {
-      wakeArmedUntil = 0;
+      forgetWake();
       await ask(verdict.text, { isSpoken: true });
     } else if (verdict.type === 'wake') {
       wakeArmedUntil = verdict.armedUntil;
-      display.setMode('listening', 'VESK awake', "I'm listening. What do you need?");
-      await speaker.greet();
+      display.setMode('listening', 'VESK awake', INVITATION);
+      isGreeted = true;
+      if (!(await speaker.greet())) isGreeted = false;
     }
   }
 
@@ -126,6 +142,7 @@ export function createConversation(
       return;
     }
     isBusy = true;
+    isGreeted = false;
     forgetReply();
     const result = await process(text, isSpoken);
     isBusy = false;
@@ -151,12 +168,12 @@ export function createConversation(
 
     async tap(): Promise<void> {
       if (speaker.isSpeaking()) speaker.stop();
-      if (microphone.isListening()) wakeArmedUntil = 0;
+      if (microphone.isListening()) forgetWake();
       await microphone.tap();
     },
 
     async stop(): Promise<void> {
-      wakeArmedUntil = 0;
+      forgetWake();
       speaker.stop();
       if (!isBusy) {
         const advice = 'Tap the wave to resume wake-word listening';

@@ -17,21 +17,35 @@ const VOICE_STATES: Readonly<Record<string, VoiceState>> = {
 
 const part = (id: string): HTMLElement => byId(id, HTMLElement);
 
-export const voiceState = (): VoiceState =>
-  VOICE_STATES[document.body.dataset.mode ?? ''] ?? 'IDLE';
+let currentVoice: VoiceState = 'IDLE';
+
+/** What the microphone or the speaker is really doing, which the wave moves with. */
+export const voiceState = (): VoiceState => currentVoice;
 
 export function createDisplay(onModeChanged: () => void) {
   const organizationList = byId('organizationList', HTMLSelectElement);
 
-  function setMode(mode: Mode, label: string, status: string): void {
+  function setVoice(voice: VoiceState): void {
+    currentVoice = voice;
+    onModeChanged();
+  }
+
+  function setMode(
+    mode: Mode,
+    label: string,
+    status: string,
+    voice = VOICE_STATES[mode] ?? 'IDLE',
+  ): void {
     document.body.dataset.mode = mode;
     part('voiceMode').textContent = label;
     part('voiceStatus').textContent = status;
-    onModeChanged();
+    setVoice(voice);
   }
 
   return {
     setMode,
+    /** Leaves the mode and its texts as they are. */
+    setVoice,
 
     showError: (error: unknown): void =>
       setMode('error', 'VESK unavailable', cutText(messageOf(error), 250)),

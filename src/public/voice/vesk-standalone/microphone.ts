@@ -1,10 +1,13 @@
-// Listening in the voice window: the desktop program's recognizer, or after a tap the browser's.
+// Listening in the voice window: the desktop program's recognizer, or in a plain browser its own,
+// after a tap.
 
 import type { RecognizerEvent, VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { type BrowserRecognizer, startBrowserRecognizer } from '../browser-recognizer.js';
 import type { HudSession } from '../vesk-standalone-session.js';
 import type { Display } from './display.js';
+
+const UNAVAILABLE = 'Approved offline recognizer is unavailable';
 
 export function createMicrophone(options: {
   readonly desktop: Partial<VeskDesktop> | null;
@@ -13,9 +16,13 @@ export function createMicrophone(options: {
   /** Whether VESK thinks or speaks; it must never hear its own voice. */
   readonly isOccupied: () => boolean;
   readonly onUtterance: (text: string) => void;
+  /** The desktop recognizer hears from now on. Returns what to say of it, if not the usual. */
+  readonly onReady: () => string | undefined;
 }) {
-  const { desktop, session, display, isOccupied, onUtterance } = options;
+  const { desktop, session, display, isOccupied, onUtterance, onReady } = options;
+  /** Wanted, and not refused. The desktop recognizer first needs some seconds to load its model. */
   let isListening = false;
+  let isReady = false;
   let isMuted = false;
   let isStarting = false;
   /** Counts the stops, so that a start which one of them overtook knows it. */
@@ -45,26 +52,26 @@ export function createMicrophone(options: {
     await desktop?.stopASR?.().catch(() => {});
   }
 
-  async function startOnDesktop(): Promise<'started' | 'unavailable' | 'overtaken'> {
-    if (!desktop?.startASR) return 'unavailable';
+  /** Returns whether the start was overtaken. */
+  async function startOnDesktop({ startASR }: Partial<VeskDesktop>): Promise<boolean> {
     const noted = stops;
     isStarting = true;
-    const refusal = await desktop.startASR().then(
-      (start) =>
-        start.started ? '' : start.reason || 'Approved offline recognizer is unavailable',
-      (error: unknown) => `Offline VESK recognizer: ${messageOf(error)}`,
-    );
+    isReady = false;
+    const refusal = startASR
+      ? await startASR().then(
+          (start) => (start.started ? '' : start.reason || UNAVAILABLE),
+          (error: unknown) => `Offline VESK recognizer: ${messageOf(error)}`,
+        )
+      : UNAVAILABLE;
     const isOvertaken = stops !== noted || organizationId() !== boundOrganizationId;
     if (isOvertaken) await stop();
     isStarting = false;
-    if (isOvertaken) return 'overtaken';
-    if (refusal !== '') {
-      showUnavailable(refusal);
-      return 'unavailable';
-    }
-    isListening = true;
-    showListening('Say VESK to wake me. No tap required.');
-    return 'started';
+    if (isOvertaken) return true;
+    isListening = refusal === '';
+    if (!isListening) showUnavailable(refusal);
+    else if (isReady) showListening(onReady());
+    else display.setMode('idle', 'VESK getting ready', 'The microphone opens in a moment.');
+    return false;
   }
 
   function startInBrowser(): void {
@@ -95,11 +102,12 @@ export function createMicrophone(options: {
   async function start(id: string, { isTap }: { readonly isTap: boolean }): Promise<void> {
     boundOrganizationId = id;
     display.showChooser(false);
-    const outcome = await startOnDesktop();
-    // Whatever overtook this start could not listen again while it was under way.
-    if (outcome === 'overtaken') await resume();
+    if (desktop) {
+      // Whatever overtook this start could not listen again while it was under way.
+      if (await startOnDesktop(desktop)) await resume();
+    }
     // A browser grants its microphone only to a gesture.
-    else if (outcome === 'unavailable' && isTap) startInBrowser();
+    else if (isTap) startInBrowser();
   }
 
   /** Listens again without a tap, unless something speaks against it. */
@@ -129,9 +137,11 @@ export function createMicrophone(options: {
   }
 
   desktop?.onASREvent?.(({ event, text, error_type }: RecognizerEvent) => {
+    // It may be ready before the answer to its start is here.
+    if (event === 'ready') isReady = true;
     if (!isListening) return;
     if (event === 'speech' && text.trim() !== '') hear(text.trim());
-    else if (event === 'ready') showListening();
+    else if (event === 'ready') showListening(onReady());
     else if (event === 'error') {
       isListening = false;
       showUnavailable(`Offline recognition failed: ${error_type || 'device error'}`);

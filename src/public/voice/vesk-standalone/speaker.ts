@@ -71,15 +71,17 @@ export function createSpeaker(options: {
       `Approved VESK wake audio unavailable: ${cutText(messageOf(error), 110)}`,
     );
 
-  async function greet(): Promise<void> {
+  /** Returns whether the microphone was closed for it. */
+  async function greet(): Promise<boolean> {
     const noted = stops;
     // Listening goes on while the recording is fetched, so a command may come before it.
     const isWanted = (): boolean => stops === noted && microphone.isListening();
     const bytes = await desktop?.approvedWakeAudio?.().catch((error: unknown) => {
       if (isWanted()) showMissingGreeting(error);
     });
-    if (!bytes || !isWanted()) return;
+    if (!bytes || !isWanted()) return false;
     await withMicrophoneOff(async (signal) => {
+      display.setVoice('SPEAKING');
       const greeting = playRecording(new Blob([new Uint8Array(bytes)], { type: 'audio/wav' }));
       const limit = setTimeout(greeting.stop, LONGEST_GREETING_MS);
       signal.addEventListener('abort', greeting.stop);
@@ -89,6 +91,7 @@ export function createSpeaker(options: {
       await greeting.ended;
       clearTimeout(limit);
     });
+    return true;
   }
 
   async function narrate(result: HudTurnResult, signal: AbortSignal): Promise<void> {
@@ -98,7 +101,7 @@ export function createSpeaker(options: {
     }
     const isCurrent = (): boolean => !signal.aborted && session.state().revision === revision;
     const showPreparing = (status: string): void => {
-      if (isCurrent()) display.setMode('speaking', 'Preparing VESK voice', status);
+      if (isCurrent()) display.setMode('speaking', 'Preparing VESK voice', status, 'THINKING');
     };
     async function expectVoice(): Promise<string> {
       showPreparing("Checking VESK's authenticated speaker and safe available RAM.");

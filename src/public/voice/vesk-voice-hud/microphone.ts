@@ -1,6 +1,6 @@
 // The dialog's microphone: each press takes exactly one utterance.
 
-import { findVeskDesktop } from '../../common/desktop-bridge.js';
+import { findVeskDesktop, type VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { type BrowserRecognizer, startBrowserRecognizer } from '../browser-recognizer.js';
 
@@ -13,6 +13,7 @@ export function createDialogMicrophone(options: {
   const { organizationId, say, onUtterance, onListening } = options;
   const desktop = findVeskDesktop();
   let onDesktop: 'off' | 'starting' | 'listening' = 'off';
+  let isReady = false;
   let browserRecognizer: BrowserRecognizer | null = null;
   let startedFor: string | undefined;
   let stops = 0;
@@ -36,23 +37,30 @@ export function createDialogMicrophone(options: {
     else say('Organization changed; voice request discarded.');
   }
 
-  /** Returns whether the browser is to listen in its place. */
-  async function startOnDesktop(): Promise<boolean> {
-    if (!desktop?.startASR) return true;
+  const sayReady = (): void =>
+    say(
+      isReady
+        ? 'Listening with the existing offline VESK recognizer.'
+        : 'The offline VESK recognizer is getting ready.',
+    );
+
+  async function startOnDesktop({ startASR }: Partial<VeskDesktop>): Promise<void> {
     const noted = stops;
     onDesktop = 'starting';
-    const start = await desktop.startASR().catch((error: unknown) => {
-      say(`Offline microphone unavailable: ${messageOf(error)}`);
-    });
+    isReady = false;
+    const unavailable = { started: false, reason: 'Approved offline recognizer is unavailable' };
+    const start = await Promise.resolve(startASR?.() ?? unavailable).catch((error: unknown) => ({
+      started: false,
+      reason: messageOf(error),
+    }));
     onDesktop = 'off';
     const isWanted = stops === noted;
-    if (!start?.started) return isWanted;
-    if (isWanted) {
-      onDesktop = 'listening';
-      onListening(true);
-      say('Listening with the existing offline VESK recognizer.');
-    } else stopOnDesktop();
-    return false;
+    if (start.started && !isWanted) stopOnDesktop();
+    if (!isWanted) return;
+    if ('reason' in start) return say(`Offline microphone unavailable: ${start.reason}`);
+    onDesktop = 'listening';
+    onListening(true);
+    sayReady();
   }
 
   function startInBrowser(): void {
@@ -85,15 +93,18 @@ export function createDialogMicrophone(options: {
     }
     startedFor = organizationId();
     try {
-      if (await startOnDesktop()) startInBrowser();
+      if (desktop) await startOnDesktop(desktop);
+      else startInBrowser();
     } catch (error) {
       say(`Microphone could not start: ${messageOf(error)}`);
     }
   }
 
   const unsubscribe = desktop?.onASREvent?.(({ event, text }) => {
+    if (event === 'ready') isReady = true;
     if (onDesktop !== 'listening') return;
-    if (event === 'speech' && text.trim() !== '') hear(text.trim());
+    if (event === 'ready') sayReady();
+    else if (event === 'speech' && text.trim() !== '') hear(text.trim());
     else if (event === 'error') {
       stop();
       say('Offline VESK speech recognition unavailable; typed requests remain available.');

@@ -23,8 +23,12 @@ export function tone(seconds: number, loudness = 0.5): Buffer {
 export function standInDesktop(token: string | null = null, organizationId: string | null = null) {
   const calls: string[] = [];
   const waveRequests: WaveRequest[] = [];
+  /** Tells the page that the recognizer hears from now on. */
+  let announceReady = async (): Promise<void> => {};
   const program = {
     token,
+    /** Until this comes true, a recognizer that was started hears nothing. */
+    loaded: Promise.resolve(),
     isListening: false,
     calls,
     waveRequests,
@@ -41,6 +45,7 @@ export function standInDesktop(token: string | null = null, organizationId: stri
       },
       async startASR(): Promise<RecognizerStart> {
         program.isListening = true;
+        void program.loaded.then(() => announceReady());
         return { started: true, backend: 'stand-in' };
       },
       stopASR() {
@@ -64,6 +69,7 @@ export function standInDesktop(token: string | null = null, organizationId: stri
     } satisfies Partial<Record<keyof VeskDesktop, unknown>>,
 
     async install(page: Page): Promise<void> {
+      announceReady = () => recognize(page, '', 'ready').catch(() => {});
       await page.exposeFunction(
         'callDesktop',
         (name: keyof typeof program.handlers, argument: never) => {

@@ -82,6 +82,26 @@ test('a flat wave is drawn once, and again when its level or size changes', asyn
   }, 0);
 });
 
+test('only a meter that stays away is missed, since its first level comes late', async (t) => {
+  const { page, desktop, polls } = await openWave(t);
+  const notice = page.frameLocator('iframe').locator('#safe-notice');
+  const shown = await notice.evaluateHandle((line) => {
+    const texts: (string | null)[] = [];
+    new MutationObserver(() => texts.push(line.textContent)).observe(line, { childList: true });
+    return texts;
+  });
+  const { waveSnapshot } = desktop.handlers;
+  let missing = 5;
+  desktop.handlers.waveSnapshot = async (request) => {
+    missing -= 1;
+    return { ...(await waveSnapshot(request)), meter_online: missing < 0 };
+  };
+  await polls(8);
+  assert.deepEqual(await shown.jsonValue(), []);
+  missing = Infinity;
+  await notice.filter({ hasText: 'Microphone audio level unavailable' }).waitFor();
+});
+
 test('a frame sees no view that it may not see, and no levels of a former organization', async (t) => {
   const { desktop, change, reads } = await openWave(t);
   for (const forbidden of [{ view: 'owner' }, { allowed: false }, { id: '' }]) {

@@ -14,6 +14,7 @@ with open(Path(__file__).with_name("calls"), "a") as calls:
     call = {"text": text, "pid": os.getpid(), "parent": os.getppid(), "env": dict(os.environ)}
     print(json.dumps(call), file=calls)
 if "HANG" in text:
+    Path(output).write_bytes(b"RIFF")
     time.sleep(120)
 
 rate = 16_000 if "SLOWER" in text else 24_000
