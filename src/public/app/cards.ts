@@ -5,8 +5,17 @@ import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import { ICONS } from './pages.js';
+import { isOverdue, stateIcon } from './work-state.js';
 
 const SHOWN_CHANGES = 8;
+
+/** What decides how a record looks besides its own fields. */
+export interface Look {
+  /** YYYY-MM-DD */
+  readonly today: string;
+  /** On a phone a press on a card opens its record, and what is needed less often is folded away. */
+  readonly isPhone: boolean;
+}
 
 /** The types whose records can become controlled documents. */
 export const CONTROLLED_TYPES: ReadonlySet<unknown> = new Set([
@@ -50,11 +59,44 @@ function cost(record: MaterializedRecord): Markup {
   </p>`;
 }
 
-export function renderCard(record: MaterializedRecord, changes: number): Markup {
+/** Tells at a glance how the work stands. The badge says all of it but what is late. */
+function symbol(record: MaterializedRecord, today: string): Markup {
+  const isLate = isOverdue(record, today);
+  return html`<span
+    class="symbol"
+    data-icon="${stateIcon(record, today) ?? ICONS.get(record.type)}"
+    ${isLate && html`data-late`}
+  >
+    ${isLate && html`<span class="visually-hidden">Overdue</span>`}
+  </span>`;
+}
+
+export function renderCard(
+  record: MaterializedRecord,
+  changes: number,
+  { today, isPhone }: Look,
+): Markup {
   const { type, id } = record;
   const title = fieldOf(record, 'title', 'Untitled');
+  const rarerActions = html`<button
+      type="button"
+      class="quiet"
+      data-print-record="${type}"
+      data-id="${id}"
+    >
+      Print
+    </button>
+    ${
+      CONTROLLED_TYPES.has(type) &&
+      html`<button type="button" class="quiet" data-save-work="${type}" data-id="${id}">
+        Save to Document Control
+      </button>`
+    }`;
+  const history = html`<details data-history="${type}" data-id="${id}">
+    <summary>Change history (${changes})</summary>
+  </details>`;
   return html`<article class="card record" aria-label="${title}">
-    <span class="symbol" data-icon="${ICONS.get(type)}"></span>
+    ${symbol(record, today)}
     ${fieldBadge(record)}
     <div class="record-text">
       <h3>${title}</h3>
@@ -65,17 +107,19 @@ export function renderCard(record: MaterializedRecord, changes: number): Markup 
     <footer>
       <span class="muted number truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
       <button type="button" data-edit="${type}" data-id="${id}">Open</button>
-      <button type="button" class="quiet" data-print-record="${type}" data-id="${id}">Print</button>
-      ${
-        CONTROLLED_TYPES.has(type) &&
-        html`<button type="button" class="quiet" data-save-work="${type}" data-id="${id}">
-          Save to Document Control
-        </button>`
-      }
+      ${!isPhone && rarerActions}
     </footer>
-    <details data-history="${type}" data-id="${id}">
-      <summary>Change history (${changes})</summary>
-    </details>
+    ${
+      isPhone
+        ? html`<details class="record-more">
+            <summary><span class="visually-hidden">More on ${title}</span></summary>
+            <div>
+              <div class="cluster">${rarerActions}</div>
+              ${history}
+            </div>
+          </details>`
+        : history
+    }
   </article>`;
 }
 
@@ -94,9 +138,10 @@ export const renderHistory = (changes: readonly WorkspaceOperation[]): Markup =>
     )}
 </ol>`;
 
-export function renderRow(record: MaterializedRecord): Markup {
+export function renderRow(record: MaterializedRecord, today: string): Markup {
   const date = fieldOf(record, 'date');
   return html`<li class="row">
+    ${symbol(record, today)}
     <span>
       <b>${fieldOf(record, 'title', 'Untitled')}</b>
       <small class="muted">

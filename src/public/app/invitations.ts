@@ -63,6 +63,7 @@ export function createInvitations(page: Page): void {
   const codeBox = byId('invitationCodeBox', HTMLTextAreaElement);
   const qrImage = byId('invitationQR', HTMLImageElement);
   const qrStatus = byId('invitationQRStatus', HTMLElement);
+  const qrFold = byId('invitationQRFold', HTMLDetailsElement);
   const emailForm = byId('emailInvitationForm', HTMLFormElement);
   const emailAddress = byId('emailInvitationAddress', HTMLInputElement);
   const emailRole = byId('emailInvitationRole', HTMLSelectElement);
@@ -89,9 +90,12 @@ export function createInvitations(page: Page): void {
   }
 
   async function showQR(code: string): Promise<void> {
+    // Where there is no QR code, what is said about one only stands in the way of the rest.
+    qrFold.open = false;
     try {
       qrImage.src = await drawQR(invitationQRPayload(code, location.origin));
       qrImage.hidden = false;
+      qrFold.open = true;
       qrStatus.textContent =
         'Scan with your phone camera or Wovent. Sign in using your OWN Wovent account to redeem this single-use invitation.';
     } catch (error) {

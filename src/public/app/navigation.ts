@@ -1,6 +1,7 @@
 // The section navigation beyond the buttons that stand in the page's document.
 
 import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
+import { byId } from '../ui/elements.js';
 import type { IconName } from '../ui/icons.js';
 import { html } from '../ui/markup.js';
 import { append } from '../ui/render.js';
@@ -16,14 +17,25 @@ const LINKS: readonly (readonly [icon: IconName, title: string, page: string])[]
   ...ADDITIONAL_SECTIONS.map(({ icon, title, page }) => [icon, title, page] as const),
 ];
 
+/** The groups of the page's document, by the pages that join them here. All others are documents. */
+const GROUPS: Readonly<Record<string, string>> = {
+  approvals: 'planningSections',
+  decisions: 'planningSections',
+  messenger: 'peopleSections',
+  protected: 'peopleSections',
+  workforce: 'aiSections',
+  aibridge: 'aiSections',
+  shopping: 'supplySections',
+  budgets: 'supplySections',
+};
+
 export function installProfiles(): void {
-  const navigation = document.querySelector('#sectionNavigation');
-  if (!navigation || !document.querySelector('#workspacePicker')) return;
-  append(
-    navigation,
-    html`${LINKS.map(
-      ([icon, title, page]) =>
-        html`<button type="button" data-page="${page}" data-icon="${icon}">${title}</button>`,
-    )}`,
-  );
+  const frame = ['#sectionNavigation', '#workspacePicker'];
+  if (frame.some((part) => !document.querySelector(part))) return;
+  for (const [icon, title, page] of LINKS) {
+    append(
+      byId(GROUPS[page] ?? 'documentSections', HTMLElement),
+      html`<button type="button" data-page="${page}" data-icon="${icon}">${title}</button>`,
+    );
+  }
 }

@@ -9,15 +9,14 @@ import { categoryFor, shoppingTotals } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
-import { dayOf } from './calendar-engine.js';
 import { fieldOf, renderRow } from './cards.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
+import { isOpen } from './work-state.js';
 
 const UPCOMING_EVENTS = 3;
 const SHOWN_TASKS = 8;
 
 const SEVERITIES: readonly unknown[] = ['critical', 'high', 'medium', 'low'];
-const CLOSED: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
 
 const dollars = new Intl.NumberFormat('en-CA', { style: 'currency', currency: 'CAD' });
 
@@ -40,7 +39,7 @@ const severityOf = ({ values }: MaterializedRecord): number => {
 /** The tasks that still wait for somebody, the most urgent first. */
 export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRecord[] =>
   tasks
-    .filter((task) => !CLOSED.has(fieldOf(task, 'status', 'open').toLowerCase()))
+    .filter(isOpen)
     .sort(
       (a, b) =>
         severityOf(a) - severityOf(b) ||
@@ -71,25 +70,33 @@ function welcome(workspace: LocalWorkspace, account: AccountApi): Markup {
     <p class="eyebrow">WOVENT · WORK TOGETHER. ANYWHERE.</p>
     <div>
       <h2>${workspace.name}</h2>
-      <p class="muted">${profile.label} · All your shared tools in one place.</p>
+      <p class="muted">${profile.label} <span>· All your shared tools in one place.</span></p>
       ${label !== '' && html`<p class="muted">Signed in: ${label}</p>`}
     </div>
     <button type="button" class="small" data-home="new-workspace">+ New workspace</button>
   </section>`;
 }
 
-const tiles = (
-  title: string,
-  caption: string,
-  list: readonly Tile[],
-  marked: (tile: Tile) => Markup,
-): Markup => html`<section class="stack tight">
-  <header class="group-heading">
-    <h2>${title}</h2>
-    <p class="muted">${caption}</p>
-  </header>
-  <div class="tiles">${list.map(marked)}</div>
-</section>`;
+const group = (title: string, caption: string, content: Markup): Markup =>
+  html`<section class="stack tight">
+    <header class="group-heading">
+      <h2>${title}</h2>
+      <p class="muted">${caption}</p>
+    </header>
+    ${content}
+  </section>`;
+
+/** The same where the member's own lists would stand far below it. */
+const foldedGroup =
+  (isOpened: boolean) =>
+  (title: string, caption: string, content: Markup): Markup =>
+    html`<details ${isOpened && html`open`}>
+      <summary>
+        <h2>${title}</h2>
+        <small class="muted truncate">${caption}</small>
+      </summary>
+      ${content}
+    </details>`;
 
 const inside = ({ icon, title, caption }: Tile): Markup =>
   html`<span class="symbol" data-icon="${icon}"></span> <b>${title}</b> <small>${caption}</small>`;
@@ -104,55 +111,65 @@ const figure = (label: string, count: number, caption: string): Markup => html`<
   <span>${label}</span> <b>${count}</b> <small class="muted">${caption}</small>
 </div>`;
 
-const list = (records: readonly MaterializedRecord[], otherwise: string): Markup =>
-  records.length === 0
-    ? html`<p class="muted">${otherwise}</p>`
-    : html`<ul class="rows">
-        ${records.map(renderRow)}
-      </ul>`;
-
-/** The overview's pieces from top to bottom. */
+/**
+ * The overview's pieces from top to bottom.
+ *
+ * @param isNarrow whether all of them stand below each other
+ */
 export function renderOverview(
   workspace: LocalWorkspace,
   account: AccountApi,
-  now: Date = new Date(),
+  { today, isNarrow }: { readonly today: string; readonly isNarrow: boolean },
 ): Piece[] {
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
   const events = records('event');
-  const upcoming = upcomingEvents(events, dayOf(now)).slice(0, UPCOMING_EVENTS);
+  const upcoming = upcomingEvents(events, today).slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));
   const kept = records('note').length + records('equipment').length;
   const tools = toolTiles(isFeatureOrganization(SCOUT_GROUP_ORGANIZATION, workspace));
   const held = workspace.keyEpochQuarantine?.edits.length ?? 0;
+  const list = (shown: readonly MaterializedRecord[], otherwise: string): Markup =>
+    shown.length === 0
+      ? html`<p class="muted">${otherwise}</p>`
+      : html`<ul class="rows">
+          ${shown.map((record) => renderRow(record, today))}
+        </ul>`;
+
+  // Whoever has nothing planned yet came to look around.
+  const part = isNarrow ? foldedGroup(upcoming.length + tasks.length === 0) : group;
+  const ways = [
+    part(
+      'Workspace tools',
+      'Choose a function',
+      html`<div class="tiles">${tools.map(pageTile)}</div>`,
+    ),
+    part(
+      'Organization & connections',
+      'Set up and link your workspace',
+      html`<div class="tiles">${CONNECTION_TILES.map(actionTile)}</div>`,
+    ),
+  ];
+  const glance = (isNarrow ? foldedGroup(false) : group)(
+    'At a glance',
+    `${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost`,
+    html`<div class="figures">
+      ${figure('Scheduled events', events.length, 'Workspace calendar')}
+      ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
+      ${figure('Active projects', records('project').length, 'Shared plans')}
+      ${figure('Notes & equipment', kept, 'Stored on device')}
+    </div>`,
+  );
 
   const pieces: readonly (readonly [key: string, markup: Markup | false])[] = [
     ['held', held > 0 && heldEdits(held)],
     ['welcome', welcome(workspace, account)],
-    [
-      'tiles',
-      html`<div class="overview-tiles stack">
-        ${tiles('Workspace tools', 'Choose a function', tools, pageTile)}
-        ${tiles('Organization & connections', 'Set up and link your workspace', CONNECTION_TILES, actionTile)}
-      </div>`,
-    ],
+    ['folds', isNarrow && html`<div class="panel overview-folds">${ways} ${glance}</div>`],
+    ['tiles', !isNarrow && html`<div class="overview-tiles stack">${ways}</div>`],
     [
       'work',
       html`<div class="overview-work stack">
-        <section class="stack tight">
-          <header class="group-heading">
-            <h2>At a glance</h2>
-            <p class="muted">
-              ${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost
-            </p>
-          </header>
-          <div class="figures">
-            ${figure('Scheduled events', events.length, 'Workspace calendar')}
-            ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
-            ${figure('Active projects', records('project').length, 'Shared plans')}
-            ${figure('Notes & equipment', kept, 'Stored on device')}
-          </div>
-        </section>
+        ${!isNarrow && glance}
         <section class="panel">
           <h2>Upcoming schedule</h2>
           ${list(upcoming, 'No events planned yet.')}

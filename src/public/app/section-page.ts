@@ -1,24 +1,36 @@
 // The page of one type of records: a card for each of them.
 
-import { historyOf, itemsByType, type WorkspaceOperation } from '../log/core.js';
+import {
+  historyOf,
+  itemsByType,
+  type MaterializedRecord,
+  type WorkspaceOperation,
+} from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
-import { renderCard } from './cards.js';
+import { type Look, renderCard } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
 
-const CAUTION = html`<section class="panel caution standing">
-  <b>Shared workspace — not confidential</b>
-  <p>
-    All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
-  </p>
-</section>`;
+const SHARED = html`<b>Shared workspace — not confidential</b>`;
+const WHAT_TO_KEEP_OUT = html`<p>
+  All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
+</p>`;
+const CAUTION = html`<section class="panel caution standing">${SHARED} ${WHAT_TO_KEEP_OUT}</section>`;
+const FOLDED_CAUTION = html`<details class="panel caution standing">
+  <summary>${SHARED}</summary>
+  ${WHAT_TO_KEEP_OUT}
+</details>`;
 
 const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
+
+/** A note that an AI employee has written, and that nobody has taken up yet. */
+const isDraft = ({ type, values }: MaterializedRecord): boolean =>
+  type === 'note' && values.status === 'draft-human-review';
 
 const MEMBERS = html`<section class="panel spread">
   <div class="section-heading">
@@ -32,21 +44,45 @@ const MEMBERS = html`<section class="panel spread">
 
 interface Drawn {
   readonly changes: number;
+  readonly look: Look;
   readonly markup: Markup;
 }
 
 /** Each record's card by its last operation. A record that no operation has changed looks the same. */
 const cards = new WeakMap<WorkspaceOperation, Drawn>();
 
+function cardOf(record: MaterializedRecord, changes: readonly WorkspaceOperation[], look: Look) {
+  const last = changes.at(-1);
+  const before = last && cards.get(last);
+  const isCurrent =
+    before?.changes === changes.length &&
+    before.look.today === look.today &&
+    before.look.isPhone === look.isPhone;
+  if (isCurrent) return before.markup;
+  const markup = renderCard(record, changes.length, look);
+  if (last) cards.set(last, { changes: changes.length, look, markup });
+  return markup;
+}
+
 /**
  * The pieces of a section's page, with the first so many cards. Thousands of them would slow down
  * every click; the rest follows as the member reaches the end.
  */
-export function renderSection(workspace: LocalWorkspace, page: string, limit: number): Piece[] {
+export function renderSection(
+  workspace: LocalWorkspace,
+  page: string,
+  limit: number,
+  look: Look,
+): Piece[] {
   const type = TYPES.get(page);
   if (!type) return [];
   const records = itemsByType(workspace.ops, type);
+  const drafts = records.filter(isDraft);
+  const own = drafts.length > 0 ? records.filter((record) => !isDraft(record)) : records;
   const changesOf = historyOf(workspace.ops);
+  const card = (record: MaterializedRecord) => cardOf(record, changesOf(type, record.id), look);
+  const more = (all: readonly MaterializedRecord[]): Markup | false =>
+    all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
 
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
@@ -55,23 +91,26 @@ export function renderSection(workspace: LocalWorkspace, page: string, limit: nu
   </header>`;
 
   const pieces: Piece[] = [{ key: `${page}/heading`, markup: heading }];
-  if (CAUTIONED.has(page)) pieces.push({ key: `${page}/caution`, markup: CAUTION });
-  for (const record of records.slice(0, limit)) {
-    const changes = changesOf(type, record.id);
-    const last = changes.at(-1);
-    let drawn = last && cards.get(last);
-    if (drawn?.changes !== changes.length) {
-      drawn = { changes: changes.length, markup: renderCard(record, changes.length) };
-      if (last) cards.set(last, drawn);
-    }
+  if (CAUTIONED.has(page)) {
+    pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
+  }
+  for (const record of own.slice(0, limit)) {
     // Ids are anybody's choice, so no other piece's key may begin like these.
-    pieces.push({ key: `record/${type}/${record.id}`, markup: drawn.markup });
+    pieces.push({ key: `record/${type}/${record.id}`, markup: card(record) });
   }
-  if (records.length > limit) {
-    const more = html`<p class="muted" data-more>${limit} of ${records.length} shown</p>`;
-    pieces.push({ key: `${page}/more`, markup: more });
+  const moreOwn = more(own);
+  if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
+  if (drafts.length > 0) {
+    const markup = html`<details class="drafts">
+      <summary><h3>AI drafts</h3><span class="badge number">${drafts.length}</span></summary>
+      ${drafts.slice(0, limit).map(card)} ${more(drafts)}
+    </details>`;
+    pieces.push({ key: `${page}/drafts`, markup });
   }
-  if (records.length === 0) pieces.push({ key: `${page}/nothing`, markup: nothing(type) });
+  // An organization always has its members, who stand below.
+  if (records.length === 0 && page !== 'people') {
+    pieces.push({ key: `${page}/nothing`, markup: nothing(type) });
+  }
   if (page === 'people') pieces.push({ key: `${page}/members`, markup: MEMBERS });
   return pieces;
 }

@@ -6,6 +6,7 @@ import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { append, type Drawing, type Piece } from '../ui/render.js';
 import { showWaiting } from '../ui/waiting.js';
+import { dayOf } from './calendar-engine.js';
 import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
 import { MODULE_PAGES, type ModulePage } from './module-pages.js';
@@ -14,6 +15,10 @@ import { renderOverview } from './overview.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
 import { createView } from './view.js';
+
+// The widths at which the stylesheets arrange the overview and the cards in another way.
+const phone = matchMedia('(width <= 40rem)');
+const narrow = matchMedia('(width < 68rem)');
 
 /** How many cards a section shows at first, and how many more each time its end comes near. */
 const CARDS = 100;
@@ -64,12 +69,17 @@ export function createSections(
   let owner = '';
 
   function pieces(workspace: LocalWorkspace): readonly Piece[] {
-    if (current === 'overview') return renderOverview(workspace, page.account());
+    const today = dayOf(new Date());
+    if (current === 'overview') {
+      return renderOverview(workspace, page.account(), { today, isNarrow: narrow.matches });
+    }
     if (current === 'schedule') {
       return [{ key: current, markup: calendarView(itemsByType(workspace.ops, 'event')) }];
     }
     const drawn = MODULE_PAGES[current];
-    if (!drawn) return renderSection(workspace, current, limit);
+    if (!drawn) {
+      return renderSection(workspace, current, limit, { today, isPhone: phone.matches });
+    }
     if (hasLoaded(modules, drawn.needs)) return drawn.draw(modules, workspace).flatMap(piecesOf);
     return failed.has(current) ? FAILED : [];
   }
@@ -149,6 +159,7 @@ export function createSections(
     append(fold, renderHistory(changes));
   }
   element.addEventListener('toggle', ({ target }) => drawHistory(target), true);
+  for (const width of [phone, narrow]) width.addEventListener('change', render);
 
   return { current: () => current, render, setPage };
 }

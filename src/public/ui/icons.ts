@@ -51,6 +51,7 @@ export const DRAWINGS = {
   next: 'chevron-right',
   expand: 'chevron-down',
   more: 'layout-grid',
+  actions: 'ellipsis',
   tools: 'sliders-horizontal',
   hide: 'eye-off',
   sync: 'refresh-cw',
@@ -76,6 +77,9 @@ export const DRAWINGS = {
 
   // States
   done: 'circle-check',
+  'task-open': 'square',
+  'task-started': 'square-dot',
+  overdue: 'circle-alert',
   info: 'info',
   warning: 'triangle-alert',
   error: 'circle-alert',

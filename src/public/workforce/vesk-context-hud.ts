@@ -41,6 +41,10 @@ const keyOf = ({ organizationId, userId, activity, recordId, revision }: CoachPr
 const inWords = ({ activity }: CoachProposal): string =>
   activity === 'controlledDocument' ? 'controlled document' : activity;
 
+/** Whose work the advice is about; a draft may have no title yet. */
+const subjectOf = (proposal: CoachProposal): string =>
+  proposal.title === proposal.activity ? `this ${inWords(proposal)}` : `“${proposal.title}”`;
+
 const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => html`<ul>
     ${suggestions.map(({ message }) => html`<li>${message}</li>`)}
   </ul>
@@ -60,33 +64,23 @@ const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => htm
     }
   </div>`;
 
-const foldedAdviceOf = (proposal: CoachProposal): Markup => {
+/** One line, since it goes along to pages that have nothing to do with the work that it is about. */
+const panelOf = (proposal: CoachProposal, organizationName: string): Markup => {
   const { length } = proposal.suggestions;
-  return html`<details>
-    <summary>${length} ${length === 1 ? 'suggestion' : 'suggestions'}</summary>
-    ${adviceOf(proposal)}
-  </details>`;
-};
-
-const panelOf = (
-  proposal: CoachProposal,
-  organizationName: string,
-  isCompact: boolean,
-): Markup => html`<section
-  class="coach ${isCompact && html`compact`}"
-  aria-label="VESK contextual assistance"
->
-  <div class="coach-heading">
-    <p>
-      <b>VESK · Workspace assistant</b>
-      <span>VESK noticed ${inWords(proposal)} work in ${organizationName || 'this organization'}</span>
-    </p>
+  return html`<section class="coach" aria-label="VESK contextual assistance">
+    <details>
+      <summary>
+        <b>VESK <span>· Workspace assistant</span></b>
+        <span class="truncate">${length} ${length === 1 ? 'suggestion' : 'suggestions'} for ${subjectOf(proposal)}</span>
+      </summary>
+      <p class="muted">VESK noticed ${inWords(proposal)} work in ${organizationName || 'this organization'}</p>
+      ${adviceOf(proposal)}
+    </details>
     <button type="button" class="quiet" data-coach="dismiss" aria-label="Dismiss this VESK suggestion">
       Dismiss
     </button>
-  </div>
-  ${isCompact ? foldedAdviceOf(proposal) : adviceOf(proposal)}
-</section>`;
+  </section>`;
+};
 
 /** Makes the page's one panel. */
 export function mountVESKContextHUD({
@@ -103,7 +97,6 @@ export function mountVESKContextHUD({
     throw new Error('VESK context assistant requires signed-in context and request handlers');
   }
   const editor = byId('itemDialog', HTMLDialogElement);
-  const smallScreen = matchMedia('(max-width: 40rem)');
   const dismissed = new Set<string>();
   let active: CoachProposal | null = null;
   /** Advice on an open editor's draft ends with that editor. */
@@ -125,7 +118,7 @@ export function mountVESKContextHUD({
     const context = active && contextOf(active);
     if (!active || !context || active.held || dismissed.has(keyOf(active))) return null;
     if (isAboutDraft && !editor.open) return null;
-    return panelOf(active, context.organizationName, smallScreen.matches);
+    return panelOf(active, context.organizationName);
   }
 
   function render(): void {
@@ -152,7 +145,7 @@ export function mountVESKContextHUD({
     }
     if (hadFocus) {
       const next =
-        panel?.querySelector('button') ??
+        panel?.querySelector('summary') ??
         byId(editor.open ? 'itemDialogTitle' : 'view', HTMLElement);
       next.focus({ preventScroll: true });
     }

@@ -28,7 +28,9 @@ export function createOrganizationDialog({
   const kind = byId('organizationKind', HTMLSelectElement);
   const joinForm = byId('joinOrganizationForm', HTMLFormElement);
   const invitation = byId('invitationCode', HTMLInputElement);
-  const otherWay = byId('organizationOtherWay', HTMLButtonElement);
+  const firstOrganization = byId('firstOrganization', HTMLElement);
+  const start = byId('startOrganization', HTMLButtonElement);
+  const enter = byId('enterInvitation', HTMLButtonElement);
   const say = lineWriter(byId('organizationDialogError', HTMLElement));
 
   function open(mode: OrganizationDialogMode, code?: string): void {
@@ -37,10 +39,9 @@ export function createOrganizationDialog({
     joinForm.hidden = !joins;
     title.textContent = joins ? 'Join an existing organization' : 'Create an organization';
     // Whoever belongs to no organization yet gets here without having chosen between the two.
-    otherWay.hidden = session.organizations.length > 0;
-    otherWay.textContent = joins
-      ? 'No invitation? Start a new organization'
-      : 'Have an invitation? Enter its code';
+    firstOrganization.hidden = session.organizations.length > 0;
+    start.setAttribute('aria-pressed', String(!joins));
+    enter.setAttribute('aria-pressed', String(joins));
     say('');
     if (code !== undefined) invitation.value = code;
     if (!dialog.open) dialog.showModal();
@@ -76,7 +77,8 @@ export function createOrganizationDialog({
     invitation.value = '';
   });
 
-  otherWay.addEventListener('click', () => open(createForm.hidden ? 'create' : 'join'));
+  start.addEventListener('click', () => open('create'));
+  enter.addEventListener('click', () => open('join'));
   byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
     dialog.close();
     // An invitation stays in its field: it may be meant for the account that signs in next.

@@ -59,6 +59,14 @@ function directoryMarkup(group: string, canHire: boolean): Markup {
       </div>
       <div class="directory-box">
         <div class="grid" data-key="${group}">${directoryByGroup(group).map((profile) => profileCard(profile, canHire))}</div>
+        <div class="empty" data-icon="search" data-ai-no-match hidden>
+          <p>No role in the directory matches this search.</p>
+          ${
+            canHire &&
+            html`<p>For a job that the directory lacks, describe it yourself:</p>
+            <button type="button" data-ai-action="employee">+ Custom AI role</button>`
+          }
+        </div>
         <button type="button" data-ai-more>Show ${STEP} more roles</button>
       </div>
     </div>
@@ -96,6 +104,7 @@ export function createDirectoryBrowser(page: WorkforcePage) {
       element.querySelector('[data-ai-count]'),
       `${matches.length} roles · showing ${visible.size}`,
     );
+    element.querySelector('[data-ai-no-match]')?.toggleAttribute('hidden', matches.length > 0);
     element
       .querySelector('[data-ai-more]')
       ?.toggleAttribute('hidden', matches.length === visible.size);

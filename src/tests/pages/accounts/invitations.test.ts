@@ -68,7 +68,11 @@ test('an invitation is shown as a code, as a QR link of a shared service, and ma
 
   const local = await openWorkspacePage(browser, node.address, { token: owner });
   await local.page.getByRole('button', { name: 'Invite people' }).click();
-  await local.dialog.getByText('No usable organization QR: A trusted shared HTTPS').waitFor();
+  const refusal = local.dialog.getByText('No usable organization QR: A trusted shared HTTPS');
+  await refusal.waitFor({ state: 'attached' });
+  assert.ok(await refusal.isHidden(), 'what is said about a QR code stands behind the code');
+  await local.dialog.getByText('QR code', { exact: true }).click();
+  await refusal.waitFor();
   assert.match(
     await local.dialog.getByLabel('Invitation code', { exact: true }).inputValue(),
     /^WVN-/,

@@ -78,12 +78,12 @@ test('two newcomers work together and with an AI employee, and all of it outlast
   const { page, dialog, press } = anna;
 
   // An organization and its second member.
-  await press('No invitation? Start a new organization');
+  await press('Start a new organization');
   assert(!(await dialog.getByText('does not create a new organization').isVisible()));
   await dialog.getByLabel('Organization name').fill('Rowing club');
   await dialog.getByRole('button', { name: 'Create organization' }).click();
   await press('Invite people');
-  await anna.shows('No usable organization QR');
+  await anna.shows('Copy invitation code');
   const code = await dialog.getByLabel('Invitation code', { exact: true }).inputValue();
   await page.keyboard.press('Escape');
   await ben.dialog.getByRole('textbox').fill(code);

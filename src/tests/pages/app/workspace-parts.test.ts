@@ -4,6 +4,7 @@ import { calendarDays, calendarMonth } from '../../../public/app/calendar-engine
 import { looksConfidential } from '../../../public/app/editor/confidential.js';
 import { printableItemText } from '../../../public/app/editor/printable-text.js';
 import { openTasks, upcomingEvents } from '../../../public/app/overview.js';
+import { stateIcon } from '../../../public/app/work-state.js';
 import type { EntityType, MaterializedRecord } from '../../../public/log/core.js';
 import { categoryFor, presetFor, shoppingTotals } from '../../../public/log/workspace-profiles.js';
 
@@ -88,6 +89,25 @@ test('the overview lists what comes next and what is most urgent', () => {
     { title: 'closed', status: 'closed' },
   ]);
   assert.equal(titlesOf(openTasks(tasks)), 'critical,high,low,soon,late,undated');
+});
+
+test('open, started, late and finished work look different', () => {
+  for (const [type, values, expected] of [
+    ['task', {}, 'task-open'],
+    ['task', { date: '2026-11-05' }, 'task-open'],
+    ['task', { date: '2026-11-04' }, 'overdue'],
+    ['task', { date: '1 March' }, 'task-open'],
+    ['task', { status: 'in-progress' }, 'task-started'],
+    ['task', { status: 'in-progress', date: '2026-11-04' }, 'overdue'],
+    ['task', { status: 'done', date: '2026-11-04' }, 'task'],
+    ['project', { date: '2026-11-04' }, 'overdue'],
+    ['project', { status: 'done', date: '2026-11-04' }, undefined],
+    ['event', { date: '2026-11-04' }, undefined],
+  ] as const) {
+    const [record] = recordsOf(type, [values]);
+    assert.ok(record);
+    assert.equal(stateIcon(record, '2026-11-05'), expected, JSON.stringify([type, values]));
+  }
 });
 
 test('paper has a line for every field of a record', () => {

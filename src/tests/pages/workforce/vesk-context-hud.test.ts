@@ -32,6 +32,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const title = editor.getByLabel('Title');
 
   await addNote();
+  await inEditor.getByText('4 suggestions for this document').click();
   await inEditor.getByText('Give this work a descriptive title.').waitFor();
   const before = await title.boundingBox();
   await title.fill('Regatta');
@@ -45,6 +46,10 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   await addNote();
   await title.fill('Regatta');
   await editor.getByRole('button', { name: 'Save changes' }).click();
+  const line = onPage.getByText('3 suggestions for “Regatta”');
+  await line.waitFor();
+  assert.ok(Number((await onPage.boundingBox())?.height) < 45, 'it is one line');
+  await line.click();
   await onPage.getByText('VESK noticed document work in Rowing club').waitFor();
   const requests: unknown[] = [];
   const answers = [
@@ -79,7 +84,7 @@ test('a dismissed suggestion stays away, and an editor cannot ask for a review',
   const node = await startTestNode(t);
   const { editor: token } = await node.foundOrganization();
   const { page, editor, inEditor, onPage, addNote } = await openNotes(node.address, token);
-  // On a phone the advice is folded, and stays as its reader leaves it while they write.
+  // The advice stays as its reader leaves it while they write.
   await page.setViewportSize({ width: 390, height: 844 });
   const limits = inEditor.getByText('Manager approval required for delegation');
   await addNote();

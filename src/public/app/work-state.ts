@@ -1,0 +1,30 @@
+// How a piece of work stands, and the icon that shows it at a glance.
+
+import { textOf } from '../common/text.js';
+import type { MaterializedRecord } from '../log/core.js';
+import type { IconName } from '../ui/icons.js';
+
+const CLOSED: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
+
+/** The types whose date is a deadline. */
+const DUE: ReadonlySet<string> = new Set(['task', 'project']);
+/** Other devices may have written anything as a date. */
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+
+/** Whether a piece of work still waits for somebody. */
+export const isOpen = ({ values }: MaterializedRecord): boolean =>
+  !CLOSED.has((textOf(values.status) || 'open').toLowerCase());
+
+/** @param today YYYY-MM-DD */
+export function isOverdue(record: MaterializedRecord, today: string): boolean {
+  const date = textOf(record.values.date);
+  return DUE.has(record.type) && DAY.test(date) && date < today && isOpen(record);
+}
+
+/** The icon that replaces that of the record's type, if its state has one. */
+export function stateIcon(record: MaterializedRecord, today: string): IconName | undefined {
+  if (isOverdue(record, today)) return 'overdue';
+  if (record.type !== 'task') return undefined;
+  if (!isOpen(record)) return 'task';
+  return record.values.status === 'in-progress' ? 'task-started' : 'task-open';
+}
