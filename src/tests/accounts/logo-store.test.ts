@@ -29,6 +29,7 @@ test('every member sees the logo that owners and admins manage, and nobody else 
   assert.deepEqual(Buffer.from(await shown.arrayBuffer()), largest);
   assert.equal(shown.headers.get('content-type'), 'image/png');
   assert.equal(shown.headers.get('cache-control'), 'private, no-store');
+  assert.equal(shown.headers.get('x-content-type-options'), 'nosniff');
 
   const managersOnly = 'Only an organization owner or administrator can manage its logo';
   const mismatch = 'Image file signature does not match its type';

@@ -9,6 +9,7 @@ import {
 } from '../../node-runtime/telk-runtime/org-key-rotation.js';
 import { bridgeOn, fileOf, openBridge, VIEWER } from '../support/bridge.js';
 import { watchDisk } from '../support/disk-calls.js';
+import { watchFlushes } from '../support/power-cut.js';
 import { API_KEY, startProviders } from '../support/providers.js';
 import {
   BEN,
@@ -131,6 +132,16 @@ test('a change of a connection goes before the calls that wait', async (t) => {
   answer();
   await Promise.all([first, disconnected, ...waiting]);
   assert.equal(providers.requests.length, 1);
+});
+
+test('a power cut does not bring back a delegation that the owner has ended', async (t) => {
+  const { root, connect, disconnect } = await openBridge(t);
+  await connect(OWNER, { ...COMMON, allowVeskDelegation: true });
+  const leave = await watchFlushes(t, root);
+  await disconnect(OWNER, COMMON);
+  const left = openDataRoot(t);
+  leave(left.root);
+  assert.deepEqual([...left.snapshot().keys()], []);
 });
 
 test('at every step on the disk the credential and the ledger are whole', async (t) => {

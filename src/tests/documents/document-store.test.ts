@@ -12,7 +12,9 @@ import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
 import type { ControlledDocumentEntry } from '../../public/documents/document-entry.js';
 import { generateSecret, inviteProof } from '../../public/log/crypto.js';
+import { folderWith } from '../support/folders.js';
 import { refused, startTestNode } from '../support/node.js';
+import { watchFlushes } from '../support/power-cut.js';
 
 const LARGEST = 12_582_944;
 const NOT_FOUND = [404, 'Document not found'];
@@ -64,7 +66,8 @@ test('a document comes back byte for byte to every member and to nobody else', a
   const library = await openLibrary(t);
   const { ask, path, folder, owner, admin, editor, viewer, stranger } = library;
   const file = randomBytes(LARGEST);
-  const document = await library.documentOf(await library.upload(editor, file));
+  const name = { 'x-wovent-filename': encodeURIComponent('Résumé ਪੰਜਾਬੀ.pdf') };
+  const document = await library.documentOf(await library.upload(editor, file, name));
   assert.deepEqual(
     [document.size, document.sha256, document.version, document.lifecycle],
     [LARGEST, sha256Hex(file), 1, 'draft'],
@@ -74,8 +77,12 @@ test('a document comes back byte for byte to every member and to nobody else', a
   for (const member of [owner, admin, editor, viewer]) {
     const response = await ask('GET', address, member);
     assert.ok(file.equals(Buffer.from(await response.arrayBuffer())));
+    assert.equal(response.headers.get('x-content-type-options'), 'nosniff');
     const disposition = response.headers.get('content-disposition');
-    assert.equal(disposition, "attachment; filename*=UTF-8''Minutes.pdf");
+    assert.equal(
+      disposition,
+      "attachment; filename*=UTF-8''R%C3%A9sum%C3%A9%20%E0%A8%AA%E0%A9%B0%E0%A8%9C%E0%A8%BE%E0%A8%AC%E0%A9%80.pdf",
+    );
   }
 
   const { organization } = (await (
@@ -236,6 +243,16 @@ test('owners and admins take a revision from draft to archive', async (t) => {
   await refuses(review(owner, second.id, 'draft'), 409, 'Archived document is immutable');
   await reach(second.id, ...Array<string>(30).fill('archived'));
   assert.equal((await list())[0]?.reviewHistory?.length, 31);
+});
+
+test('a power cut undoes nothing of an upload that was acknowledged', async (t) => {
+  const { folder, add } = await openLibrary(t);
+  await add();
+  const leave = await watchFlushes(t, folder);
+  await add();
+  const left = await folderWith(t);
+  leave(left);
+  assert.deepEqual(await readdir(left), await readdir(folder));
 });
 
 test('whatever breaks off leaves no stray file and can be repeated', async (t) => {

@@ -52,15 +52,19 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
   const texts = [
     ['12.5', '-3', '007', '1234567890123456', '1e3'],
     ['=SUM(A1:B1)', '', ' <a> & "b" 😀 ', 'one\r\ntwo\u0001', '_x000D_'],
-    ['=avg(A1,B1)+1/0', '=', '=ROUND(A1×2,0)&"2×3"', '', ''],
+    ['=avg(A1,B1)+1/0', '=', '=ROUND(A1×2,0)&"2×3"', '=IF(A1<B1,"<f>&","")', ''],
   ];
   const values: Readonly<Record<string, number>> = { '=SUM(A1:B1)': 9.5 };
   const file = writeWorkbook(
-    "'Plan: [A/B] and a title that goes on and on",
+    '\'Plan: [A/B] & <"C">, a title that goes on',
     texts.map((row) => row.map((text) => ({ text, value: values[text] ?? '#NUM!' }))),
   );
   assert.deepEqual(await readWorkbook(file), {
-    rows: [texts[0], texts[1], ['=AVERAGE(A1,B1)+1/0', '=', '=ROUND(A1*2,0)&"2×3"', '', '']],
+    rows: [
+      texts[0],
+      texts[1],
+      ['=AVERAGE(A1,B1)+1/0', '=', '=ROUND(A1*2,0)&"2×3"', '=IF(A1<B1,"<f>&","")', ''],
+    ],
     hasMore: false,
   });
   const stored = await file.text();
@@ -69,7 +73,10 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
     ['A1=12.5', 'B1=-3', 'A2=9.5'],
     'a formula that Wovent could not compute has no result',
   );
-  assert.match(stored, /<sheet name="Plan AB and a title that goes "/);
+  assert.match(stored, /<sheet name="Plan AB &#38; &#60;&#34;C&#34;&#62;, a title that "/);
+  // Wovent's own reader would take a bare one, and other programs refuse the whole file.
+  const [sheet = ''] = /<worksheet.*<\/worksheet>/s.exec(stored) ?? [];
+  assert.doesNotMatch(sheet, /&(?!#\d+;)/);
 });
 
 test('a workbook that LibreOffice wrote is read with its dates, texts and formulas', async () => {

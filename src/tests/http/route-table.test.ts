@@ -60,7 +60,7 @@ test('guards refuse in the order of their row, and all before the body is read',
         guard.ownerLocal('Not from here'),
         guard.method,
         guard.member,
-        guard.administrator('Not an admin'),
+        guard.administrator('Not\nan admin'),
         guard.origin('Foreign'),
         guard.owner('Not the owner'),
       ],
@@ -76,7 +76,7 @@ test('guards refuse in the order of their row, and all before the body is read',
     ['PUT', { remote: '1', origin }, long, 403, 'Not from here'],
     ['PUT', { origin }, long, 405, 'Post it'],
     ['POST', { origin }, long, 401, 'Sign in'],
-    ['POST', { origin, role: 'editor' }, long, 403, 'Not an admin'],
+    ['POST', { origin, role: 'editor' }, long, 403, 'Not\nan admin'],
     ['POST', { origin, role: 'admin' }, long, 403, 'Foreign'],
     ['POST', { origin: 'null', role: 'owner' }, long, 403, 'Foreign'],
     ['POST', { role: 'admin' }, long, 403, 'Not the owner'],
@@ -86,7 +86,7 @@ test('guards refuse in the order of their row, and all before the body is read',
     assert.deepEqual(await outcome(ask(method, path, headers, body)), [status, { error }]);
     assert.equal(
       logged.pop(),
-      `Refused: ${method} /api/orgs/{organizationId}/jobs/{name:text} organization=${ID} ${status} ${error}`,
+      `Refused: ${method} /api/orgs/{organizationId}/jobs/{name:text} organization=${ID} ${status} ${error.replace('\n', ' ')}`,
     );
   }
   const served = await ask('POST', path, { role: 'owner' }, '[1]');

@@ -62,7 +62,9 @@ test('pages are served under a strict policy and nothing else of the disk is', a
       "connect-src 'self'; img-src 'self' data: blob:; media-src 'self' blob:; " +
       "style-src 'self'; script-src 'self'; frame-src 'self' blob:",
   );
-  assert.equal((await fetch(address('/app.css'))).headers.get('cache-control'), 'no-store');
+  const styles = await fetch(address('/app.css'));
+  assert.equal(styles.headers.get('cache-control'), 'no-store');
+  assert.equal(styles.headers.get('x-content-type-options'), 'nosniff');
   assert.equal((await fetch(address('/sw.js'))).headers.get('cache-control'), 'no-cache');
   for (const [path, status, error] of [
     ['/..%2fserver.js', 403, 'Invalid path'],

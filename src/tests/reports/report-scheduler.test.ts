@@ -75,6 +75,16 @@ test('a report appears once at its time, and no room is loaded when nothing is d
   assert.deepEqual(await tick(at('06:00', '03')), summary({ generated: 1 }));
 });
 
+test('schedules that are saved at the same moment are all kept', async (t) => {
+  const { put, get, accounts, token, organizationId } = await openScheduler(t);
+  const organizations = [organizationId];
+  for (const name of ['Choir', 'Allotments', 'Repair café']) {
+    organizations.push((await accounts.createOrganization(token, name)).id);
+  }
+  await Promise.all(organizations.map((id) => put(requestOf(token), id, SCHEDULE)));
+  for (const id of organizations) assert.ok((await get(requestOf(token), id)).enabled);
+});
+
 test('a report that a page wrote, or that was deleted, is not written again', async (t) => {
   const { tick, write, organizationId, requester } = await openScheduler(t);
   const { userId } = requester;

@@ -1,12 +1,24 @@
 // A whole node on a folder of its own, with an organization and its members, for tests over HTTP.
 
-import { mkdtemp, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import { replaceFile } from '../../node-runtime/common/files.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { startNode } from '../../server.js';
 import { type Answer, PASSWORD } from './accounts.js';
+
+type Members = Readonly<
+  Record<'id' | 'owner' | 'admin' | 'editor' | 'viewer' | 'stranger', string>
+>;
+
+/**
+ * The organizations that this test file has founded, by their kind, each with the accounts file as it
+ * was then. Five passwords take half a second to hash, so the next node starts from that file.
+ */
+const founded = new Map<string, { readonly members: Members; readonly accounts: Buffer }>();
 
 export async function startTestNode(t: TestContext, settings: Environment = {}) {
   const root = await mkdtemp(join(tmpdir(), 'wovent-node-'));
@@ -62,11 +74,18 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
   }
 
   /** An organization with one member of each role, by role, and a stranger. */
-  async function foundOrganization(kind?: string) {
+  async function foundOrganization(kind = 'organization'): Promise<Members> {
+    const file = join(root, 'wovent-accounts.json');
+    const isFresh = !existsSync(file);
+    const earlier = isFresh && founded.get(kind);
+    if (earlier) {
+      await replaceFile(file, earlier.accounts);
+      return earlier.members;
+    }
     const owner = await register('owner');
     const { organization } = await call('POST', '/api/orgs', owner, { name: 'Rowing club', kind });
     const { id } = organization as { readonly id: string };
-    const join = async (role: string): Promise<string> => {
+    const admit = async (role: string): Promise<string> => {
       const token = await register(role);
       const { code } = await call('POST', `/api/orgs/${id}/invitations`, owner, {});
       await call('POST', '/api/invitations/redeem', token, { code });
@@ -75,14 +94,16 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
       await call('PATCH', `/api/orgs/${id}/members/${userId}`, owner, { role });
       return token;
     };
-    return {
+    const members = {
       id,
       owner,
-      admin: await join('admin'),
-      editor: await join('editor'),
-      viewer: await join('viewer'),
+      admin: await admit('admin'),
+      editor: await admit('editor'),
+      viewer: await admit('viewer'),
       stranger: await register('stranger'),
     };
+    if (isFresh) founded.set(kind, { members, accounts: await readFile(file) });
+    return members;
   }
 
   return { root, address, listRoutes: () => node.routes(), ask, call, restart, foundOrganization };

@@ -28,6 +28,7 @@ import {
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { messageOf } from '../../public/common/text.js';
 import { watchDisk } from '../support/disk-calls.js';
+import { watchFlushes } from '../support/power-cut.js';
 import {
   BEN,
   CLEO,
@@ -404,6 +405,52 @@ test('a failing disk costs neither the old state nor the new one', async (t) => 
     }
   }
   assert(outcomes.old > 20 && outcomes.new > 0);
+});
+
+test('after a power cut at any moment a whole state is within reach', async (t) => {
+  const data = await openFilledRoot(t);
+  // Then the first file that is replaced lies in another folder than the journal's.
+  for (const name of ['wovent-owner-node', `${CLUB}.json`]) {
+    rmSync(join(data.root, name), { recursive: true });
+  }
+  const moments: DataRoot[] = [];
+  const keepMoment = (): void => {
+    const left = openDataRoot(t);
+    leave(left.root);
+    moments.push(left);
+  };
+  const leave = await watchFlushes(t, data.root, keepMoment);
+  await revoke(data);
+  keepMoment();
+  const outcomes = { old: 0, recovered: 0, new: 0 };
+  for (const left of moments) {
+    outcomes.recovered += Number((await recover(left)).recovered);
+    left.openedWith(left.organization().secret);
+    outcomes[left.organization().keyEpoch === 6 ? 'new' : 'old'] += 1;
+  }
+  assert.equal(moments.at(-1)?.organization().keyEpoch, 6);
+  assert(outcomes.recovered > 5 && outcomes.old > outcomes.recovered && outcomes.new > 0);
+});
+
+test('a recovery flushes what an earlier one has brought back and could not flush', async (t) => {
+  const data = await openInterruptedRoot(t);
+  const room = `${CLUB}.json`;
+  const contentOf = ({ root }: DataRoot) => readFileSync(join(root, room), 'utf8');
+  const before = contentOf(data);
+  const { stage } = data.read(JOURNAL);
+  cpSync(join(String(stage), 'new-0000.bin'), join(data.root, room));
+
+  let fails = true;
+  const leave = await watchFlushes(t, data.root, (path) => {
+    if (!fails || path !== data.root || contentOf(data) !== before) return;
+    fails = false;
+    throw new Error('The disk fails');
+  });
+  await assert.rejects(recover(data), /The disk fails/);
+  assert.deepEqual(await recover(data), RECOVERED);
+  const left = openDataRoot(t);
+  leave(left.root);
+  assert.equal(contentOf(left), before);
 });
 
 const DYING = fileURLToPath(new URL('../support/dying-process.js', import.meta.url));

@@ -18,6 +18,7 @@ import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { refuses, requestOf } from '../support/accounts.js';
 import { watchDisk } from '../support/disk-calls.js';
 import { refused } from '../support/node.js';
+import { watchFlushes } from '../support/power-cut.js';
 import { madeUpOrganization, startTeam } from '../support/team.js';
 
 const VAULT = 'wovent-private-vault-v1';
@@ -222,6 +223,15 @@ test('there is one master key, and no new one beside records', async (t) => {
   assert(!existsSync(keyFile));
   writeFileSync(keyFile, key);
   assert.equal((await restarted(ada, 'read', own)).content, 'Penicillin');
+});
+
+test('a power cut after the first record does not take the key that opens it', async (t) => {
+  const { scratch, root, create, keyFile } = openVault(t);
+  const leave = await watchFlushes(t, root);
+  await create();
+  const left = join(scratch, 'left');
+  leave(left);
+  assert.deepEqual(readFileSync(join(left, VAULT, 'host-master.key')), readFileSync(keyFile));
 });
 
 test('whenever the node is killed, the vault opens again and holds no change without its entry', async (t) => {

@@ -7,6 +7,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { engineFolder, engineManifest } from '../../node-runtime/common/engines.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
@@ -19,6 +20,7 @@ import { download } from '../../tools/setup/download.js';
 import { installRuntime, RUNTIME_FOLDER, setUpModel } from '../../tools/setup/model.js';
 import { installPackages } from '../../tools/setup/packages.js';
 import { folderWith } from '../support/folders.js';
+import { watchFlushes } from '../support/power-cut.js';
 import { planRequest } from '../support/taught-sources.js';
 import { tinyModel } from '../support/tiny-model.js';
 import { LESSON, startWorkforceNode } from '../support/workforce.js';
@@ -75,10 +77,29 @@ test('a download goes on where it broke off, and a damaged one is thrown away', 
 
 test('an installation clears away an interrupted one, and leaves a running one alone', async (t) => {
   const folder = await folderWith(t);
+  const engine = await folderWith(t, {
+    'package.json': '{}',
+    'package-lock.json': JSON.stringify({ lockfileVersion: 3, packages: { '': {} } }),
+  });
   const ended = spawnSync(process.execPath, ['--version']).pid;
   for (const id of [ended, process.ppid]) await mkdir(join(folder, `runtime.partial-${id}`));
-  await installPackages(join(folder, 'runtime'), {});
+  await installPackages(join(folder, 'runtime'), pathToFileURL(`${engine}/`));
   assert.deepEqual((await readdir(folder)).sort(), ['runtime', `runtime.partial-${process.ppid}`]);
+});
+
+// npm leaves those of other systems out of a lock file that it writes beside installed packages.
+test('the lock files of the engines pin the packages of every system', async () => {
+  for (const engine of ['model', 'listening']) {
+    const file = new URL(`../../tools/setup/${engine}/package-lock.json`, import.meta.url);
+    const { packages } = JSON.parse(await readFile(file, 'utf8')) as {
+      packages: Record<string, { integrity?: string; optionalDependencies?: object }>;
+    };
+    const names = Object.values(packages).flatMap(({ optionalDependencies = {} }) =>
+      Object.keys(optionalDependencies),
+    );
+    assert.ok(names.length > 0);
+    for (const name of names) assert.ok(packages[`node_modules/${name}`]?.integrity, name);
+  }
 });
 
 test('after the setup the real runtime answers, and what is wrong with a model is named', async (t) => {
@@ -101,7 +122,11 @@ test('after the setup the real runtime answers, and what is wrong with a model i
   assert.equal(existsSync(manifest), false);
   assert.equal((await node.execute()).citationStatus, 'quoted_sources_no_model');
 
+  const leave = await watchFlushes(t, folder);
   await setUpModel({ ...setup, offered: (await serveModel(t)).pinned });
+  const left = await folderWith(t);
+  leave(left);
+  assert.ok(MODEL.equals(await readFile(join(left, 'tiny.gguf'))), 'a power cut leaves it whole');
   const { model, citationStatus, sourceHashes } = await node.execute();
   assert.deepEqual([model, citationStatus], ['Tiny', 'verified_indices']);
   assert.deepEqual(sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);

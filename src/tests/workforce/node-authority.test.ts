@@ -74,8 +74,8 @@ test('a grant lasts seven days, until it is revoked or another one takes its pla
   assert.deepEqual((await authority.list(elsewhere)).grants, []);
 });
 
-test('only the owner grants, and only scopes that make sense together', async (t) => {
-  const { authority, asking } = open(t);
+test('only the owner grants and revokes, and only scopes that make sense together', async (t) => {
+  const { authority, asking, enroll } = open(t);
   for (const [scopes, message] of [
     [[], /^Only approved/],
     [SCOPES, /^Only approved/],
@@ -87,13 +87,16 @@ test('only the owner grants, and only scopes that make sense together', async (t
   ] as const) {
     await assert.rejects(authority.enroll({ ...asking, scopes }), { status: 400, message });
   }
+  const { id: grantId } = await enroll('ai.reason');
   for (const [who, message] of [
     [{ organizationRole: 'admin' }, /^Only organization owner/],
     [{ organizationRole: 'editor' }, /^Verified organization administrator/],
     [{ organizationId: FAMILY }, /^Verified organization administrator/],
   ] as const) {
-    const order = { ...asking, scopes: ['ai.reason'], requester: { ...requester, ...who } };
-    await assert.rejects(authority.enroll(order), { status: 403, message });
+    const order = { ...asking, requester: { ...requester, ...who } };
+    const refusal = { status: 403, message };
+    await assert.rejects(authority.enroll({ ...order, scopes: ['ai.reason'] }), refusal);
+    await assert.rejects(authority.revoke({ ...order, grantId }), refusal);
   }
 });
 

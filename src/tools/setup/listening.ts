@@ -24,9 +24,9 @@ import {
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { openArchive } from '../../public/documents/workbook/unzip.js';
 import { download, type PinnedFile, type Progress } from './download.js';
-import { installPackages } from './packages.js';
+import { installPackages, versionsIn } from './packages.js';
 
-const PACKAGES = { vosk: '0.3.39', koffi: '3.3.6', '@picovoice/pvrecorder-node': '1.2.9' };
+const ENGINE = new URL('./listening/', import.meta.url);
 
 const MODEL: PinnedFile = {
   url: `https://alphacephei.com/vosk/models/${MODEL_NAME}.zip`,
@@ -83,14 +83,14 @@ export async function setUpListening(setup: ListeningSetup = {}): Promise<void> 
     throw new Error(`There is no offline recognizer for ${process.platform}-${process.arch}.`);
   }
   say(`Installing the recognizer in ${root} …`);
-  await installPackages(packagesFolder(root), PACKAGES);
+  await installPackages(packagesFolder(root), ENGINE);
 
   say(`Downloading ${MODEL_NAME} …`);
   const archive = `${modelFolder(root)}.zip`;
   await download(model, archive, progress);
   await unpackModel(archive, root);
   await tryOut(root, archive, environment);
-  const manifest = { packages: PACKAGES, model: MODEL_NAME, sha256: model.sha256 };
+  const manifest = { packages: versionsIn(ENGINE), model: MODEL_NAME, sha256: model.sha256 };
   await replaceFile(manifestFile(root), JSON.stringify(manifest, null, 2));
   say('Listening is set up. Open the voice window and say "VESK".');
 }

@@ -17,9 +17,10 @@ import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import { BLOCKED_OUTPUT, type ReasoningRequest } from '../../node-runtime/workforce/reasoning.js';
 import { cutText, messageOf } from '../../public/common/text.js';
 import { download, type PinnedFile, type Progress } from './download.js';
-import { installPackages } from './packages.js';
+import { installPackages, versionsIn } from './packages.js';
 
-const RUNTIME_VERSION = '3.21.1';
+const ENGINE = new URL('./model/', import.meta.url);
+const RUNTIME_VERSION = String(versionsIn(ENGINE)[RUNTIME_PACKAGE]);
 export const RUNTIME_FOLDER = `runtime-${RUNTIME_VERSION}`;
 
 const DEFAULT_MODEL = {
@@ -63,11 +64,8 @@ export function installRuntime(folder: string): Promise<void> {
   const system = `${process.platform}-${process.arch}`;
   const build = HAS_ONLY_METAL ? 'mac-arm64-metal' : CPU_BUILDS[system];
   if (!build) throw new Error(`There is no runtime for a language model on ${system}.`);
-  const packages = {
-    [RUNTIME_PACKAGE]: RUNTIME_VERSION,
-    [`@${RUNTIME_PACKAGE}/${build}`]: RUNTIME_VERSION,
-  };
-  return installPackages(folder, packages, ['--omit=optional']);
+  const required = { [`@${RUNTIME_PACKAGE}/${build}`]: RUNTIME_VERSION };
+  return installPackages(folder, ENGINE, required, ['--omit=optional']);
 }
 
 function trialRequest(): ReasoningRequest {

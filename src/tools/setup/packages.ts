@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isProcessAlive } from '../../node-runtime/common/child-process.js';
 import { createFile, namesIn, removeFolder, renameOver } from '../../node-runtime/common/files.js';
@@ -15,6 +16,17 @@ const NPM_FLAGS = [
 
 const PARTIAL = '.partial-';
 
+type Versions = Readonly<Record<string, string>>;
+
+/**
+ * The packages of an engine, from the `package.json` in its folder. The lock file beside it pins what
+ * they need in turn; after a change, `npm install --package-lock-only` in that folder renews it.
+ */
+export function versionsIn(engine: URL): Versions {
+  const text = readFileSync(new URL('package.json', engine), 'utf8');
+  return (JSON.parse(text) as { readonly dependencies: Versions }).dependencies;
+}
+
 /** Removes what interrupted setups left. One that is still being written to waits for the next. */
 async function removeAbandoned(folder: string): Promise<void> {
   const prefix = `${basename(folder)}${PARTIAL}`;
@@ -25,12 +37,14 @@ async function removeAbandoned(folder: string): Promise<void> {
 }
 
 /**
- * Installs pinned packages into a folder of their own, without running their scripts. The folder
- * gets its name only when everything is in it, so one that exists is complete.
+ * Installs an engine's locked packages into a folder of their own, without running their scripts. The
+ * folder gets its name only when everything is in it, so one that exists is complete. `required` are
+ * packages that the lock file has as optional ones and that this system cannot do without.
  */
 export async function installPackages(
   folder: string,
-  dependencies: Readonly<Record<string, string>>,
+  engine: URL,
+  required: Versions = {},
   flags: readonly string[] = [],
 ): Promise<void> {
   await removeAbandoned(folder);
@@ -38,9 +52,12 @@ export async function installPackages(
   // The npm of a killed setup may still be at work, and two in one folder spoil each other's files.
   const partial = `${folder}${PARTIAL}${process.pid}`;
   await removeFolder(partial);
+  const dependencies = { ...versionsIn(engine), ...required };
   await createFile(join(partial, 'package.json'), JSON.stringify({ private: true, dependencies }));
+  const lock = 'package-lock.json';
+  await createFile(join(partial, lock), await readFile(new URL(lock, engine)));
 
-  const args = ['install', '--prefix=.', ...NPM_FLAGS, ...flags];
+  const args = ['ci', '--prefix=.', ...NPM_FLAGS, ...flags];
   const options = { cwd: partial, stdio: ['ignore', 'ignore', 2] } satisfies Parameters<
     typeof spawn
   >[2];

@@ -116,8 +116,13 @@ test("the routes serve verified files to the maker's administrators on its own m
     admin,
   );
   assert.deepEqual(
-    [await file.text(), file.headers.get('content-disposition'), file.headers.get('cache-control')],
-    ['%PDF', "attachment; filename*=UTF-8''%C3%9Cber%20uns.pdf", 'private, no-store'],
+    [
+      await file.text(),
+      ...['content-disposition', 'cache-control', 'x-content-type-options'].map((name) =>
+        file.headers.get(name),
+      ),
+    ],
+    ['%PDF', "attachment; filename*=UTF-8''%C3%9Cber%20uns.pdf", 'private, no-store', 'nosniff'],
   );
 
   for (const each of [path, nda]) {

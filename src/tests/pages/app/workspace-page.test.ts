@@ -78,9 +78,10 @@ interface Device {
 async function openDevice(
   { token, organization }: Member,
   records: readonly SeedRecord[] = [],
-  scoutGroup: Fields = { id: '', name: '' },
+  scoutGroup?: Fields,
 ): Promise<Device> {
-  const context = await browser.newContext();
+  // The offline worker would fetch every file of the program once more.
+  const context = await browser.newContext({ serviceWorkers: 'block' });
   const page = await context.newPage();
   const faults: string[] = [];
   page.on('pageerror', (error) => faults.push(error.message));
@@ -99,9 +100,11 @@ async function openDevice(
     },
     [token, store],
   );
-  const nobody = { id: '', name: '' };
-  const json = { maker: nobody, soapClient: nobody, scoutGroup };
-  await page.route('**/organizations.json', (route) => route.fulfill({ json }));
+  if (scoutGroup) {
+    const nobody = { id: '', name: '' };
+    const json = { maker: nobody, soapClient: nobody, scoutGroup };
+    await page.route('**/organizations.json', (route) => route.fulfill({ json }));
+  }
   await page.goto(`http://127.0.0.1:${node.port}`);
   await page.getByText('Signed in: Robin Ferrer').waitFor();
   return {
@@ -255,6 +258,16 @@ test('what was typed in one organization is not there in the next', async () => 
   assert.equal(await page.locator('#view input').count(), 1);
   await page.locator('#workspaceSelect').selectOption({ label: 'Other' }, { force: true });
   assert.equal(await page.locator('#view input').count(), 0);
+});
+
+test('an email draft names the organization, whatever it is called', async () => {
+  const { page } = await openDevice(await foundOrganization('Salt & Sons #1'));
+  const [draft] = await Promise.all([
+    page.waitForRequest(/^mailto:/),
+    page.locator('#emailButton').dispatchEvent('click'),
+  ]);
+  const subject = new URL(draft.url()).searchParams.get('subject');
+  assert.equal(subject, 'Salt & Sons #1 — collaboration');
 });
 
 test('odd records break no page', async () => {

@@ -31,12 +31,12 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   const content = JSON.stringify({ minutes: 'Nobody else reads this' });
   await choose(UPLOAD, 'Minutes.json', '{}');
   await notice('Minutes.json saved as revision 1');
-  await choose(UPLOAD, 'Map.png', randomBytes(50));
-  await notice('Map.png saved as revision 1');
+  await choose(UPLOAD, 'Map of Łódź.png', randomBytes(50));
+  await notice('Map of Łódź.png saved as revision 1');
   await choose(UPLOAD, 'minutes.JSON', content);
   await notice('minutes.JSON saved as revision 2');
   await page.getByText('2 controlled items · 3 file revisions').waitFor();
-  assert.deepEqual(await rows(), ['minutes.JSON', 'Map.png']);
+  assert.deepEqual(await rows(), ['minutes.JSON', 'Map of Łódź.png']);
   const [, , latest] = await stored();
   const onDisk = await readFile(
     join(library.node.root, 'documents', library.id, `${latest?.id}.wvn`),

@@ -9,6 +9,7 @@ import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo, messengerIn, openMessenger } from '../support/messenger-window.js';
 import { noticed } from '../support/notices.js';
+import { addTask } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
@@ -258,6 +259,35 @@ test('two windows that open at once become one device', async (t) => {
     [node.address, orgId] as const,
   );
   assert.equal(new Set(deviceIds).size, 1);
+});
+
+test('a page flushes what it stores, its changes and its messages', async (t) => {
+  const { open, ada } = await startClub(t);
+  const { page } = await open(ada, {
+    prepare: (opening) =>
+      opening.addInitScript(() => {
+        const writes = new Map<string, string>();
+        Object.assign(window, { writes });
+        const { transaction } = IDBDatabase.prototype;
+        IDBDatabase.prototype.transaction = function (...options) {
+          const begun = transaction.apply(this, options);
+          if (begun.mode === 'readwrite') writes.set(this.name, begun.durability);
+          return begun;
+        };
+      }),
+  });
+  await goTo(page, 'tasks');
+  await addTask(page, 'Oil the gate');
+  const writes = () =>
+    page.evaluate(() => [...(Reflect.get(window, 'writes') as Map<string, string>)]);
+  await until(async () => (await writes()).length === 2);
+  assert.deepEqual(
+    new Map(await writes()),
+    new Map([
+      ['wovent-workspaces', 'strict'],
+      ['wovent-member-messenger-v1', 'strict'],
+    ]),
+  );
 });
 
 test('the page reads on after a restore, and opens nothing under another member’s name', async (t) => {

@@ -41,6 +41,19 @@ async function openHost(
 const rows = (keys: readonly (string | number)[]): string =>
   keys.map((key) => `<li data-key="${key}"><input name="note" aria-label="${key}"></li>`).join('');
 
+test('a record is found by its id, whatever that holds', async () => {
+  const page = await browser.newPage();
+  await openFrame(page, files.address);
+  const found = await page.evaluate(async (path) => {
+    const { shownAs } = (await import(path)) as typeof import('../../../public/ui/reveal.js');
+    const card = document.body.appendChild(document.createElement('article'));
+    card.dataset.key = '"] \\ 1';
+    return document.querySelector(shownAs(card.dataset.key)) === card;
+  }, '/ui/reveal.js');
+  assert.ok(found);
+  await page.close();
+});
+
 test('what the member is doing survives what arrives', async () => {
   const { page, draw } = await openHost();
   const view = (count: number) => `

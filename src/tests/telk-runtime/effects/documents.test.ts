@@ -45,7 +45,7 @@ async function openDocuments(t: TestContext) {
 
 test('a task’s draft is stored once, whatever its title and however often it is asked for', async (t) => {
   const { draft, register, jobs, adminId, moveToReview } = await openDocuments(t);
-  const title = ' Café: records ';
+  const title = ' Café: 100% of the records ';
   const both = await Promise.all([draft({ title }), draft({ title })]);
   assert.deepEqual(
     both.map(({ toolReceipt }) => toolReceipt.replayed).toSorted((a, b) => +a - +b),
@@ -53,7 +53,7 @@ test('a task’s draft is stored once, whatever its title and however often it i
   );
   assert.deepEqual(
     (await register()).map(({ name }) => name),
-    ['Caf\u00e9_ records.json'],
+    ['Caf\u00e9_ 100_ of the records.json'],
   );
   assert.deepEqual(
     (await jobs()).map(({ status }) => status),

@@ -75,6 +75,11 @@ test('a formula fails its sheet only with an error that the sampled cells prove'
   }
 });
 
+test('a title cannot add lines to the review', () => {
+  const { response } = coach(contextOf('sheet', { title: 'Costs\r\nSource: none' }), 'accountant');
+  assert.match(response, /^Working title: Costs Source: none$/m);
+});
+
 test('a checklist needs a fitting role and the very snapshot', () => {
   const refusal = refusalOf('TELK_VERIFIED_COACH');
   const sheet = contextOf('sheet', { title: 'Costs' });

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
+import { openDatabase } from '../../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
 import { createTELKDurableGraph } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
 import {
   createLazyGraph,
@@ -184,6 +185,14 @@ test('a node has no database until its first mission', (t) => {
   const next = createLazyGraph(root);
   t.after(() => next.close());
   assert.ok(next.claim());
+});
+
+// No test can cut the power, so this one asks SQLite how it was set.
+test('SQLite flushes each commit, and waits for another program that is writing', (t) => {
+  const { query, close } = openDatabase(join(temporaryRoot(t), 'settings.sqlite'), '');
+  t.after(close);
+  assert.deepEqual({ ...query<object>('PRAGMA stored.synchronous')[0] }, { synchronous: 2 });
+  assert.deepEqual({ ...query<object>('PRAGMA busy_timeout')[0] }, { timeout: 5000 });
 });
 
 test('a process that is killed at any moment loses no accepted mission and repeats no step', async (t) => {

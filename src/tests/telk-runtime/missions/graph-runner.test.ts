@@ -136,6 +136,14 @@ test('authority that is lost while a step waits ends it before any work', async 
   assert.deepEqual([m.model.requests, await m.records('ai-worklog')], [[], []]);
 });
 
+test('what a failure says of itself is one line of the log', async (t) => {
+  const m = await openMissions(t);
+  await submit(m);
+  const loadOrganization = () => Promise.reject(new Error('Disk error\nStep done'));
+  assert.equal((await m.makeRunner({ loadOrganization }).runDue()).processed, true);
+  assert.match(m.logged.join('\n'), /failed: Disk error Step done$/);
+});
+
 test('the stop marker holds everything where it is', async (t) => {
   const m = await openMissions(t);
   await submit(m);
