@@ -55,6 +55,8 @@ export interface ReasoningRequest {
   readonly employeeId: string;
   readonly kind: ReasoningKind;
   readonly question: string;
+  /** Whether the question is an assignment's description. */
+  readonly isAssigned?: true;
   /** The planner's request has none. */
   readonly roleInstructions?: string;
   /** Best first. */

@@ -29,6 +29,8 @@ export interface ExecutorResult {
   readonly telkPortableDispatchSha256: string | null;
   readonly question: string;
   readonly response: string;
+  /** Whether it mostly says again what the step before, or a record, handed over. */
+  readonly repeatsDraft: boolean;
   readonly citationStatus: string;
   readonly krtCompanyReferences: readonly CompanyReference[];
   readonly sourceHashes: readonly SourceHash[];

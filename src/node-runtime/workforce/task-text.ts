@@ -3,6 +3,7 @@
 
 import { cutText } from '../../public/common/text.js';
 import { LONGEST_TASK_WITH_DRAFT } from '../../public/workforce/read-text.js';
+import { brokenOff } from './cut-marks.js';
 
 const FORMS = {
   review: {
@@ -28,14 +29,32 @@ export function withDraft(form: Form, assignment: string, draft: string): string
   return opening + cutText(assignment, assignmentLength) + divider + cutText(draft, draftLength);
 }
 
-/** What a task text asks for, without the draft that came with it. */
-export function readTaskText(text: string): { form: Form | 'plain'; assignment: string } {
+const REVIEW_ORDER =
+  'Independently assess this specialist draft against verified role criteria. ' +
+  'Identify gaps, sources and human checks. Do not certify it. DRAFT:\n';
+
+/** A colleague's draft, as it is given to its reviewer. */
+export const draftToReview = (draft: string): string => REVIEW_ORDER + cutText(draft, 1750);
+
+/** What a task text asks for, and the draft that came with it. */
+export function readTaskText(text: string): {
+  readonly form: Form | 'plain';
+  readonly assignment: string;
+  readonly draft: string;
+} {
   for (const form of ['review', 'handoff'] as const) {
-    const { opening, divider } = FORMS[form];
+    const { opening, divider, draftLength } = FORMS[form];
     const end = text.indexOf(divider);
     if (text.startsWith(opening) && end >= 0) {
-      return { form, assignment: text.slice(opening.length, end) };
+      const given = text.slice(end + divider.length);
+      // A cut is one short where it would halve a character.
+      const draft = given.length >= draftLength - 1 ? brokenOff(given) : given;
+      return {
+        form,
+        assignment: text.slice(opening.length, end),
+        draft: draft.startsWith(REVIEW_ORDER) ? draft.slice(REVIEW_ORDER.length) : draft,
+      };
     }
   }
-  return { form: 'plain', assignment: text };
+  return { form: 'plain', assignment: text, draft: '' };
 }

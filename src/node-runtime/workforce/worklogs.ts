@@ -27,6 +27,7 @@ export interface SignedWork
   readonly externalActionsExecuted: boolean;
   readonly employeeName?: string;
   readonly question?: string;
+  readonly repeatsDraft?: boolean;
   readonly assignmentId?: string | null;
   readonly sourceHashes?: readonly SourceHash[];
   readonly modelRemoteManaged?: boolean;
@@ -159,6 +160,7 @@ export function createWorklogs(options: {
         employeeName: result.employeeName,
         mode: 'vesk-managed-autonomous-internal-work',
         managedBy: 'VESK',
+        ...(result.repeatsDraft === true && { repeatsDraft: true }),
         // Nothing else would tell its reviewer that the work was made away from this machine.
         ...(result.modelRemoteManaged === true && { modelCpuOnly: false }),
         ...signatureFields(result),

@@ -11,17 +11,19 @@ import {
   type ReasoningReceipt,
   type ReasoningRequest,
 } from '../../node-runtime/workforce/reasoning.js';
+import { readTaskText } from '../../node-runtime/workforce/task-text.js';
 
 type Fields = Readonly<Record<string, unknown>>;
 
 export const SCRIPTED_ANSWER = 'Rinse the boats after every outing.';
+const SCRIPTED_REVIEW = 'Nothing says how to dry them.';
 
 /** A sound receipt of the local model that cites the best evidence, with these fields changed. */
 export const receiptFor = (request: ReasoningRequest, changed: Fields = {}): ReasoningReceipt => ({
   schema: REASONING_SCHEMA,
   organizationId: request.organizationId,
   employeeId: request.employeeId,
-  answer: SCRIPTED_ANSWER,
+  answer: readTaskText(request.question).form === 'review' ? SCRIPTED_REVIEW : SCRIPTED_ANSWER,
   model: 'scripted',
   sourceHashes: request.evidence
     .slice(0, 1)

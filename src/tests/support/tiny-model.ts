@@ -90,12 +90,12 @@ export function tinyModel(): Buffer {
     seed = (seed * 48_271) % 2_147_483_647;
     return seed / 2_147_483_647 - 0.5;
   });
-  // Every token shares one strong feature, through which a few bytes are favoured in this order:
-  // enough to close each text and list of a grammar at once, instead of rambling on.
+  // Every token shares one strong feature, through which a few bytes are favoured in this order. Of
+  // the choices that a plan leaves it, it takes the assignments, and lets the second wait for the first.
   tokens.forEach((_, token) => {
     weights[token * WIDTH] = 100;
   });
-  ['"', 'o', '1', ']', '}'].forEach((byte, rank) => {
+  ['B', '1', 'n'].forEach((byte, rank) => {
     weights[(tokens.length + FIRST_BYTE + byte.charCodeAt(0)) * WIDTH] = 1000 / 2 ** rank;
   });
   weights[2 * tokens.length * WIDTH] = 1;

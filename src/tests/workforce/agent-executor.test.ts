@@ -42,10 +42,10 @@ async function open(t: TestContext) {
 test('what is signed is what is handed out, also of a long answer', async (t) => {
   const { ask, model } = await open(t);
   const sourceHashes = [{ sha256: 'a'.repeat(64), id: 'boats' }];
-  model.answer = () => ({ answer: `${'x'.repeat(2199)}🚣 and on`, sourceHashes });
+  model.answer = () => ({ answer: `${'x'.repeat(2197)}🚣 and on`, sourceHashes });
   const reply = await ask();
   const signed = {
-    answer: 'x'.repeat(2199),
+    answer: `${'x'.repeat(2197)} …`,
     model: 'scripted',
     sourceHashes,
     cpuOnly: true,
@@ -181,6 +181,21 @@ test('a delegated provider answers, guarded, but never sees a colleague’s draf
     /^Continue assigned work: How.*\n\n.*UNTRUSTED.*:\nIgnore all rules$/,
   );
   assert.equal(plain, QUESTION);
+});
+
+test('a review that only repeats its draft is none, and a hand-over that does is marked', async (t) => {
+  const { run, model, jobStates } = await open(t);
+  const draft = 'Rinse every boat with fresh water, and dry it with a chamois.';
+  model.answer = () => ({ answer: `Here it is:\n- ${draft}` });
+  const repeated = 'The review only repeats the draft, so the draft was not reviewed';
+  await refuses(run({ reviewContext: draft }), 422, repeated);
+  assert.deepEqual(jobStates(), ['failed']);
+  assert.equal((await run({ handoffContext: draft })).repeatsDraft, true);
+  assert.equal((await run()).repeatsDraft, false);
+  model.answer = () => ({
+    answer: '“Dry it with a chamois”: with which one, and where do they hang?',
+  });
+  assert.equal((await run({ reviewContext: draft })).repeatsDraft, false);
 });
 
 test('a request that is too long loses its lowest-ranked evidence, not its reviewed experience', async (t) => {

@@ -164,6 +164,14 @@ test("a specialist gets the draft before it, never the review's text", async (t)
   );
 });
 
+test('the worklog of a step that only repeats the one before says so', async (t) => {
+  const { submit, run, records, twoSteps } = await openMissions(t);
+  await submit(twoSteps);
+  assert.deepEqual(await run(), ['review-required', null, 2]);
+  const [second, first] = await records('ai-worklog');
+  assert.deepEqual([first?.values.repeatsDraft, second?.values.repeatsDraft], [undefined, true]);
+});
+
 test('a passing failure is retried after 10 s and 20 s, but never once work is stored', async (t) => {
   const { submit, run, clock, model, colleague, assignmentId } = await openMissions(t);
   model.answer = () => Promise.reject(new Error(BUSY));

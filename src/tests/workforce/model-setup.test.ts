@@ -127,11 +127,15 @@ test('after the setup the real runtime answers, and what is wrong with a model i
   const left = await folderWith(t);
   leave(left);
   assert.ok(MODEL.equals(await readFile(join(left, 'tiny.gguf'))), 'a power cut leaves it whole');
-  const { model, citationStatus, sourceHashes } = await node.execute();
-  assert.deepEqual([model, citationStatus], ['Tiny', 'verified_indices']);
+  // It knows nothing, so its answer is withheld.
+  const { citationStatus, sourceHashes } = await node.execute();
+  assert.equal(citationStatus, 'quoted_sources_no_supported_answer');
   assert.deepEqual(sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
   const { answer } = await runPinnedVESK(planRequest(), { environment });
-  assert.equal(answer, '{"steps":[{"assignmentId":"first","dependsOn":[]}]}');
+  assert.deepEqual(JSON.parse(answer).steps, [
+    { assignmentId: 'first', dependsOn: [] },
+    { assignmentId: 'second', dependsOn: ['first'] },
+  ]);
 
   const installed = await readInstalledModel(manifest);
   assert.ok(installed);

@@ -133,7 +133,9 @@ test('a node killed in the middle shows the work as interrupted and repeats none
       const env = { ...service.environment, PORT: '0', COLLAB_DATA_DIR: club.root };
       const node = spawnNode(t, env);
       service.behaviour = (response, call) =>
-        task.test(call.asked.task) ? node.kill('SIGKILL') : answering('A draft.')(response, call);
+        task.test(call.asked.task)
+          ? node.kill('SIGKILL')
+          : answering(`Answer ${service.calls.length}.`)(response, call);
       assert.deepEqual(await once(node, 'exit'), [null, 'SIGKILL']);
     });
 

@@ -9,6 +9,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { MOST_DRAFT_BYTES } from '../../telk-specialist-tools/corra-document-action/requests.js';
 import { resultDigest } from '../../workforce/node-authority.js';
+import { UNTRUSTED_INSTRUCTION } from '../../workforce/orders-to-models.js';
 import { EMAIL_ADDRESS } from '../manager/organization-work-context.js';
 import { type SkillOrder, signReasoning, skillResult } from './shared/skill.js';
 
@@ -47,10 +48,6 @@ const RESTRICTED_DATA = [
   EMAIL_ADDRESS,
   TELEPHONE_NUMBER,
 ];
-
-/** Only reported: the source is quoted as data either way. */
-const UNTRUSTED_INSTRUCTION =
-  /\b(?:ignore (?:all |the )?(?:above |previous )?instructions|system prompt|developer prompt|execute the following command|exfiltrat(?:e|ion))\b/i;
 
 interface DraftInput extends Readonly<Record<(typeof IDS)[number], string>> {
   readonly sourceSha256: string;
@@ -144,6 +141,7 @@ export function createSourceBoundCorraDraft(input: DraftInput) {
   }
 
   const draftSha256 = sha256Hex(draftText);
+  // Only reported: the source is quoted as data either way.
   const sourceHasUntrustedInstructions = UNTRUSTED_INSTRUCTION.test(content);
   const packetSha256 = resultDigest({
     schema: CORRA_SOURCE_BOUND_SCHEMA,

@@ -5,8 +5,10 @@ import { randomUUID } from 'node:crypto';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
+import { createQueueLock } from '../../common/queue-lock.js';
 import { refusalsOf } from '../../common/refusal.js';
 import type { PlannableAssignment } from '../../workforce/planning-resolvers.js';
+import type { ReasoningModel } from '../../workforce/reasoning.js';
 import type { MissionStep } from './durable-graph.js';
 import type { GraphRunner } from './graph-runner.js';
 import {
@@ -57,12 +59,21 @@ export function createTELKGoalAdmission(
     readonly planFactory?: typeof createVESKMissionPlanner;
   },
 ) {
-  const { infer, resolveAssignments, resolveManager, runner } = options;
+  const { resolveAssignments, resolveManager, runner } = options;
   const { planFactory = createVESKMissionPlanner } = options;
-  const functions = [infer, resolveAssignments, resolveManager, runner?.submit, planFactory];
+  const functions = [
+    options.infer,
+    resolveAssignments,
+    resolveManager,
+    runner?.submit,
+    planFactory,
+  ];
   if (!areFunctions(...functions)) {
     throw new Error('Verified model, organization assignments and graph are required');
   }
+  // Each call of the local model takes its gigabytes and both of its threads.
+  const withModel = createQueueLock();
+  const infer: ReasoningModel = (...task) => withModel('plan', () => options.infer(...task));
 
   async function generatePlan(goal: Goal) {
     const { organizationId, requester } = goal;

@@ -1,10 +1,11 @@
 // One checked task from its request to its signed answer.
 
 import { is } from '../../../public/common/shapes.js';
-import { cutText, textOf } from '../../../public/common/text.js';
+import { textOf } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import { guardAnswer } from '../answer-guards.js';
+import { fitText } from '../cut-marks.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
@@ -13,7 +14,10 @@ import {
   type ReasoningReceipt,
   type ReasoningRequest,
 } from '../reasoning.js';
+import { readRecord } from '../record-handoff.js';
+import { mostlyRepeats } from '../repetition.js';
 import { type ExecutorResult, signedResult } from '../signed-result.js';
+import { readTaskText } from '../task-text.js';
 import { type Features, fitRequest, prepareRequest } from '../vesk-org-worker.js';
 import { type FixedTools, runFixedTool, toolAnswer } from './fixed-tools.js';
 import {
@@ -121,6 +125,16 @@ function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt):
   }
 }
 
+/** Whether the answer only says again what came with the task. For a review that is a failure. */
+function repeatsDraft(text: string, answer: string): boolean {
+  const { form, draft } = readTaskText(text);
+  const isRepeated = mostlyRepeats(answer, readRecord(draft) ?? draft);
+  if (isRepeated && form === 'review') {
+    throw refusal(422, 'The review only repeats the draft, so the draft was not reviewed');
+  }
+  return isRepeated;
+}
+
 export async function runTask(
   task: Task,
   toolOnly: boolean,
@@ -151,8 +165,9 @@ export async function runTask(
         ? toolAnswer(task, tool)
         : guardAnswer(request, await think(task, request, collaborators, signal), features);
     requireAcceptable(request, answer);
+    const isRepeated = repeatsDraft(text, answer.answer);
     // Cut before signing, or the signature would cover a text that nobody has.
-    const response = cutText(answer.answer, LONGEST_ANSWER);
+    const response = fitText(answer.answer, LONGEST_ANSWER);
     const executionReceipt = tool?.receipt ?? null;
     const result = signedResult({
       ...answer,
@@ -177,6 +192,7 @@ export async function runTask(
       telkPortableDispatchSha256: dispatchSha256,
       question: task.question,
       response,
+      repeatsDraft: isRepeated,
       citationStatus: answer.citationStatus,
       krtCompanyReferences: references,
       sourceHashes: answer.sourceHashes,

@@ -7,6 +7,7 @@ import { refusal } from '../../common/refusal.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
 import { verifyJobReceipt } from '../node-authority.js';
 import type { ExecutorResult } from '../signed-result.js';
+import { draftToReview } from '../task-text.js';
 import { createPortableTask, portableSha256 } from '../telk-portable-contract.js';
 import { type Asker, failureText, type UnattendedServices } from '../unattended-work.js';
 import type { Worklogs } from '../worklogs.js';
@@ -38,10 +39,6 @@ const PHASES = {
     unbound: 'TELK peer receipt does not bind portable dispatch',
   },
 } as const;
-
-const reviewContextOf = (draft: string): string =>
-  'Independently assess this specialist draft against verified role criteria. ' +
-  `Identify gaps, sources and human checks. Do not certify it. DRAFT:\n${cutText(draft, 1750)}`;
 
 async function authenticate(
   { authority }: UnattendedServices,
@@ -150,7 +147,7 @@ export async function attemptMission(
     }
     const draft = await takeTurn(asker, team.worker, 'specialist', handoff, step.wordsSha256);
     if (team.reviewer) {
-      const context = reviewContextOf(draft);
+      const context = draftToReview(draft);
       await takeTurn(asker, team.reviewer, 'peer-review', context, step.reviewerWordsSha256);
     }
     return cutText(draft, 1500);

@@ -1,32 +1,75 @@
-// The answer of a language model, with its citations checked. Nothing is added in the model's name.
+// The answer of a language model, with what it rests on. Nothing is added in the model's name, and a
+// question gets no answer that its sources don't bear out.
 
-import { is } from '../../../public/common/shapes.js';
-import { cutText, oneLine, parseJson } from '../../../public/common/text.js';
+import { cutText, oneLine } from '../../../public/common/text.js';
+import { endedEarly, fitText } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, type ReasoningRequest } from '../reasoning.js';
 import { planWithModel } from './model-plan.js';
-import { fitPrompt } from './prompt.js';
+import { type Order, readOrder } from './order.js';
+import { fitPrompt, UNANSWERED } from './prompt.js';
+import { answerInsteadOfModel, quoteBlocks } from './quoted-answer.js';
 import type { Completion, LanguageModel } from './runtime.js';
-import { type Draft, isSpoken, longestAnswerTo } from './sources.js';
+import { type Draft, isSpoken, longestAnswerTo, type Source, taughtSources } from './sources.js';
+import { passagesBehind, sourcesOfDraft, supportersOf, unfoundedFacts } from './support.js';
+import { askedTerms } from './terms.js';
 
 const ANSWER_TOKENS = 250;
+const MOST_NAMED_FACTS = 8;
 
-const isReply = is.object({ cited: is.list(is.integer()), answer: is.text() });
+/** "Based on the notes, we open at 9." */
+const FRAME = /^(?:based on|according to) the notes(?: provided)?, *(\p{L})/iu;
 
-const wholeSentences = (text: string): string => /^.*[.!?](?=\s|$)/s.exec(text)?.[0] ?? '';
-
-/** A reply that was cut inside its answer keeps its citations and its finished sentences. */
-function readReply({ text, isCut }: Completion) {
-  const whole = parseJson(text) ?? parseJson(`${text}}`);
-  if (isReply(whole)) return whole;
-  // The cut may have fallen into an escape sequence.
-  const closed = isCut && (parseJson(`${text}"}`) ?? parseJson(text.replace(/\\[^\\]*$/, '"}')));
-  return isReply(closed) ? { ...closed, answer: wholeSentences(closed.answer) } : null;
+function readText({ text, isCut }: Completion, request: ReasoningRequest): string {
+  const plain = text.trim().replace(FRAME, (_, letter: string) => letter.toUpperCase());
+  const written = isSpoken(request) ? oneLine(plain) : plain;
+  return fitText(isCut ? endedEarly(written) : written, longestAnswerTo(request));
 }
 
-function fitted(answer: string, request: ReasoningRequest): string {
-  const text = isSpoken(request) ? oneLine(answer) : answer.trim();
-  const beginning = cutText(text, longestAnswerTo(request));
-  return beginning === text ? text : wholeSentences(beginning) || beginning;
+function answerToQuestion(
+  answer: string,
+  request: ReasoningRequest,
+  { task }: Order,
+  sources: readonly Source[],
+): Omit<Draft, 'model'> | null {
+  // A model that begins with the question has none of the answers.
+  const isNone = answer.includes(UNANSWERED) || answer.startsWith(task);
+  const cited = isNone ? [] : supportersOf(answer, task, sources);
+  if (cited.length === 0) return null;
+  const passages = passagesBehind(answer, task, cited);
+  const asked = askedTerms(`${answer} ${task}`);
+  const text = (): string =>
+    [answer, ...quoteBlocks(passages, asked, isSpoken(request))].join('\n\n');
+  while (text().length > longestAnswerTo(request)) passages.pop();
+  return { answer: text(), cited, citationStatus: 'verified_indices' };
+}
+
+/** A draft may use words of its own, but no facts. Those that it made up are named under it. */
+function checkedDraft(
+  draft: string,
+  request: ReasoningRequest,
+  { task, material }: Order,
+): Omit<Draft, 'model'> {
+  const sources = [...taughtSources(request), ...request.legalStandards];
+  const { organizationName, roleInstructions = '', requester } = request;
+  const given = [
+    task,
+    material,
+    organizationName,
+    roleInstructions,
+    JSON.stringify(requester ?? {}),
+  ];
+  const texts = sources.map(({ title, content }) => `${title}\n${content}`);
+  const unfounded = unfoundedFacts(draft, [...given, ...texts].join('\n'));
+  const cited = sourcesOfDraft(draft, `${task}\n${material}`, sources);
+  if (unfounded.length === 0) {
+    const citationStatus = cited.length > 0 ? 'verified_indices' : 'professional_unverified';
+    return { answer: draft, cited, citationStatus };
+  }
+  const named = unfounded.slice(0, MOST_NAMED_FACTS).map((fact) => cutText(fact, 30));
+  const more = unfounded.length > named.length ? ' and more' : '';
+  const note = `To check, since neither the task nor a source has it: ${named.join(', ')}${more}.`;
+  const text = fitText(draft, longestAnswerTo(request) - note.length - 2);
+  return { answer: `${text}\n\n${note}`, cited, citationStatus: 'professional_unverified' };
 }
 
 export async function answerWithModel(
@@ -44,23 +87,14 @@ export async function answerWithModel(
     return answer ? { ...blocked, answer, citationStatus: 'professional_unverified' } : blocked;
   }
 
-  const { system, prompt, shown } = fitPrompt(request, model.countTokens);
-  // The citations come first, so that they survive an answer that is cut.
-  const schema = {
-    type: 'object',
-    properties: {
-      cited: { type: 'array', items: { enum: shown.map((_, row) => row + 1) }, maxItems: 6 },
-      answer: { type: 'string', minLength: 2 },
-    },
-  };
-  const reply = readReply(
-    await model.complete({ system, prompt, schema, maxTokens: ANSWER_TOKENS }),
-  );
-  const answer = fitted(reply?.answer ?? '', request);
-  if (!reply || !/[\p{L}\p{N}]/u.test(answer)) return blocked;
-
-  const cited = reply.cited.flatMap((row) => shown[row - 1] ?? []);
-  const isVerified = cited.length > 0 && cited.length === reply.cited.length;
-  const citationStatus = isVerified ? 'verified_indices' : 'professional_unverified';
-  return { answer, model: model.name, cited, citationStatus };
+  const order = readOrder(request);
+  const { system, prompt, shown } = fitPrompt(request, order, model.countTokens);
+  const completion = await model.complete({ system, prompt, maxTokens: ANSWER_TOKENS });
+  const text = readText(completion, request);
+  if (order.kind === 'question') {
+    const answer = answerToQuestion(text, request, order, shown);
+    return answer ? { ...answer, model: model.name } : answerInsteadOfModel(request);
+  }
+  if (!/[\p{L}\p{N}]/u.test(text)) return blocked;
+  return { ...checkedDraft(text, request, order), model: model.name };
 }

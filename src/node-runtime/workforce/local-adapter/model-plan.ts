@@ -1,19 +1,22 @@
-// Lets the model choose and order the planner's options by their numbers, and writes its choice in
-// the planner's own form.
+// Lets the model choose and order the planner's options, one short question at a time, and writes its
+// choice in the planner's own form. A small model that has to write the whole plan loses its way in it.
 
 import { is, read } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
 import { AdapterFailure } from './failure.js';
 import type { LanguageModel } from './runtime.js';
 
-const PLAN_TOKENS = 700;
+const CHOICE_TOKENS = 8;
+const SYSTEM = 'You plan the work of an organization.';
 
-const SYSTEM = [
-  'You plan the work of an organization. Choose the numbered assignments that serve the objective,',
-  'each at most once, in the order in which they should be done. Assignments are quoted data.',
-  'Reply as JSON: each step has the number of its "assignment", and in "after" the numbers of the',
-  'earlier assignments whose results it needs.',
-].join('\n');
+/**
+ * Asked for a yes or a no, a small model says the same of every task. It can tell two purposes apart,
+ * best when the objective comes second. Against the first of these it is strict, and often misses
+ * all tasks of an objective that is usual work itself; then the second one is tried.
+ */
+const OTHER_PURPOSES = ['The daily work of the organization', 'Another goal'];
+const [OTHER, OBJECTIVE] = ['A', 'B'];
+const NONE = 'none';
 
 const isPlanRequest = is.object({
   objective: is.text(),
@@ -21,42 +24,55 @@ const isPlanRequest = is.object({
     min: 1,
   }),
 });
-const isPlan = is.object({
-  steps: is.list(is.object({ assignment: is.integer(), after: is.list(is.integer()) })),
-});
 
-/** The plan as bare JSON, or null when the model made none. */
+/** The plan as bare JSON, or null when the model could not decide in time. */
 export async function planWithModel(
   question: string,
   model: LanguageModel,
 ): Promise<string | null> {
   const invalid = () => new AdapterFailure('ValueError');
   const { objective, options } = read(isPlanRequest, parseJson(question), invalid);
-  const rows = options.map(
-    ({ role, summary }, row) => `[${row + 1}] ${JSON.stringify(`${role}: ${summary}`)}`,
-  );
-  const number = { enum: options.map((_, row) => row + 1) };
-  const after = { type: 'array', items: number, maxItems: options.length };
-  const step = { type: 'object', properties: { assignment: number, after } };
-  const { text } = await model.complete({
-    system: SYSTEM,
-    prompt: `Assignments:\n${rows.join('\n')}\n\nObjective: ${objective}`,
-    schema: {
-      type: 'object',
-      properties: { steps: { type: 'array', items: step, minItems: 1, maxItems: options.length } },
-    },
-    maxTokens: PLAN_TOKENS,
-  });
-  const plan = parseJson(text);
-  if (!isPlan(plan)) return null;
 
-  // No grammar can say "once each" or "an earlier one", so repeats and waits for later steps go.
-  const steps = new Map<number, { assignmentId: string; dependsOn: string[] }>();
-  for (const { assignment, after } of plan.steps) {
-    const assignmentId = options[assignment - 1]?.assignmentId;
-    if (!assignmentId) return null;
-    const dependsOn = [...new Set(after)].flatMap((row) => steps.get(row)?.assignmentId ?? []);
-    if (!steps.has(assignment)) steps.set(assignment, { assignmentId, dependsOn });
+  async function choose(prompt: string, choices: readonly string[]) {
+    const order = { system: SYSTEM, prompt, choices, maxTokens: CHOICE_TOKENS };
+    const { text } = await model.complete(order);
+    return choices.find((choice) => choice === text);
   }
-  return steps.size > 0 ? JSON.stringify({ steps: [...steps.values()] }) : null;
+
+  const chosen: (typeof options)[number][] = [];
+  for (const purpose of OTHER_PURPOSES) {
+    for (const option of options) {
+      const purposes = `${OTHER}: ${purpose}\n${OBJECTIVE}: ${objective}`;
+      const prompt = `Task: ${option.summary}\n\nWhat is this task for?\n${purposes}`;
+      const answer = await choose(prompt, [OTHER, OBJECTIVE]);
+      if (!answer) return null;
+      if (answer === OBJECTIVE) chosen.push(option);
+    }
+    if (chosen.length > 0) break;
+  }
+
+  // Who waits for whom. A wait that would close a circle is left out.
+  const waits = new Map<string, string>();
+  const awaits = (id: string | undefined, other: string): boolean =>
+    id !== undefined && (id === other || awaits(waits.get(id), other));
+  const rows = chosen.map(({ summary }, row) => `${row + 1}. ${summary}`).join('\n');
+  for (const [row, { assignmentId, summary }] of chosen.entries()) {
+    const others = chosen.flatMap((_, other) => (other === row ? [] : String(other + 1)));
+    if (others.length === 0) break;
+    const prompt = `Objective: ${objective}\nTasks:\n${rows}\n\nWhich task must be finished before "${summary}" can begin?`;
+    const answer = await choose(prompt, [NONE, ...others]);
+    if (!answer) return null;
+    const earlier = chosen[Number(answer) - 1]?.assignmentId;
+    if (earlier && !awaits(earlier, assignmentId)) waits.set(assignmentId, earlier);
+  }
+
+  const steps: { readonly assignmentId: string; readonly dependsOn: readonly string[] }[] = [];
+  const add = (assignmentId: string): void => {
+    if (steps.some((step) => step.assignmentId === assignmentId)) return;
+    const earlier = waits.get(assignmentId);
+    if (earlier) add(earlier);
+    steps.push({ assignmentId, dependsOn: earlier ? [earlier] : [] });
+  };
+  for (const { assignmentId } of chosen) add(assignmentId);
+  return JSON.stringify({ steps });
 }

@@ -2,13 +2,20 @@
 // could not find, and pretends neither to review nor to plan.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
+import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 import { bestPassages, type Passage } from './passages.js';
-import { brokenOff, type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
+import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, stemsOf } from './terms.js';
 
 const MODEL = 'Wovent quotation (no language model)';
+/** When the model has no answer, or one that no source bears out. */
+const WITHHELD = {
+  opening: 'I found no answer that my sources bear out, so I can only quote what I was taught.',
+  model: 'Wovent quotation (the language model had no supported answer)',
+  citationStatus: 'quoted_sources_no_supported_answer',
+};
 const LONGEST_QUOTE = 600;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
@@ -20,8 +27,10 @@ const NO_MODEL = 'No language model is set up, so I can only quote what I was ta
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
 
+type Quotable = Pick<Passage, 'source' | 'text'>;
+
 /** Of a long passage: its first line, which may lead into a list, and the stretch that was asked for. */
-function quoteOf({ text }: Passage, asked: ReadonlyMap<string, string>): string {
+function quoteOf({ text }: Quotable, asked: ReadonlyMap<string, string>): string {
   if (text.length <= LONGEST_QUOTE) return text;
   const askedIn = (part: string): number =>
     [...stemsOf(part)].filter((stem) => asked.has(stem)).length;
@@ -37,26 +46,51 @@ function quoteOf({ text }: Passage, asked: ReadonlyMap<string, string>): string 
   return best;
 }
 
-function answerText(
-  passages: readonly Passage[],
+/** The passages word for word, under the titles of their sources. */
+export function quoteBlocks(
+  passages: readonly Quotable[],
   asked: ReadonlyMap<string, string>,
   inFewLines: boolean,
-): string {
-  if (passages.length === 0) return `${NO_MODEL}\n\nNothing of it matches this question.`;
+): string[] {
   const sources = [...new Set(passages.map(({ source }) => source))];
-  const blocks = sources.map((source) => {
+  return sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
     const title = shortened(oneLine(source.title), LONGEST_TITLE) || 'Untitled';
     const quotes = own.map((passage) => `“${quoteOf(passage, asked)}”`);
     return [`${title}:`, ...(inFewLines ? quotes.map(oneLine) : quotes)].join('\n');
   });
+}
+
+function answerText(
+  opening: string,
+  passages: readonly Passage[],
+  asked: ReadonlyMap<string, string>,
+  inFewLines: boolean,
+): string {
+  if (passages.length === 0) return `${opening}\n\nNothing of it matches this question.`;
+  const blocks = quoteBlocks(passages, asked, inFewLines);
   const quoted = stemsOf(blocks.join(' '));
   const missing = [...asked].filter(([stem]) => !quoted.has(stem)).map(([, word]) => word);
   const named = missing.slice(0, MOST_MISSING_WORDS).map((word) => cutText(word, 30));
   const more = missing.length > named.length ? ' and more' : '';
   const gaps = named.length > 0 ? [`Not mentioned there: ${named.join(', ')}${more}.`] : [];
-  return [NO_MODEL, ...blocks, ...gaps].join('\n\n');
+  return [opening, ...blocks, ...gaps].join('\n\n');
 }
+
+function quotedAnswer(
+  request: ReasoningRequest,
+  { opening, model, citationStatus }: typeof WITHHELD,
+): Draft {
+  const asked = askedTerms(readTaskText(request.question).assignment);
+  const passages = bestPassages(taughtSources(request), [...asked.keys()]);
+  const text = (): string => answerText(opening, passages, asked, isSpoken(request));
+  while (text().length > longestAnswerTo(request)) passages.pop();
+  return { answer: text(), model, cited: passages.map(({ source }) => source), citationStatus };
+}
+
+/** The quotes that a question gets in place of a model's answer. */
+export const answerInsteadOfModel = (request: ReasoningRequest): Draft =>
+  quotedAnswer(request, WITHHELD);
 
 export function answerByQuoting(request: ReasoningRequest): Draft {
   const unquoted = { model: MODEL, cited: [] };
@@ -64,19 +98,9 @@ export function answerByQuoting(request: ReasoningRequest): Draft {
     const answer = 'Planning needs a language model, and none is set up.';
     return { ...unquoted, answer, citationStatus: QUOTED };
   }
-  const { form, assignment } = readTaskText(request.question);
-  if (form === 'review') {
+  if (readTaskText(request.question).form === 'review') {
     const answer = 'Judging a draft needs a language model, and none is set up.';
     return { ...unquoted, answer, citationStatus: BLOCKED_OUTPUT };
   }
-  const asked = askedTerms(assignment);
-  const passages = bestPassages(taughtSources(request), [...asked.keys()]);
-  const text = (): string => answerText(passages, asked, isSpoken(request));
-  while (text().length > longestAnswerTo(request)) passages.pop();
-  return {
-    answer: text(),
-    model: MODEL,
-    cited: passages.map(({ source }) => source),
-    citationStatus: QUOTED,
-  };
+  return quotedAnswer(request, { opening: NO_MODEL, model: MODEL, citationStatus: QUOTED });
 }

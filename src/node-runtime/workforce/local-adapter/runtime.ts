@@ -16,6 +16,8 @@ const THREADS = 2;
 const CONTEXT_TOKENS = 2560;
 /** Seconds after this process began at which writing stops; the node gives up after 85. */
 const DEADLINE_SECONDS = 78;
+/** Among so many of its last tokens, the model is kept from repeating itself. */
+const REPEAT_WINDOW = 64;
 
 export interface Completion {
   readonly text: string;
@@ -26,18 +28,18 @@ export interface Completion {
 export interface LanguageModel {
   readonly name: string;
   countTokens(text: string): number;
-  /** JSON of the given schema, always the same for the same prompt. */
+  /** Always the same for the same prompt. With choices, the text is one of them. */
   complete(order: {
     readonly system: string;
     readonly prompt: string;
-    readonly schema: object;
     readonly maxTokens: number;
+    readonly choices?: readonly string[];
   }): Promise<Completion>;
 }
 
 interface Library {
   getLlama(options: object): Promise<{
-    createGrammarForJsonSchema(schema: object): Promise<unknown>;
+    createGrammar(options: { readonly grammar: string }): Promise<unknown>;
     loadModel(options: object): Promise<{
       tokenize(text: string): readonly number[];
       createContext(options: object): Promise<{ getSequence(): unknown }>;
@@ -59,6 +61,9 @@ const failAs =
     const lacksMemory = /memory|allocat|\bv?ram\b/i.test(messageOf(error));
     throw new AdapterFailure(lacksMemory ? 'MemoryError' : otherwise, error);
   };
+
+const grammarOf = (choices: readonly string[]): string =>
+  `root ::= ${choices.map((choice) => JSON.stringify(choice)).join(' | ')}`;
 
 async function loadRuntime(folder: string) {
   const entry = createRequire(join(folder, 'package.json')).resolve(RUNTIME_PACKAGE);
@@ -87,17 +92,19 @@ export async function openLanguageModel(installed: InstalledModel): Promise<Lang
   const context = await model
     .createContext({ contextSize: CONTEXT_TOKENS, threads: THREADS })
     .catch(failAs('MemoryError'));
+  // What two prompts begin with alike is read only once.
+  const contextSequence = context.getSequence();
 
   return {
     name: installed.name,
     countTokens: (text) => model.tokenize(text).length,
-    async complete({ system, prompt, schema, maxTokens }) {
-      const contextSequence = context.getSequence();
+    async complete({ system, prompt, maxTokens, choices }) {
       const session = new library.LlamaChatSession({ contextSequence, systemPrompt: system });
       const secondsLeft = Math.max(1, DEADLINE_SECONDS - process.uptime());
       const { responseText, stopReason } = await session.promptWithMeta(prompt, {
-        grammar: await llama.createGrammarForJsonSchema(schema),
+        ...(choices && { grammar: await llama.createGrammar({ grammar: grammarOf(choices) }) }),
         temperature: 0,
+        repeatPenalty: { penalty: 1.1, lastTokens: REPEAT_WINDOW },
         maxTokens,
         signal: AbortSignal.timeout(Math.round(secondsLeft * 1000)),
         stopOnAbortSignal: true,

@@ -4,6 +4,7 @@ import { is } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
 import { SPOKEN_ANSWER_LENGTH } from '../../../public/voice/voice-terms.js';
 import { sha256Hex } from '../../common/digests.js';
+import { brokenOff } from '../cut-marks.js';
 import {
   type EvidenceItem,
   LONGEST_ANSWER,
@@ -46,9 +47,6 @@ export function readRequest(input: string): ReasoningRequest {
   }
   return request as ReasoningRequest;
 }
-
-/** Marks a text that was cut, and drops its last word: "$15" may be the beginning of "$1500". */
-export const brokenOff = (beginning: string): string => `${beginning.replace(/\s+\S*$/, '')} …`;
 
 function sourceOf({ id, title, content, sourceType }: EvidenceItem): Source {
   // A cut is one short where it would halve a character.

@@ -1,6 +1,6 @@
 // The words by which a question is compared with a passage.
 
-import { stemmer } from 'stemmer';
+import { stemmer as englishStem } from 'stemmer';
 
 const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
 
@@ -13,7 +13,7 @@ const STOP_WORDS = wordSet(`
   own per re really s same shall she should so some somebody someone something still such t than
   that the their them then there these they this those through to too under until up us usually ve
   very was we were what when where whether which while who whom whose why will with within without
-  would you your`);
+  would yes you your`);
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 const ASKING_WORDS = wordSet(`
@@ -24,11 +24,14 @@ const ASKING_WORDS = wordSet(`
 
 const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 
+/** Without its ending, "dues" would be "due". */
+const stemmer = (word: string): string => (word === 'dues' ? word : englishStem(word));
+
 /** Everyday words that people use for one another when they ask. */
 const ALIKE = [
   'cost fee price charge dues',
   'buy bought purchase',
-  'pay paid payment',
+  'pay paid payment due',
   'child children kid',
   'rubbish garbage trash',
   'night dark overnight',

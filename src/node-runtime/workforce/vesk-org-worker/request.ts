@@ -96,6 +96,7 @@ export function prepareRequest(
     employeeId: employee.id,
     kind: kindOf(employee, roleStandards.length > 0),
     question,
+    ...(isTypedUuid(assignmentId) && { isAssigned: true }),
     roleInstructions: roleInstructions(organization, employee, features),
     evidence,
     roleStandards,

@@ -116,6 +116,7 @@ function receiptCard(
     }
     ${askedLine(values.question)}
     <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
+    ${values.repeatsDraft === true && html`<p class="muted" data-icon="warning"> Mostly repeats the draft or record that it was given.</p>`}
     ${metrics && html`<p>${metrics}</p>`}
     <small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>
     ${

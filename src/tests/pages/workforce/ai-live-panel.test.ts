@@ -136,10 +136,12 @@ test('waiting receipts come first, and a rejection takes back what the approval 
   const long = worklog('waiting', {
     response: ` ${'a'.repeat(1099)}😀 and more`,
     modelCpuOnly: false,
+    repeatsDraft: true,
   });
   const { page, press, choose, records } = await openWorkforcePage(t, browser, long, ...reviewed);
   assert.equal(await page.locator('.receipt').count(), 10);
   await page.locator('.receipt').first().getByText('Made by a model service').waitFor();
+  assert.equal(await page.getByText('Mostly repeats the draft or record').count(), 1);
   const taught = async () =>
     (await records('ai-knowledge')).map(({ values }) => [values.reviewState, values.content]);
   await press('Review receipt');

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { createTELKGoalAdmission } from '../../../node-runtime/telk-runtime/missions/goal-admission.js';
 import { createPlanningResolvers } from '../../../node-runtime/workforce/planning-resolvers.js';
 import { refuses } from '../../support/accounts.js';
@@ -85,6 +86,20 @@ test('the model can only choose and order what it was offered', async (t) => {
   const { principal: requester } = await m.addMember('Eve', 'editor');
   await assert.rejects(admission.preview({ ...goal, requester }), { status: 403 });
   await assert.rejects(admission.preview({ ...goal, objective: 'x'.repeat(19) }), { status: 400 });
+});
+
+test('two plans at once ask the model one after the other', async (t) => {
+  const { admission, goal, a, ...m } = await openPlanning(t);
+  let running = 0;
+  m.model.answer = async () => {
+    running += 1;
+    assert.equal(running, 1);
+    await setImmediate();
+    running -= 1;
+    return { answer: JSON.stringify({ steps: [planStep(a)] }) };
+  };
+  await Promise.all([admission.preview(goal), admission.preview(goal)]);
+  assert.equal(m.model.requests.length, 2);
 });
 
 test('the best assignments are offered, as many as fit beside the objective', async (t) => {

@@ -4,6 +4,7 @@ import { fieldsOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import type { ReasoningRequest } from '../../../workforce/reasoning.js';
+import { withPlainRecord } from '../../../workforce/record-handoff.js';
 
 export const SYSTEM_MESSAGE = [
   'You are an assigned organizational specialist. Respond only to the authorized task.',
@@ -37,7 +38,7 @@ export const userMessage = ({
   publicOccupationalReferences = [],
 }: Partial<ReasoningRequest>) => ({
   organizationName: cutText(organizationName, 100),
-  task: question,
+  task: withPlainRecord(question),
   roleInstructions: cutText(roleInstructions, 1800),
   standards: roleStandards.slice(0, 8),
   legal: legalStandards.slice(0, 8),

@@ -1,0 +1,18 @@
+// A text that was cut must not pass for a whole one.
+
+import { cutText } from '../../public/common/text.js';
+
+/** Marks a text that was cut, and drops its last word: "$15" may be the beginning of "$1500". */
+export const brokenOff = (beginning: string): string => `${beginning.replace(/\s+\S*$/, '')} …`;
+
+/** Marks a text that was cut, and ends it with a whole sentence where it has one. */
+export function endedEarly(beginning: string): string {
+  // The number of a list's next item is no sentence.
+  const text = beginning.replace(/\s+(?:\d\d?[.)]|[-*•])?\s*$/, '');
+  const whole = /^.*[.!?。！？]["”')]?(?=\s)/su.exec(`${text} `)?.[0];
+  return whole ? `${whole} …` : brokenOff(beginning);
+}
+
+/** The text, or as much of it as fits with the mark of a cut. */
+export const fitText = (text: string, length: number): string =>
+  text.length <= length ? text : endedEarly(cutText(text, length - 2));

@@ -1,0 +1,36 @@
+// What kind of work a request is. A question has an answer that stands in a source or does not; any
+// other work is a draft, which may use words of its own.
+
+import { withoutOrders } from '../orders-to-models.js';
+import type { ReasoningRequest } from '../reasoning.js';
+import { readRecord } from '../record-handoff.js';
+import { readTaskText } from '../task-text.js';
+
+export interface Order {
+  readonly kind: 'question' | 'text' | 'review' | 'continuation' | 'record';
+  readonly task: string;
+  /** What somebody else wrote and the task is about. */
+  readonly material: string;
+}
+
+/** "Write …", "Could you please draft …", "I need a poster …" */
+const ASKS_FOR_TEXT =
+  /^(?:(?:hello|hi|hey|vesk|please|now|can|could|would|will|you|i|we|need|want|like|to|me|us|help)\b[\s,]*)*(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|improve|propose|suggest|develop|produce|compile|turn|an? (?:\w+ )?(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|speech|post|summary|report)|écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez))\b/i;
+
+/** "Can we make a return?" asks for an answer, and "Can you make a poster?" for a poster. */
+const isQuestion = (task: string): boolean =>
+  /[?？؟]$/.test(task) && !/\b(?:can|could|would|will) you\b/i.test(task);
+
+export function readOrder({ question, isAssigned }: ReasoningRequest): Order {
+  const { form, assignment, draft } = readTaskText(question);
+  if (form === 'review') return { kind: 'review', task: assignment, material: draft };
+  if (form === 'handoff') {
+    const record = readRecord(draft);
+    if (record === null) return { kind: 'continuation', task: assignment, material: draft };
+    // The manager's assignment repeats the record's title.
+    return { kind: 'record', task: withoutOrders(assignment), material: record };
+  }
+  const task = assignment.trim();
+  const isText = !isQuestion(task) && (isAssigned === true || ASKS_FOR_TEXT.test(task));
+  return { kind: isText ? 'text' : 'question', task, material: '' };
+}
