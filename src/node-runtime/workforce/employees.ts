@@ -3,7 +3,7 @@
 import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
 import { isActive, MANAGER_ROLE } from '../../public/workforce/named-employees.js';
-import { foundedOnes } from '../../public/workforce/vouched.js';
+import { rightfulOnes } from '../../public/workforce/vouched.js';
 import { type LoadedOrganization, liveRecord } from '../workspace/organization-loader.js';
 
 type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
@@ -39,9 +39,17 @@ export const presentEmployees = (
   { ops, standing }: Log,
   test: (employee: MaterializedRecord) => boolean,
 ): MaterializedRecord[] =>
-  foundedOnes(
+  rightfulOnes(
     standing,
-    itemsByType(ops, 'ai-employee').filter((each) => test(each) && !isRevoked(each)),
+    itemsByType(ops, 'ai-employee').filter((each) => !isRevoked(each)),
+    test,
+  );
+
+/** The employees whom somebody in charge has given their role. Any editor can add more to the list. */
+export const hiredEmployees = ({ ops, standing }: Log): MaterializedRecord[] =>
+  itemsByType(ops, 'ai-employee').filter(
+    (each) =>
+      !isRevoked(each) && standing('ai-employee', each.id).isWritten(['templateId', 'role']),
   );
 
 /** The organization's manager; of several that are not revoked, the last changed. */

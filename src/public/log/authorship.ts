@@ -39,14 +39,20 @@ export interface Standing {
    * alone would let in a later edit under a low clock, and the clock alone one that arrived late.
    */
   isDecided(decision: string, covered: readonly string[]): Answer;
-  /** Whether somebody in charge made the record. */
-  isFounded(): Answer;
+  /**
+   * Whether somebody in charge has ever given the field this value, since the record's last end. Good for
+   * what a record is, which an editor's repetition doesn't change; never for a switch that may be off again.
+   */
+  isGiven(field: string, value: unknown): Answer;
   /** Whether the record never ended, or somebody in charge has written it since. */
   isEnrolled(): Answer;
 }
 
 /** Finds out about single records of one log. */
 export type StandingOf = (type: EntityType, id: string) => Standing;
+
+const isSame = (a: unknown, b: unknown): boolean =>
+  a === b || JSON.stringify(a) === JSON.stringify(b);
 
 const isInCharge = (author: Author): boolean => author.isInCharge;
 
@@ -110,12 +116,15 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
         });
       },
 
-      isFounded() {
-        // The order in which operations apply is their writers' to choose; that of their arrival is not.
-        const authors = operations.map(({ opId }) => authorOf(opId));
-        if (authors.includes(undefined)) return undefined;
-        const [first] = authors.sort((a, b) => (a?.place ?? 0) - (b?.place ?? 0));
-        return first?.isInCharge ?? false;
+      isGiven(field, value) {
+        const givers = operations
+          .slice(Math.max(end, 0))
+          .filter(({ deleted, patch }) => !deleted && patch && isSame(patch[field], value))
+          .map(({ opId }) => authorOf(opId));
+        return (
+          givers.some((author) => author?.isInCharge) ||
+          (givers.includes(undefined) ? undefined : false)
+        );
       },
 
       isEnrolled() {

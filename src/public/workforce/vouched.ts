@@ -20,25 +20,8 @@ const SOURCE_FIELDS = [
   'dataClassification',
 ];
 
-/** What a worklog's card says, and the receipt that it rests on. */
-const WORK_FIELDS = [
-  'organizationId',
-  'employeeId',
-  'employeeName',
-  'question',
-  'response',
-  'repeatsDraft',
-  'model',
-  'modelCpuOnly',
-  'workerId',
-  'citationStatus',
-  'sourceHashes',
-  'executionReceipt',
-  'executionNodeSigned',
-  'nodeReceipt',
-  'nodeReceiptSignature',
-  'nodeTaskId',
-];
+/** What a review writes onto a worklog. All else is the work itself. */
+const REVIEW_FIELDS = new Set(['status', 'reviewState', 'reviewedAt', 'reviewerRole']);
 
 /** Whether an employee may learn from a source: it is approved, and still what was approved. */
 export const isApprovedSource = (
@@ -63,16 +46,39 @@ export const approvalOf = (seen: Fields): Fields => ({
   reviewState: 'approved',
 });
 
-/**
- * Those records that somebody in charge made, if there are any: an editor can make a second manager, and
- * it must not stand in for the first. Where nobody in charge made one, all of them count.
- */
-export function foundedOnes(
+type Test = (employee: MaterializedRecord) => boolean;
+
+/** By these fields the manager is known, and any editor can write them into any record. */
+const IDENTITY = ['name', 'managementRole'];
+
+/** Whether an employee passes a test by what somebody in charge has written, and is still enrolled. */
+export function isRightful(
   standing: StandingOf,
-  records: readonly MaterializedRecord[],
+  employee: MaterializedRecord,
+  test: Test,
+): boolean {
+  const { isGiven, isEnrolled } = standing('ai-employee', employee.id);
+  const given = IDENTITY.filter((name) => isGiven(name, employee.values[name]));
+  const others = Object.entries(employee.values).filter(([name]) => !IDENTITY.includes(name));
+  const values = Object.fromEntries([
+    ...others,
+    ...given.map((name) => [name, employee.values[name]] as const),
+  ]);
+  return test({ ...employee, values }) && isEnrolled() === true;
+}
+
+/**
+ * The employees who pass a test, without those whom an editor has made or renamed to pass it. Where none
+ * passes it rightfully, all of them count: whoever hired the manager may have left since.
+ */
+export function rightfulOnes(
+  standing: StandingOf,
+  employees: readonly MaterializedRecord[],
+  test: Test,
 ): MaterializedRecord[] {
-  const founded = records.filter(({ type, id }) => standing(type, id).isFounded());
-  return founded.length > 0 ? founded : [...records];
+  const passing = employees.filter(test);
+  const rightful = passing.filter((employee) => isRightful(standing, employee, test));
+  return rightful.length > 0 ? rightful : passing;
 }
 
 /** The organization's manager, for the pages. */
@@ -81,15 +87,20 @@ export function findVESK(
 ): MaterializedRecord | undefined {
   if (!workspace) return undefined;
   const { ops, standing } = workspace;
-  const present = itemsByType(ops, 'ai-employee').filter((each) => isVESK(each) && isActive(each));
-  return foundedOnes(standing, present)[0];
+  return rightfulOnes(standing, itemsByType(ops, 'ai-employee').filter(isActive), isVESK)[0];
 }
 
 /** Whether a worklog holds AI work as it was stored, and no member's own words. */
-export const isGenuineWork = (standing: StandingOf, { type, id }: MaterializedRecord): Answer =>
-  standing(type, id).isWritten(WORK_FIELDS);
+export function isGenuineWork(
+  standing: StandingOf,
+  { type, id, values }: MaterializedRecord,
+): Answer {
+  const fields = Object.keys(values).filter((name) => !REVIEW_FIELDS.has(name));
+  return fields.length > 0 && standing(type, id).isWritten(fields);
+}
 
 /** Whether somebody in charge has approved a piece of genuine work. */
 export const isApprovedWork = (standing: StandingOf, worklog: MaterializedRecord): Answer =>
   worklog.values.reviewState === 'approved' &&
-  standing(worklog.type, worklog.id).isWritten([...WORK_FIELDS, 'reviewState']);
+  standing(worklog.type, worklog.id).isWritten(['reviewState']) &&
+  isGenuineWork(standing, worklog);

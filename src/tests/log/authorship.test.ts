@@ -108,7 +108,7 @@ test('an approval covers what had come and applied by then, and what those in ch
   }
 });
 
-test('fields, makers and revivals go by who was in charge, and not by the writers’ clocks', () => {
+test('fields, names and revivals go by who was in charge, and not by the writers’ clocks', () => {
   const standing = lesson([NODE, 5, taught], [EDITOR, 1, { title: 'Oars' }], [EDITOR, 9, reworded]);
   assert.equal(standing.isWritten(['title', 'kind']), true);
   assert.equal(standing.isWritten(['title', 'content']), false);
@@ -116,8 +116,10 @@ test('fields, makers and revivals go by who was in charge, and not by the writer
     standing.isWritten(['content'], ({ userId }) => userId === EDITOR),
     true,
   );
-  assert.equal(standing.isFounded(), true);
-  assert.equal(lesson([EDITOR, 5, taught], [OWNER, 1, taught]).isFounded(), false);
+  assert.equal(standing.isGiven('title', 'Keys'), true);
+  assert.equal(standing.isGiven('title', 'Oars'), false);
+  const revived = lesson([OWNER, 1, taught], [OWNER, 2, 'deleted'], [EDITOR, 3, taught]);
+  assert.equal(revived.isGiven('title', 'Keys'), false);
 
   const revoked = { executionState: 'revoked' };
   const back = { executionState: 'active' };

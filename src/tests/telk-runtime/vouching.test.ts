@@ -154,6 +154,7 @@ test('a second manager, a made-up worklog and a planted switch change nothing', 
   const role = { managementRole: 'universal-ai-manager' };
   await m.asEditor('ai-employee', role, m.managerId);
   await m.asEditor('ai-employee', { name: 'VESK', ...role });
+  await m.asEditor('ai-employee', role, m.employeeId);
   assert.equal(findManager(await load())?.id, m.managerId);
 
   await m.asEditor('ai-employee', { trainingDelegationEnabled: true }, m.managerId);

@@ -65,7 +65,8 @@ export function employeeSourceReadiness(
   const evidence = approvedEvidence(organization, id, 64).length;
   const standards = professionalStandards(values.templateId, STANDARDS_QUESTION).length;
   const pending = countPendingLessons(organization, id);
-  const [code, message] = verdict(isRevoked(employee), evidence + standards, pending);
+  const isGone = isRevoked(employee) || !organization.standing('ai-employee', id).isEnrolled();
+  const [code, message] = verdict(isGone, evidence + standards, pending);
   return {
     employeeId: id,
     name: textOf(values.name),

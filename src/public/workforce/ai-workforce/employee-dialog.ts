@@ -117,6 +117,8 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const edit = employee && {
       opened: employee.values,
       stored: (withId(employees, employee.id) ?? employee).values,
+      isVouched: (field: string) =>
+        page.workspace()?.standing('ai-employee', employee.id).isWritten([field]) !== false,
     };
     const patch = employeePatch(valid, directoryPreset(entered(data, 'templateId')), edit);
     const notice = `Role saved to ${dialog.organization.name}`;

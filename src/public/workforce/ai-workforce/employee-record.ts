@@ -75,14 +75,19 @@ const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.s
  * Only what changes. A field that was written again with the value that this device has would undo
  * whatever another device has done to it since.
  *
- * @param edit the employee's values when the form was opened, and now
+ * @param edit the employee's values when the form was opened, and now; and whether somebody in charge
+ *   has written a field. What an editor has changed counts once it is written again from the form
  */
 export function employeePatch(
   entered: ValidEmployee,
   profile: DirectoryProfile | undefined,
-  edit?: { readonly opened: Values; readonly stored: Values },
+  edit?: {
+    readonly opened: Values;
+    readonly stored: Values;
+    readonly isVouched?: (field: string) => boolean;
+  },
 ): Values {
-  const { opened = {}, stored = {} } = edit ?? {};
+  const { opened = {}, stored = {}, isVouched = () => true } = edit ?? {};
   const fields = {
     ...entered,
     executionState: stored.executionState ?? entered.executionState,
@@ -103,7 +108,9 @@ export function employeePatch(
   };
   return Object.fromEntries(
     Object.entries(fields).filter(
-      ([name, value]) => !isSame(value, stored[name]) && !isSame(value, opened[name]),
+      ([name, value]) =>
+        (!isSame(value, stored[name]) && !isSame(value, opened[name])) ||
+        (isSame(value, stored[name]) && !isVouched(name)),
     ),
   );
 }

@@ -7,6 +7,7 @@ import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { sha256Hex } from '../../../common/digests.js';
+import { hiredEmployees } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
@@ -189,7 +190,8 @@ export function prepareAssignments(
     return { changes: [], answer: { assignments: recorded, riskHeld, alreadyRecorded: true } };
   }
   const employees = itemsByType(ops, 'ai-employee');
-  if (employees.length + team.filter((slot) => slot.requiresNewEmployee).length > MOST_EMPLOYEES) {
+  const newcomers = team.filter((slot) => slot.requiresNewEmployee).length;
+  if (hiredEmployees(organization).length + newcomers > MOST_EMPLOYEES) {
     throw managerRefusal(429, 'Organization AI workforce capacity reached');
   }
 

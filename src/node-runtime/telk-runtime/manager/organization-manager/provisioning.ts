@@ -5,13 +5,13 @@ import type { Fields } from '../../../../public/common/fields.js';
 import { isTypedUuid } from '../../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../../public/common/shapes.js';
 import { cutText } from '../../../../public/common/text.js';
-import { itemsByType } from '../../../../public/log/core.js';
 import {
   createCustomCurriculum,
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
 import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
+import { isRightful } from '../../../../public/workforce/vouched.js';
 import {
   memberByUserId,
   organizationById,
@@ -19,11 +19,17 @@ import {
 } from '../../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { organizationKey, roomProof } from '../../../common/envelopes.js';
-import { activeEmployee, findManager, isRevoked } from '../../../workforce/employees.js';
+import {
+  activeEmployee,
+  findManager,
+  hiredEmployees,
+  isManager,
+} from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import {
   CUSTOM_TEMPLATE,
+  employeeChange,
   MOST_EMPLOYEES,
   newEmployee,
   profileFields,
@@ -79,7 +85,15 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   await ensureRoom(services, asker);
   const outcome = await mutate(services, organizationId, (organization) => {
     const manager = findManager(organization);
-    if (manager) return { changes: [], answer: { employeeId: manager.id, created: false } };
+    if (manager) {
+      // One whom an editor has brought back, or whose maker has left, is the manager by this order.
+      const isOurs = isRightful(organization.standing, manager, isManager);
+      const identity = { name: 'VESK', managementRole: MANAGER_ROLE };
+      return {
+        changes: isOurs ? [] : [employeeChange(manager.id, identity)],
+        answer: { employeeId: manager.id, created: false },
+      };
+    }
     const employeeId = randomUUID();
     const change = provisioned(services, organizationId, employeeId, {
       name: 'VESK',
@@ -155,8 +169,8 @@ export async function ensureRoster(services: ManagerServices, order: RosterOrder
   const { organizationId, requester } = order;
   const { profiles, custom } = readRoster(order);
   await ensureManager(services, order);
-  const outcome = await mutate(services, organizationId, ({ ops }) => {
-    const present = itemsByType(ops, 'ai-employee').filter((employee) => !isRevoked(employee));
+  const outcome = await mutate(services, organizationId, (organization) => {
+    const present = hiredEmployees(organization);
     const templateIds = new Set(present.map(({ values }) => values.templateId));
     const roleKeys = new Set(present.map(({ values }) => values.customRoleKey));
     const changes: RoomChange[] = [];
@@ -232,8 +246,8 @@ export async function importApprovedRole(
   }
 
   await ensureManager(services, order);
-  const outcome = await mutate(services, organizationId, ({ ops }) => {
-    const employees = itemsByType(ops, 'ai-employee');
+  const outcome = await mutate(services, organizationId, (organization) => {
+    const employees = hiredEmployees(organization);
     const earlier = employees.find(({ values }) => values.roleMobilityHandoffId === handoffId);
     if (earlier) return { changes: [], answer: { employeeId: earlier.id, created: false } };
     if (employees.length >= MOST_EMPLOYEES) {

@@ -3,11 +3,7 @@
 import { is } from '../../../../public/common/shapes.js';
 import { CONTROL_CHARACTER, textOf } from '../../../../public/common/text.js';
 import type { StandingOf } from '../../../../public/log/authorship.js';
-import {
-  itemsByType,
-  type MaterializedRecord,
-  type OperationLog,
-} from '../../../../public/log/core.js';
+import { type MaterializedRecord, type OperationLog } from '../../../../public/log/core.js';
 import {
   createCustomCurriculum,
   DIRECTORY_VERSION,
@@ -17,7 +13,7 @@ import {
   classifyVESKInternalWork,
   type InternalWorkVerdict,
 } from '../../../common/internal-work-policy.js';
-import { isManager, isRevoked } from '../../../workforce/employees.js';
+import { hiredEmployees, isManager } from '../../../workforce/employees.js';
 import type { SourceType } from '../organization-work-context.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
 import { chooseReviewers, chooseRoles, customRoleOf } from './role-choice.js';
@@ -108,12 +104,7 @@ export function planVESKStaffing(options: {
   }
   const objective = stated.trim();
   // Work in the owner's name, and the grant for it, go to nobody whom an editor has put there.
-  const staff = itemsByType(ops, 'ai-employee').filter(
-    (employee) =>
-      !isRevoked(employee) &&
-      !isManager(employee) &&
-      standing('ai-employee', employee.id).isWritten(['templateId', 'role']),
-  );
+  const staff = hiredEmployees({ ops, standing }).filter((employee) => !isManager(employee));
   const roles = sourceType ? chooseReviewers(objective, sourceType) : chooseRoles(objective);
   const team = roles.map((role, place): TeamSlot => {
     const profile = specialistProfile(role) ?? customProfile(objective);
