@@ -21,7 +21,7 @@ import { clearLeftovers } from './node-runtime/telk-runtime/org-key-rotation/lef
 import {
   assertNoPendingOrgKeyRotations,
   refusePendingOrgKeyRotations,
-} from './node-runtime/telk-runtime/org-key-rotation/pending.js';
+} from './node-runtime/workspace/key-rotation/pending.js';
 import { assembleCore } from './server/core.js';
 import { listRoutes } from './server/routes.js';
 import { assembleServices } from './server/services.js';

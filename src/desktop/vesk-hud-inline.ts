@@ -4,7 +4,7 @@
 import { createQueueLock } from '../node-runtime/common/queue-lock.js';
 import type { HudClosed, HudOpened } from '../public/common/desktop-bridge.js';
 import { fieldsOf, listOf } from '../public/common/fields.js';
-import { isKeyText, isTypedUuid } from '../public/common/identifiers.js';
+import { isKeyText, isUuidInAnyCase } from '../public/common/identifiers.js';
 import { is } from '../public/common/shapes.js';
 import { parseJson, textOf } from '../public/common/text.js';
 import { DESKTOP_PORT, hudAddress, isOnNode, nodeBase } from './addresses.js';
@@ -22,7 +22,7 @@ export async function verifyVeskLinkedMembership(request: {
   readonly get?: typeof getFromNode;
 }) {
   const { token, organizationId, port = DESKTOP_PORT, get = getFromNode } = request;
-  if (!isKeyText(token) || !isTypedUuid(organizationId)) {
+  if (!isKeyText(token) || !isUuidInAnyCase(organizationId)) {
     throw new Error('A valid authenticated account and organization are required');
   }
   const { status, body } = await get(`${nodeBase(port)}/api/auth/me`, {

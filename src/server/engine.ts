@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createBridgeRoutes } from '../node-runtime/ai-bridge/universal-ai-bridge/routes.js';
 import { createUniversalAIBridge } from '../node-runtime/ai-bridge/universal-ai-bridge.js';
 import { readSetting } from '../node-runtime/common/settings.js';
+import { guardAnswer } from '../node-runtime/packs/answer-guards.js';
 import { fixedTestEnrollmentPolicy } from '../node-runtime/packs/maker/fixed-test-enrollment.js';
 import { loadMakerFeatures } from '../node-runtime/packs/maker/maker-features.js';
 import { makerTools } from '../node-runtime/packs/maker/maker-tools.js';
@@ -49,6 +50,7 @@ export async function assembleEngine(core: Core, journals: Journals, model: Reas
     publicTrainingReader: publicTrainingReader(core),
     retrieveReviewedExperience: experience.retrieve,
     features: await loadMakerFeatures(),
+    guardAnswer,
     ...makerTools(root, environment),
   });
 

@@ -25,7 +25,7 @@ export function startTimers(core: Core, services: Services, { repeat }: Lifecycl
 
   async function manage(): Promise<void> {
     const { isAnyMonitored } = await import(
-      '../node-runtime/telk-runtime/manager/standing-approval.js'
+      '../node-runtime/telk-runtime/work-basis/standing-approval.js'
     );
     if (await isAnyMonitored(core)) await (await management()).manager.tick({ maxPerOrg: 2 });
   }

@@ -18,7 +18,7 @@ import {
   rotateOfflineOrganizationKey,
 } from '../node-runtime/telk-runtime/org-key-rotation.js';
 import { fieldsOf } from '../public/common/fields.js';
-import { isTypedUuid } from '../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../public/common/identifiers.js';
 import { messageOf } from '../public/common/text.js';
 
 const OPTIONS = new Set(['root', 'org', 'member', 'confirm', 'action', 'port']);
@@ -86,7 +86,7 @@ export async function runOfflineTool(
   );
   if (
     !isAbsolute(folder) ||
-    !isTypedUuid(organizationId) ||
+    !isUuidInAnyCase(organizationId) ||
     ![...options.keys()].every((name) => OPTIONS.has(name))
   ) {
     throw new Error('Use an absolute data root and a canonical organization UUID');
@@ -114,7 +114,7 @@ export async function runOfflineTool(
         recoverOfflineOrgKeyRotation({ root, organizationId, offlineExclusive: true }),
       );
     case 'revoke':
-      if (!isTypedUuid(member) || confirmed !== `REVOKE:${organizationId}:${member}`) {
+      if (!isUuidInAnyCase(member) || confirmed !== `REVOKE:${organizationId}:${member}`) {
         throw new Error('Exact owner-approved member revocation confirmation required');
       }
       if (!members.some(({ userId, role }) => userId === member && role !== 'owner')) {

@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { fieldsOf, textOrEmpty } from '../../public/common/fields.js';
 import { hasJpegSignature, hasPngSignature } from '../../public/common/file-signatures.js';
-import { MANAGERS } from '../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { sha256Hex } from '../common/digests.js';
 import { readJsonFile, removeFile, replaceFile } from '../common/files.js';
 import { type Answering, readBody } from '../common/http.js';
@@ -114,7 +114,7 @@ export function createOrgLogoStore({
       const { mime, image } = await uploadedLogo(request);
       // A long upload may outlast the right to make it.
       const { userId, organizationRole } = await principal(request, organizationId);
-      if (!MANAGERS.includes(organizationRole)) throw refusal(403, MANAGERS_ONLY);
+      if (!OWNERS_AND_ADMINS.includes(organizationRole)) throw refusal(403, MANAGERS_ONLY);
       const record: OrganizationLogoRecord = {
         schema: 'wovent.organization-logo.v1',
         orgId: organizationId,
@@ -137,14 +137,14 @@ export const createLogoRoutes = (
     path: '/api/orgs/{organizationId:uuid}/logo',
     methods: ['GET'],
     otherMethods: 'pass',
-    guards: [guard.vaultMember],
+    guards: [guard.organizationMember],
     serve: ({ response, ids }) => logos.send(response, ids.organizationId),
   }),
   route({
     path: '/api/orgs/{organizationId:uuid}/logo',
     methods: ['POST', 'DELETE'],
     otherMethods: { refuse: 'Unsupported organization logo operation' },
-    guards: [guard.vaultMember, guard.method, guard.administrator(MANAGERS_ONLY)],
+    guards: [guard.organizationMember, guard.method, guard.administrator(MANAGERS_ONLY)],
     async serve({ request, response, ids: { organizationId } }) {
       const result =
         request.method === 'POST'

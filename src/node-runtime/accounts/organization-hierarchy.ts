@@ -3,7 +3,7 @@
 
 import { fieldsOf } from '../../public/common/fields.js';
 import { isUuid } from '../../public/common/identifiers.js';
-import { MANAGERS } from '../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from './auth-service/records.js';
@@ -50,7 +50,7 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
   const role = roleIn(organization, callerId);
   if (!organization || !role) throw refuse(403, 'Current organization membership required');
   const parent = organizationById(database.orgs, organization.parentOrganizationId ?? '');
-  const manages = MANAGERS.includes(role);
+  const manages = OWNERS_AND_ADMINS.includes(role);
   return {
     schema: WOVENT_HIERARCHY_SCHEMA,
     organization: publicBranch(organization, organizationId),

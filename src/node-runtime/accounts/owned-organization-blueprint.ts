@@ -2,7 +2,7 @@
 // both sides of every link needs no second consent; members, keys and files stay where they are.
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
-import { isTypedUuid, isUuid } from '../../public/common/identifiers.js';
+import { isUuid, isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { cutText } from '../../public/common/text.js';
 import { refusalsOf } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
@@ -91,7 +91,7 @@ export function applyOwnedOrganizationBlueprint(
   if (
     !isUuid(callerId) ||
     !hasOnlyFields(fields, ['rootOrganizationId', 'nodes']) ||
-    !isTypedUuid(rootOrganizationId) ||
+    !isUuidInAnyCase(rootOrganizationId) ||
     !Array.isArray(nodes) ||
     nodes.length < 1 ||
     nodes.length > MAX_NODES

@@ -39,8 +39,8 @@ interface JournalOptions<Value> {
 }
 
 /** Replaces an entry of a draft's list by one with these fields, and returns the new entry. */
-export function amend<Entry extends object>(
-  list: Entry[],
+export function amend<Listed, Entry extends Listed & object>(
+  list: Listed[],
   entry: Entry,
   fields: NoInfer<Partial<Entry>>,
 ): Entry {

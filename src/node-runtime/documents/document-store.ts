@@ -4,7 +4,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import type { Readable } from 'node:stream';
-import { MANAGERS } from '../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import {
   type ControlledDocumentEntry,
   KEY_CHANGED,
@@ -126,7 +126,7 @@ export function createDocumentStore(
   /** The id of the owner or admin who asks. */
   async function reviewer(request: DocumentRequest, organizationId: string): Promise<string> {
     const { userId, organizationRole } = await principal(request, organizationId);
-    if (!MANAGERS.includes(organizationRole)) {
+    if (!OWNERS_AND_ADMINS.includes(organizationRole)) {
       throw refusal(403, 'Document approval requires owner or admin');
     }
     return userId;

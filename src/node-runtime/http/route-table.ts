@@ -106,10 +106,10 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
         case 'owner-local':
           if (!gatekeepers.localOwnerRequest(request)) throw refusal(403, guard.text);
           break;
-        case 'member':
+        case 'ai-user':
           principal = await gatekeepers.authorizeAIManager(request, organizationId);
           break;
-        case 'vault-member':
+        case 'organization-member':
           principal = await gatekeepers.authorizePrivateVault(request, organizationId);
           break;
         case 'role': {

@@ -6,13 +6,13 @@
 //     path: '/api/ai/orgs/{organizationId}/jobs/{jobId}/cancel',
 //     methods: ['POST'],
 //     otherMethods: { refuse: 'Method not allowed' },
-//     guards: [guard.ownerLocal('Owner-local only'), guard.member, guard.origin('Foreign origin')],
+//     guards: [guard.ownerLocal('Owner-local only'), guard.aiUser, guard.origin('Foreign origin')],
 //     body: { limit: 1024 },
 //     serve: ({ ids, principal, body }) => queue.cancel(principal, ids.jobId, body),
 //   })
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { MANAGERS } from '../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import type { ManagerPrincipal, VaultPrincipal } from '../accounts/auth-service/principals.js';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -28,8 +28,8 @@ export type Guard =
   | { readonly kind: 'method' }
   | { readonly kind: 'origin'; readonly text: string }
   | { readonly kind: 'owner-local'; readonly text: string }
-  | { readonly kind: 'member' }
-  | { readonly kind: 'vault-member' }
+  | { readonly kind: 'ai-user' }
+  | { readonly kind: 'organization-member' }
   | { readonly kind: 'role'; readonly roles: readonly string[]; readonly text: string }
   | { readonly kind: 'check'; readonly check: (asking: Asking) => unknown }
   | { readonly kind: 'principal'; readonly find: (asking: Asking) => Promise<unknown> };
@@ -41,12 +41,15 @@ export const guard = {
   origin: (text: string) => ({ kind: 'origin', text }) as const,
   /** 403 unless the node serves only its own machine and the request was made there. */
   ownerLocal: (text: string) => ({ kind: 'owner-local', text }) as const,
-  /** A member of the path's `organizationId`, by `authorizeAIManager`; gives the principal. */
-  member: { kind: 'member' },
-  /** The same by `authorizePrivateVault`, whose principal also lists the members. */
-  vaultMember: { kind: 'vault-member' },
+  /**
+   * A member of the path's `organizationId` who wants something of its AI employees, by
+   * `authorizeAIManager`; gives the principal.
+   */
+  aiUser: { kind: 'ai-user' },
+  /** A member of the path's `organizationId`, by `authorizePrivateVault`; gives the principal. */
+  organizationMember: { kind: 'organization-member' },
   /** 403 unless the principal of an earlier guard is an owner or admin. */
-  administrator: (text: string) => ({ kind: 'role', roles: MANAGERS, text }) as const,
+  administrator: (text: string) => ({ kind: 'role', roles: OWNERS_AND_ADMINS, text }) as const,
   /** 403 unless the principal of an earlier guard is the owner. */
   owner: (text: string) => ({ kind: 'role', roles: ['owner'], text }) as const,
   /** A rule of the route's own, which throws its refusal. */
@@ -56,9 +59,9 @@ export const guard = {
     ({ kind: 'principal', find }) as const,
 } as const;
 
-type PrincipalFrom<Of> = Of extends { readonly kind: 'member' }
+type PrincipalFrom<Of> = Of extends { readonly kind: 'ai-user' }
   ? ManagerPrincipal
-  : Of extends { readonly kind: 'vault-member' }
+  : Of extends { readonly kind: 'organization-member' }
     ? VaultPrincipal
     : Of extends { readonly find: (asking: Asking) => Promise<infer Principal> }
       ? Principal

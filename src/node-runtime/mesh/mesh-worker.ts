@@ -1,7 +1,7 @@
 // Makes a machine of the organization a private worker (see docs/mesh.md). It is started by hand, and
 // loads nothing that opens accounts or rooms.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { messageOf } from '../../public/common/text.js';
 import { WORKER_COMMAND } from '../../public/mesh/mesh-listing.js';
 import { logFailure, printable } from '../common/log.js';
@@ -47,7 +47,7 @@ async function main([action, folder, nodeId, url, challenge]: readonly string[])
   if (action !== 'activate' && action !== 'serve') {
     throw usage(`init <identity-dir> | activate ${TARGET} <challenge> | serve ${TARGET}`);
   }
-  if (!folder || !url || !isTypedUuid(nodeId)) throw usage(`activate|serve ${TARGET}`);
+  if (!folder || !url || !isUuidInAnyCase(nodeId)) throw usage(`activate|serve ${TARGET}`);
   const client = createRemoteWorkerClient({
     url,
     nodeId,

@@ -28,7 +28,7 @@ export const createMeetingIceRoute = (environment?: Environment): Route =>
     path: '/api/orgs/{organizationId}/meetings/ice',
     methods: ['GET'],
     otherMethods: 'pass',
-    guards: [guard.vaultMember],
+    guards: [guard.organizationMember],
     serve({ ids }) {
       const servers = configuredServers(readSetting('WOVENT_RTC_ICE_SERVERS_JSON', environment));
       return {

@@ -5,10 +5,12 @@
 
 import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { readAccountFile } from '../accounts/auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from '../accounts/auth-service/records.js';
 import { ORGANIZATION_KEY_BYTES, organizationKey } from '../common/envelopes.js';
+import { assertNoPendingOrgKeyRotations } from '../workspace/key-rotation/pending.js';
+import { refused } from '../workspace/key-rotation/refused.js';
 import { rekeyBridgeCredentials } from './org-key-rotation/bridge-credentials.js';
 import {
   replaceTogether,
@@ -16,17 +18,15 @@ import {
   TELK_ORG_REKEY_SCHEMA,
 } from './org-key-rotation/journal.js';
 import { rekeySealedStores } from './org-key-rotation/ledgers.js';
-import { assertNoPendingOrgKeyRotations } from './org-key-rotation/pending.js';
-import { refused } from './org-key-rotation/refused.js';
 import { compact } from './org-key-rotation/sealing.js';
 import { rekeyDocuments, rekeyRoom, rekeyRoomBackups } from './org-key-rotation/workspace.js';
 
-export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
-export { clearLeftovers } from './org-key-rotation/leftovers.js';
 export {
   assertNoPendingOrgKeyRotations,
   listPendingOrgKeyRotations,
-} from './org-key-rotation/pending.js';
+} from '../workspace/key-rotation/pending.js';
+export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
+export { clearLeftovers } from './org-key-rotation/leftovers.js';
 
 export interface RotationResult {
   readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
@@ -108,8 +108,8 @@ export async function rotateOfflineOrganizationKey(order: {
   const { organizationId, removeUserId, offlineExclusive, ownerConfirmed, beforeReplacing } = order;
   const root = resolve(order.root);
   if (
-    !isTypedUuid(organizationId) ||
-    !isTypedUuid(removeUserId) ||
+    !isUuidInAnyCase(organizationId) ||
+    !isUuidInAnyCase(removeUserId) ||
     !offlineExclusive ||
     !ownerConfirmed
   ) {
@@ -188,7 +188,7 @@ export async function recoverOfflineOrgKeyRotation(order: {
   readonly offlineExclusive: boolean;
 }): Promise<RecoveryResult> {
   const { organizationId, offlineExclusive } = order;
-  if (!isTypedUuid(organizationId) || !offlineExclusive) {
+  if (!isUuidInAnyCase(organizationId) || !offlineExclusive) {
     throw refused('offline owner recovery authorization required', 403);
   }
   const recovered = await restoreTogether(resolve(order.root), organizationId);

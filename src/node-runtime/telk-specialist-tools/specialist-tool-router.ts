@@ -2,7 +2,7 @@
 // approval covers the tool, and that its receipt answers this request. Grants are the host's to check.
 
 import { type Fields, fieldsOf, listOf } from '../../public/common/fields.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { refusal } from '../common/refusal.js';
@@ -142,7 +142,7 @@ export function createSpecialistToolRouter(tools: SpecialistTools) {
     const tool = CATALOG.find(({ capability }) => Object.is(capability, request.capability));
     if (!tool) throw refusal(400, 'Unregistered specialist capability');
     if (
-      ![organizationId, employeeId].every(isTypedUuid) ||
+      ![organizationId, employeeId].every(isUuidInAnyCase) ||
       !isAdministrator(requester, organizationId)
     ) {
       throw refusal(403, 'Authenticated organization execution required');

@@ -1,7 +1,7 @@
 // Speaks an answer of the organization's VESK, and only one that this node has signed.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
-import { MANAGERS } from '../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { SPOKEN_ANSWER_LENGTH } from '../../public/voice/voice-terms.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
@@ -20,7 +20,7 @@ import { TRAINED_VESK_VOICE_ID } from './vesk-trained-voice.js';
 const LISTED_JOBS = 15;
 
 const SpokenAnswer = is.exact({
-  employeeId: isTypedUuid,
+  employeeId: isUuidInAnyCase,
   response: is.text(SPOKEN_ANSWER_LENGTH),
   model: is.text({ max: 120 }),
   sourceHashes: is.list(is.anything),
@@ -40,7 +40,7 @@ export function createAssistantVoice(
   }
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: MANAGERS,
+      roles: OWNERS_AND_ADMINS,
       invalidId: 'Invalid organization',
       denied: 'VESK voice requires an authorized organization administrator',
       foreignOrigin: 'Cross-origin voice action denied',

@@ -1,6 +1,6 @@
 // Who may use a voice service. All of them ask the same three things, each in its own words.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import type {
   Authorization,
   CallerRequest,
@@ -21,11 +21,11 @@ export interface MemberRule {
 export const memberCheck =
   (authorize: Authorize, rule: MemberRule) =>
   async (request: CallerRequest, organizationId: string): Promise<ManagerPrincipal> => {
-    if (!isTypedUuid(organizationId)) throw refusal(400, rule.invalidId);
+    if (!isUuidInAnyCase(organizationId)) throw refusal(400, rule.invalidId);
     const member = await authorize(request, organizationId);
     if (
       member?.organizationId !== organizationId ||
-      !isTypedUuid(member.userId) ||
+      !isUuidInAnyCase(member.userId) ||
       !rule.roles.includes(member.organizationRole)
     ) {
       throw refusal(403, rule.denied);

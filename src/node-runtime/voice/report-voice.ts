@@ -1,7 +1,7 @@
 // Speaks a member's stored briefing. Any writer can change a stored text, so the briefing is composed
 // again from the organization's records, and spoken only when that gives the same words.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { READERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { textOf } from '../../public/common/text.js';
@@ -20,7 +20,7 @@ import { narrationRoutes } from './narration-routes.js';
 
 const NOT_YOURS = 'Report cannot be narrated for this signed-in identity';
 
-const Order = is.exact({ reportId: isTypedUuid });
+const Order = is.exact({ reportId: isUuidInAnyCase });
 const SpokenEdition = is.text({ max: 3500, pattern: /^This is VESK's.*End of briefing\./s });
 
 function storedReport(organization: LoadedOrganization, member: WorkspacePrincipal, id: string) {

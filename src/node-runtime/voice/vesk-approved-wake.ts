@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isTypedSha256Hex } from '../../public/common/identifiers.js';
+import { isSha256HexInAnyCase } from '../../public/common/identifiers.js';
 import { is, read } from '../../public/common/shapes.js';
 import { sha256Hex } from '../common/digests.js';
 import { type Environment, readSetting } from '../common/settings.js';
@@ -24,7 +24,7 @@ export async function readWakeRecording(
     text: is.oneOf(WAKE_PHRASE),
     approved_reference_sha256: pinned(pins.reference),
     tts_pronunciation: pinned(pins.pronunciation),
-    wav_sha256: isTypedSha256Hex,
+    wav_sha256: isSha256HexInAnyCase,
   });
   const entry = join(folder, sha256Hex(WAKE_PHRASE));
   const stored: unknown = JSON.parse(await readFile(`${entry}.json`, 'utf8'));

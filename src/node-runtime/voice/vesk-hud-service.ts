@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { fieldsOf } from '../../public/common/fields.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { READERS } from '../../public/common/roles.js';
 import { is } from '../../public/common/shapes.js';
 import { reportValues } from '../../public/reports/report-record.js';
@@ -31,7 +31,7 @@ const WRITER = {
 const UNSIGNED = 'Signed VESK receipt required';
 
 const Reply = is.exact({
-  employeeId: isTypedUuid,
+  employeeId: isUuidInAnyCase,
   question: is.optional(is.text({ max: LONGEST_QUESTION })),
   response: is.text({ min: 3, max: LONGEST_ANSWER }),
   model: is.text(),
@@ -87,7 +87,7 @@ export function createVESKHUDService(options: {
       'VESK HUD execution restricted to authorized administrators',
     );
     const reply = demand(Reply, body, 400, 'Invalid VESK reply payload');
-    demand(isTypedUuid, fieldsOf(fieldsOf(reply.signed).receipt).taskId, 403, UNSIGNED);
+    demand(isUuidInAnyCase, fieldsOf(fieldsOf(reply.signed).receipt).taskId, 403, UNSIGNED);
     const altered = 'VESK reply text differs from signed result';
     const { receipt, signature } = await verifySignedAnswer(authority, member, reply, {
       unsigned: UNSIGNED,

@@ -1,7 +1,7 @@
 // Speaks the organization manager's status as it is now. No word of it comes from the page.
 
 import { fieldsOf } from '../../public/common/fields.js';
-import { MANAGERS } from '../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { areFunctions, is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { demand, refusal } from '../common/refusal.js';
@@ -53,7 +53,7 @@ export function createVESKManagerVoice(
   }
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: MANAGERS,
+      roles: OWNERS_AND_ADMINS,
       invalidId: said('Invalid organization ID'),
       denied: said('Current organization owner/admin required'),
       foreignOrigin: said('Cross-origin manager voice denied'),

@@ -2,7 +2,7 @@
 // Whoever puts it to use brings the verifier and the grant: the node authority has no such scope.
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { areFunctions, type Infer, is } from '../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import { sha256Hex } from '../common/digests.js';
@@ -22,7 +22,7 @@ const REPLY_FIELDS = {
   schema: is.oneOf('krt.telk.assistant-reply.v1'),
   organizationId: is.text(),
   employeeId: is.text(),
-  taskId: isTypedUuid,
+  taskId: isUuidInAnyCase,
   text: is.text(),
   textSha256: is.digest,
   responseEngine: is.text({ min: 3, max: 128 }),
@@ -107,7 +107,7 @@ export function createVeskTELKSpeechAdapter(options: {
     requireIdle();
     const { organizationId, veskEmployeeId: employeeId, requester, signedReceipt } = order;
     if (
-      ![organizationId, employeeId].every(isTypedUuid) ||
+      ![organizationId, employeeId].every(isUuidInAnyCase) ||
       !isAdministrator(requester, organizationId)
     ) {
       throw refusal(403, 'Authenticated organization VESK speech required');

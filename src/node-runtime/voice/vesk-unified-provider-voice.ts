@@ -2,8 +2,8 @@
 // is spoken stays on the node: a page can name it, but cannot put words into it.
 
 import { randomUUID } from 'node:crypto';
-import { isTypedUuid } from '../../public/common/identifiers.js';
-import { MANAGERS } from '../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { areFunctions, is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
@@ -23,7 +23,7 @@ import { documentDraft, spokenSummary } from './vesk-unified-provider-voice/summ
 
 const KEPT_MS = 20 * 60_000;
 
-const VoiceOrder = is.exact({ coordinationId: isTypedUuid });
+const VoiceOrder = is.exact({ coordinationId: isUuidInAnyCase });
 
 interface Coordination {
   readonly organizationId: string;
@@ -44,7 +44,7 @@ export function createVESKUnifiedProviderVoice(
   const coordinations = new Map<string, Coordination>();
   const jobs = createNarrationJobs(options, {
     member: {
-      roles: MANAGERS,
+      roles: OWNERS_AND_ADMINS,
       invalidId: said('Invalid organization'),
       denied: said('Current organization manager permission required'),
       foreignOrigin: said('Cross-origin provider coordination denied'),

@@ -1,7 +1,7 @@
 // Who may have AI employees work: an owner or admin of that very organization.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
-import { isManager } from '../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { isOwnerOrAdmin } from '../../public/common/roles.js';
 import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import { refusal } from '../common/refusal.js';
 
@@ -10,8 +10,8 @@ export const isAdministrator = (
   organizationId: string,
 ): boolean =>
   requester?.organizationId === organizationId &&
-  isTypedUuid(requester.userId) &&
-  isManager(requester.organizationRole);
+  isUuidInAnyCase(requester.userId) &&
+  isOwnerOrAdmin(requester.organizationRole);
 
 /** Refuses with 403 and the calling service's text unless the requester is an administrator. */
 export function requireAdministrator<Requester extends WorkspacePrincipal>(

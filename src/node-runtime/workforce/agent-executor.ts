@@ -1,7 +1,7 @@
 // The one place where an AI employee's answer is produced and signed, for the owner's live panel and
 // for every queue and mission alike. It admits one task at a time for the whole node.
 
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import type { AuthService } from '../accounts/auth-service.js';
@@ -36,7 +36,7 @@ export interface ApprovedTask extends TaskContext {
 }
 
 function requireRequester(requester: ManagerPrincipal | undefined, organizationId: string): void {
-  if (!isTypedUuid(organizationId)) throw refusal(400, 'Invalid Wovent organization');
+  if (!isUuidInAnyCase(organizationId)) throw refusal(400, 'Invalid Wovent organization');
   if (
     requester?.organizationId !== organizationId ||
     !(requester.userId && requester.displayName && requester.preferredName)
@@ -106,7 +106,7 @@ export function createAgentExecutor(options: ExecutorOptions) {
     /** Waits behind somebody's live question: a refusal would fail unattended work for good. */
     async executeApproved(task: ApprovedTask): Promise<ExecutorResult> {
       const { orgId, employeeId, assignmentId, runTests = false, requester } = task;
-      if (!isTypedUuid(assignmentId)) {
+      if (!isUuidInAnyCase(assignmentId)) {
         throw refusal(400, 'A specific approved assignment is required');
       }
       if (!is.boolean(runTests)) throw refusal(400, 'Invalid supervised test instruction');

@@ -10,6 +10,7 @@ type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
 
 export const isRevoked = (employee: MaterializedRecord): boolean => !isActive(employee);
 
+/** Whether an AI employee is the organization's manager of the others. */
 export const isManager = ({ values }: MaterializedRecord): boolean =>
   values.managementRole === MANAGER_ROLE;
 

@@ -1,7 +1,7 @@
 // Grants, receipts, readiness and execution over HTTP. All of it is for the owner's own machine.
 
 import { listOf } from '../../public/common/fields.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
 import { callerGone } from '../common/http.js';
@@ -11,7 +11,7 @@ import type { LoadedOrganization, LoadOrganization } from '../workspace/organiza
 import type { AgentExecutor } from './agent-executor.js';
 import { activeEmployee } from './employees.js';
 import { ownerNodeGuards } from './route-guards.js';
-import { employeeSourceReadiness } from './vesk-org-worker.js';
+import { employeeSourceReadiness } from './vesk-org-worker/readiness.js';
 
 const Enrollment = is.exact({ employeeId: is.anything, scopes: is.anything });
 const Revocation = is.exact({ grantId: is.anything });
@@ -94,13 +94,13 @@ export function createEngineRoutes(options: {
       guards: [
         guard.ownerLocal('Owner-local VESK readiness only'),
         guard.method,
-        guard.member,
+        guard.aiUser,
         guard.administrator('Organization AI readiness requires owner or administrator'),
       ],
       async serve({ ids: { organizationId } }) {
         const organization = await loadOrganization(organizationId);
         const employees = itemsByType(organization.ops, 'ai-employee')
-          .filter(({ id }) => isTypedUuid(id))
+          .filter(({ id }) => isUuidInAnyCase(id))
           .map((employee) => employeeSourceReadiness(organization, employee));
         return { organizationId, employees };
       },

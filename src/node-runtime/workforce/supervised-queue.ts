@@ -7,7 +7,7 @@ import {
   isFeatureOrganization,
   MAKER_ORGANIZATION,
 } from '../../public/common/feature-organizations.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { isOrvan } from '../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
@@ -36,9 +36,9 @@ const LATEST_PAST_MS = 30_000;
 const FARTHEST_AHEAD_MS = 7 * DAY_MS;
 
 const Work = is.object({
-  organizationId: isTypedUuid,
-  employeeId: isTypedUuid,
-  assignmentId: isTypedUuid,
+  organizationId: isUuidInAnyCase,
+  employeeId: isUuidInAnyCase,
+  assignmentId: isUuidInAnyCase,
   runTests: is.boolean,
 });
 type Work = Pick<

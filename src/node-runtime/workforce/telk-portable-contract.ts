@@ -2,7 +2,7 @@
 // build and check alike. It grants nothing. A portable result binds it to the node's receipt.
 
 import { randomUUID } from 'node:crypto';
-import { isSha256Hex, isTypedUuid } from '../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import { canonicalJson } from '../common/canonical-json.js';
 import { sha256Hex } from '../common/digests.js';
@@ -132,7 +132,7 @@ export function validatePortableTask(
   const { now = Date.now(), expectedOrganizationId, expectedEmployeeId } = options;
   check(hasExactly(task, TASK_FIELDS), 'unknown or missing task fields');
   check(task.schema === TELK_TASK_SCHEMA, 'task schema mismatch');
-  for (const name of IDS) check(isTypedUuid(task[name]), `invalid ${name}`);
+  for (const name of IDS) check(isUuidInAnyCase(task[name]), `invalid ${name}`);
   const { kind, scope, targetPlatform } = task;
   check(isKind(kind) && isScope(scope), 'unrecognized task or scope');
   check(isPlatform(targetPlatform), 'unsupported platform');

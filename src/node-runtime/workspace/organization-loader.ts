@@ -2,8 +2,8 @@
 // every call, and opens each envelope only once.
 
 import { deepFreeze } from '../../public/common/frozen.js';
-import { isTypedUuid } from '../../public/common/identifiers.js';
-import { isManager, type Role } from '../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { isOwnerOrAdmin, type Role } from '../../public/common/roles.js';
 import { type AuthorOf, NODE, type StandingOf, standingIn } from '../../public/log/authorship.js';
 import {
   type EntityType,
@@ -110,7 +110,7 @@ export function createOrganizationLoader(options: {
       if (stamp?.origin !== RELAY_ORIGIN) return undefined;
       const { userId, receivedAt } = stamp;
       const isMember =
-        isTypedUuid(userId) && userById(users, userId) && memberByUserId(org.members, userId);
+        isUuidInAnyCase(userId) && userById(users, userId) && memberByUserId(org.members, userId);
       return isMember && !Number.isNaN(Date.parse(receivedAt)) ? { userId, receivedAt } : undefined;
     };
     const authorOf: AuthorOf = (opId) => {
@@ -121,7 +121,7 @@ export function createOrganizationLoader(options: {
       const { userId, origin } = stamp;
       if (origin !== RELAY_ORIGIN) return { userId: '', isInCharge: false, place };
       const role = stamp.role || memberByUserId(org.members, userId)?.role;
-      return { userId, isInCharge: isManager(role), place };
+      return { userId, isInCharge: isOwnerOrAdmin(role), place };
     };
     let standing: StandingOf | undefined;
     return Object.freeze({
@@ -140,7 +140,7 @@ export function createOrganizationLoader(options: {
   }
 
   return async (organizationId) => {
-    if (!isTypedUuid(organizationId)) throw new Error('Invalid organization ID');
+    if (!isUuidInAnyCase(organizationId)) throw new Error('Invalid organization ID');
     return oneAtATime(organizationId, () => load(organizationId));
   };
 }

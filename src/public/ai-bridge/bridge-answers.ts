@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The words and answers that the bridge's page and its service share.
 
 import { type Infer, is } from '../common/shapes.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The outside AI providers that an organization can connect, as node and page both know them.
 
 import { deepFreeze } from '../common/frozen.js';

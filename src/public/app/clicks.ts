@@ -1,7 +1,7 @@
 // Routes each click by the marker of the nearest marked element. Controls come and go with what
 // the view shows, so they have no listeners of their own.
 
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
@@ -42,7 +42,7 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
   }
 
   function uploadLogo(): void {
-    if (isManager(page.role())) page.account().uploadOrganizationLogo();
+    if (isOwnerOrAdmin(page.role())) page.account().uploadOrganizationLogo();
     else page.toast('An organization owner or administrator must upload its logo');
   }
 

@@ -7,7 +7,7 @@ import {
   parseWoventInvitation,
 } from '../accounts/wovent-invitation.js';
 import { fieldsOf } from '../common/fields.js';
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
@@ -111,7 +111,7 @@ export function createInvitations(page: Page): void {
       page.toast('Sign in before inviting another person');
       return false;
     }
-    if (!isManager(page.role())) {
+    if (!isOwnerOrAdmin(page.role())) {
       page.toast('Only organization administrators can invite members');
       return false;
     }
@@ -143,7 +143,7 @@ export function createInvitations(page: Page): void {
       sayOfEmail('Sign in to the organization before inviting a member', true);
       return;
     }
-    if (!isManager(page.role())) {
+    if (!isOwnerOrAdmin(page.role())) {
       sayOfEmail('Owner/admin authorization required', true);
       return;
     }

@@ -1,6 +1,6 @@
 // Which organizations the member can work in here, and which one is active.
 
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
@@ -47,7 +47,7 @@ export function createOrganizations(
   }
 
   const renderInviteButton = (): void => {
-    byId('inviteButton', HTMLButtonElement).hidden = !isManager(page.role());
+    byId('inviteButton', HTMLButtonElement).hidden = !isOwnerOrAdmin(page.role());
   };
 
   selector.addEventListener('change', () => {

@@ -9,8 +9,8 @@ const BASE64URL_12_BYTES = /^[\w-]{16}$/;
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' && UUID.test(value);
 
-/** A UUID as people may type it, in letters of either case. */
-export const isTypedUuid = (value: unknown): value is string =>
+/** A UUID in letters of either case, as people may type it. */
+export const isUuidInAnyCase = (value: unknown): value is string =>
   typeof value === 'string' && UUID.test(value.toLowerCase());
 
 /** Unpadded base64url of 32 bytes: organization keys, room proofs and session tokens. */
@@ -26,7 +26,7 @@ export const isSha256Hex = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value);
 
 /** A SHA-256 digest as people and other programs may write it, in letters of either case. */
-export const isTypedSha256Hex = (value: unknown): value is string =>
+export const isSha256HexInAnyCase = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value.toLowerCase());
 
 /** The rough form of an e-mail address. Only a delivery shows whether it is one. */

@@ -2,10 +2,11 @@
 
 export type Role = 'owner' | 'admin' | 'editor' | 'viewer';
 
-export const MANAGERS: readonly Role[] = ['owner', 'admin'];
-export const WRITERS: readonly Role[] = [...MANAGERS, 'editor'];
+export const OWNERS_AND_ADMINS: readonly Role[] = ['owner', 'admin'];
+export const WRITERS: readonly Role[] = [...OWNERS_AND_ADMINS, 'editor'];
 export const READERS: readonly Role[] = [...WRITERS, 'viewer'];
 
 export const isRole = (role: unknown): role is Role => READERS.some((each) => each === role);
-export const isManager = (role: unknown): boolean => MANAGERS.some((each) => each === role);
+export const isOwnerOrAdmin = (role: unknown): boolean =>
+  OWNERS_AND_ADMINS.some((each) => each === role);
 export const isWriter = (role: unknown): boolean => WRITERS.some((each) => each === role);

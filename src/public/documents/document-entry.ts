@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // One revision of a document, as the node's store keeps and lists it. Several revisions with the same
 // logical key are the versions of one document.
 

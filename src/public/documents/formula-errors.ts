@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Looks for broken formulas in a sheet of which only some cells are known.
 
 import { placeOf } from './spreadsheet-engine/cells.js';

@@ -2,7 +2,7 @@
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../common/feature-organizations.js';
 import { DOCX_TYPE } from '../common/media-types.js';
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { type Infer, is } from '../common/shapes.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
@@ -12,7 +12,8 @@ export const mayUseLegalSources = (
   account: AccountApi,
   workspace: LocalWorkspace | null,
 ): boolean =>
-  isFeatureOrganization(MAKER_ORGANIZATION, workspace) && isManager(roleIn(account, workspace));
+  isFeatureOrganization(MAKER_ORGANIZATION, workspace) &&
+  isOwnerOrAdmin(roleIn(account, workspace));
 
 /** The sources that are handed on as files and not as text, by their media type. */
 export const ORIGINAL_EXTENSIONS: ReadonlyMap<string, string> = new Map([

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What the Spreadsheets page computes with: the grid, CSV text and the calculator of formulas.
 
 import { type CellValue, makeSheet, placeOf } from './spreadsheet-engine/cells.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What the node tells a page about its workers and their jobs.
 
 import { type Infer, is } from '../common/shapes.js';

@@ -1,6 +1,6 @@
 // The dialog "Private AI worker nodes". It belongs to the organization that it was opened for.
 
-import { isManager, type Role } from '../common/roles.js';
+import { isOwnerOrAdmin, type Role } from '../common/roles.js';
 import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
@@ -128,7 +128,7 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
   }
 
   async function dispatch(visit: Visit, form: HTMLFormElement): Promise<void> {
-    if (!isManager(getRole())) throw new Error('Administrator required');
+    if (!isOwnerOrAdmin(getRole())) throw new Error('Administrator required');
     const { nodeId, assignmentId } = Object.fromEntries(new FormData(form));
     const assignment = itemsByType(workspace()?.ops, 'ai-assignment').find(
       ({ id }) => id === assignmentId,
@@ -176,7 +176,7 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
   }
 
   async function open(): Promise<void> {
-    if (!isManager(getRole())) return notify('Organization administrator permission required');
+    if (!isOwnerOrAdmin(getRole())) return notify('Organization administrator permission required');
     const organizationId = workspace()?.id;
     if (!organizationId) return;
     dialog ??= makeDialog();

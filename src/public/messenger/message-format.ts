@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The form and the limits of devices and messages, as the page makes them and the relay takes them.
 
 import { type Infer, is } from '../common/shapes.js';

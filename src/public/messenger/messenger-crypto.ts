@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // End-to-end encryption between devices. A message is sealed once for every device of every
 // participant and signed by the device that sends it; private keys never leave their device.
 

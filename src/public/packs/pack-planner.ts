@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How a pack plans its records. Each carries a key, and one whose key a live record has is not planned
 // again, so a plan that is built after its import is empty.
 

@@ -1,7 +1,7 @@
 // The reports page: a member makes, reads, hears and schedules briefings. While the node's scheduler
 // is not confirmed for the member, the page follows the schedule itself.
 
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { cutText, messageOf, textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
@@ -73,7 +73,7 @@ export function makeAIReporting(options: ReportingOptions) {
   function render(): readonly Piece[] {
     const member = currentMember(options);
     return [
-      { key: 'head', markup: headSection(isManager(options.getRole())) },
+      { key: 'head', markup: headSection(isOwnerOrAdmin(options.getRole())) },
       { key: 'schedule', markup: scheduleSection(member ? savedSchedule(member) : {}, status) },
       { key: 'reports', markup: reportsSection(reportsOf(member), lists.draw) },
     ];

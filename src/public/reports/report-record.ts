@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How a report is stored. Page and node derive the same id for a member's scheduled report of one day
 // and mode, so it is one record whichever of them writes it, or both.
 

@@ -2,7 +2,7 @@
 // so that the page can follow it when the node doesn't.
 
 import { fieldsOf } from '../common/fields.js';
-import { isTypedUuid } from '../common/identifiers.js';
+import { isUuidInAnyCase } from '../common/identifiers.js';
 import { type Infer, is } from '../common/shapes.js';
 import { cutText, messageOf } from '../common/text.js';
 import type { AccountApi, Commit } from '../ui/page.js';
@@ -38,7 +38,7 @@ export function createReportScheduleBridge(options: {
 
   function identify() {
     const [organizationId, userId, key] = [workspace()?.id, getUser()?.id, currentKey()];
-    if (!isTypedUuid(organizationId) || !isTypedUuid(userId)) {
+    if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(userId)) {
       throw new Error('An authenticated Wovent organization is required');
     }
     return {

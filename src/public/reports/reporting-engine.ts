@@ -1,8 +1,10 @@
+// The node runs this module too.
+
 // Composes an organization's briefings from its records. Pages and node run the same engine, and a
 // report is spoken only while its records still give the same text, character for character: nothing
 // here may depend on the device.
 
-import { isManager, isRole, type Role } from '../common/roles.js';
+import { isOwnerOrAdmin, isRole, type Role } from '../common/roles.js';
 import { compareTexts, cutText, textOf } from '../common/text.js';
 import { NODE, type StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
@@ -108,7 +110,7 @@ export function composeReport(options: {
     standing,
     organizationId,
     day,
-    seesExpenses: isManager(role),
+    seesExpenses: isOwnerOrAdmin(role),
   });
   const name = cutText(clean(organizationName), 100);
   const opening = `This is VESK's ${SPOKEN_MODES[mode]} organizational briefing for ${name}, ${day}.`;

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What a protected record may hold, for the page that offers it and the vault that checks it.
 
 import {

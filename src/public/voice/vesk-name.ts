@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How recognizers write the assistant's name.
 
 /** Spellings that begin no English word, so they can be taken off the front of any request. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What the node's voices and the pages that ask for speech have to agree on.
 
 /** How many characters an answer has that VESK reads out. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The directory from which organizations hire their AI employees: 516 role profiles, a curriculum
 // for each, and the rules of the teaching that follows. Pages and node share it.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Roles that any organization has, whatever its industry. They define responsibilities and limits,
 // never a qualification.
 

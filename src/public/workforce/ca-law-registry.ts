@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Canadian statutes and official guidance in plain language, and the rules that pick those which
 // matter to an organization and a task. The register informs people and AI employees; it grants no
 // permission and certifies nothing.

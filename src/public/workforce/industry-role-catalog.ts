@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The industry roles that an AI employee can be hired into. Only a title and a short duty phrase
 // are kept for each; every text of a role is made from them, so all roles carry the same limits.
 // Employee records store the role ids: a new role may add one, but none may change.

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The employees that pages and node know by name. Whether the organization must be the maker's, and
 // whether a revoked employee counts, is the caller's to say.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How much of what people write an AI employee gets to read. The node cuts it, and the pages say so
 // where it is written.
 

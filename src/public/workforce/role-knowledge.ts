@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The form of `role-knowledge-v1.json`, the catalog that grounds every role of the directory. The
 // build makes it; the node takes role standards from it and the pages show it as job dossiers.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What the node signs of an AI employee's answer. The receipt holds the digest of its JSON text, so
 // signer and verifiers must build it alike: these ten fields, in this order.
 

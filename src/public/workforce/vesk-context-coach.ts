@@ -1,8 +1,8 @@
 // Reads a draft and proposes how to improve it. The rules are fixed and run on the member's own
 // device; of the draft's content only its title can ever get into a request for a review.
 
-import { isTypedUuid } from '../common/identifiers.js';
-import { isManager, isRole } from '../common/roles.js';
+import { isUuidInAnyCase } from '../common/identifiers.js';
+import { isOwnerOrAdmin, isRole } from '../common/roles.js';
 import { cutText, textOf } from '../common/text.js';
 import { directoryPreset } from './ai-directory.js';
 import { type Activity, isActivity, ROLE_BY_ACTIVITY } from './vesk-context-coach/activities.js';
@@ -98,7 +98,7 @@ export function proposeVESKContext({
   readonly memberRole: string;
   readonly enabled?: boolean;
 }): CoachProposal | null {
-  const isKnown = isTypedUuid(organizationId) && isTypedUuid(userId) && isRole(memberRole);
+  const isKnown = isUuidInAnyCase(organizationId) && isUuidInAnyCase(userId) && isRole(memberRole);
   if (!enabled || !isKnown || !isActivity(activity)) return null;
   const roleId = ROLE_BY_ACTIVITY[activity];
   if (!directoryPreset(roleId)) {
@@ -111,7 +111,7 @@ export function proposeVESKContext({
     userId,
     memberRole,
     activity,
-    recordId: isTypedUuid(recordId) ? recordId : null,
+    recordId: isUuidInAnyCase(recordId) ? recordId : null,
     revision: cutText(textOf(revision).trim(), 70),
     contentTransmitted: false,
     requiresUserApproval: true,
@@ -138,6 +138,6 @@ export function proposeVESKContext({
     suggestedRoleId: roleId,
     suggestions,
     proposedTeamObjective: objectiveOf(activity, title, missing),
-    canRequestTeam: isManager(memberRole),
+    canRequestTeam: isOwnerOrAdmin(memberRole),
   };
 }

@@ -2,7 +2,7 @@
 // stands in the item editor while that is open, and above the page's content otherwise.
 
 import { fieldsOf } from '../common/fields.js';
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { areFunctions } from '../common/shapes.js';
 import { cutText, messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
@@ -202,7 +202,7 @@ export function mountVESKContextHUD({
 
   async function requestReview(button: HTMLButtonElement): Promise<void> {
     const role = (active && contextOf(active)?.memberRole) ?? '';
-    if (!active?.canRequestTeam || isBusy || !isManager(role)) return;
+    if (!active?.canRequestTeam || isBusy || !isOwnerOrAdmin(role)) return;
     const proposal = active;
     isBusy = true;
     await whileDisabled(button, () => askForReview(proposal));

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Which records of the workforce somebody in charge stands behind. The node counts only these, and the
 // pages call only these approved or verified.
 

@@ -7,7 +7,7 @@ import {
   MAKER_ORGANIZATION,
 } from '../common/feature-organizations.js';
 import type { Role } from '../common/roles.js';
-import { isManager } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import type { EntityType } from '../log/core.js';
 import { createLongLists } from '../ui/long-list.js';
 import { reveal, shownAs } from '../ui/reveal.js';
@@ -42,7 +42,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
   const { workspace, getRole, notify, setPage, maker = MAKER_ORGANIZATION } = callbacks;
   const { shell, discard } = createDialogFrame(dialogId, callbacks);
   const lists = createLongLists();
-  const canManage = (): boolean => isManager(getRole());
+  const canManage = (): boolean => isOwnerOrAdmin(getRole());
   /** A result that is still to be brought into view: from another page, this one may have to load. */
   let unseen: readonly string[] = [];
 

@@ -2,7 +2,7 @@
 // its member's edits that the room has not confirmed yet, the device remembers who made them.
 
 import { type Fields, fieldsOf } from '../common/fields.js';
-import { isManager, type Role } from '../common/roles.js';
+import { isOwnerOrAdmin, type Role } from '../common/roles.js';
 import { is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
 import { type Author, NODE } from '../log/authorship.js';
@@ -58,7 +58,7 @@ export function authorIn(
   const stamp = stamps.get(opId);
   if (stamp) {
     const { place, userId, role } = stamp;
-    const isInCharge = userId === NODE || (role ? isManager(role) : managers.includes(userId));
+    const isInCharge = userId === NODE || (role ? isOwnerOrAdmin(role) : managers.includes(userId));
     return { userId, isInCharge, place };
   }
   const maker = makers.get(opId);
@@ -66,7 +66,7 @@ export function authorIn(
   const isOwn = maker === signedIn?.userId;
   return {
     userId: isOwn ? maker : '',
-    isInCharge: isOwn && isManager(signedIn.role),
+    isInCharge: isOwn && isOwnerOrAdmin(signedIn.role),
     place: Number.POSITIVE_INFINITY,
   };
 }

@@ -2,7 +2,7 @@
 // back the edits that it had not sent yet. They were made under the old key, perhaps by somebody who
 // has lost access since, so nothing uploads them before their own member has looked at them.
 
-import { isTypedUuid } from '../common/identifiers.js';
+import { isUuidInAnyCase } from '../common/identifiers.js';
 import { validOperation, type WorkspaceOperation } from '../log/core.js';
 import type { OrganizationView } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits, holdEdits } from './held-edits.js';
@@ -36,7 +36,7 @@ export function applyOrganizationKeyEpoch(
   if (
     !workspace ||
     workspace.id !== organization?.id ||
-    !isTypedUuid(userId) ||
+    !isUuidInAnyCase(userId) ||
     typeof secret !== 'string' ||
     secret.length !== 43
   ) {
@@ -91,8 +91,8 @@ export function resolveOrganizationKeyQuarantine(
     !quarantine ||
     quarantine.organizationId !== workspace.id ||
     quarantine.userId !== userId ||
-    !isTypedUuid(userId) ||
-    !isTypedUuid(deviceActor) ||
+    !isUuidInAnyCase(userId) ||
+    !isUuidInAnyCase(deviceActor) ||
     (action !== 'reapply' && action !== 'discard')
   ) {
     throw failure('same authenticated member, organization and explicit review required');

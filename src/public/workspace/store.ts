@@ -13,7 +13,7 @@
 //   store.useMemberships(organizations, account.user?.id ?? '');
 //   await store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
 
-import { isTypedUuid } from '../common/identifiers.js';
+import { isUuidInAnyCase } from '../common/identifiers.js';
 import type { Change, LocalWorkspace, OrganizationView } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits } from './held-edits.js';
 import {
@@ -75,7 +75,7 @@ export interface PageStore {
 /** Who this device is in every operation that it makes. */
 function readActor(storage: PageStoreOptions['storage']): string {
   const stored = storage.getItem(ACTOR_KEY);
-  if (isTypedUuid(stored)) return stored;
+  if (isUuidInAnyCase(stored)) return stored;
   const actor = crypto.randomUUID();
   try {
     storage.setItem(ACTOR_KEY, actor);

@@ -59,7 +59,7 @@ test('guards refuse in the order of their row, and all before the body is read',
       guards: [
         guard.ownerLocal('Not from here'),
         guard.method,
-        guard.member,
+        guard.aiUser,
         guard.administrator('Not\nan admin'),
         guard.origin('Foreign'),
         guard.owner('Not the owner'),

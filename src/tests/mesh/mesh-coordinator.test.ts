@@ -8,6 +8,7 @@ import {
   signWorkerRequest,
   workerIdentity,
 } from '../../node-runtime/mesh/mesh-crypto.js';
+import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import {
   BLOCKED_OUTPUT,
   REASONING_SCHEMA,
@@ -33,6 +34,7 @@ async function openMesh(t: TestContext) {
       appendReceipt: staff.appendMeshReceipt,
       clock: () => time.now,
       features,
+      guardAnswer,
     });
   const mesh = start();
   const as = (token = staff.token) => ({

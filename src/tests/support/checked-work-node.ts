@@ -3,8 +3,8 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import type { TestContext } from 'node:test';
-import { workContextOf } from '../../node-runtime/telk-runtime/manager/organization-work-context.js';
 import { rotateOfflineOrganizationKey } from '../../node-runtime/telk-runtime/org-key-rotation.js';
+import { workContextOf } from '../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import type { Scope } from '../../node-runtime/workforce/node-authority.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createRoomWriter } from '../../node-runtime/workspace/room-writer.js';

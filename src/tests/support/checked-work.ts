@@ -27,7 +27,7 @@ import {
   type SourceType,
   type VerifiedWorkContext,
   workContextOf,
-} from '../../node-runtime/telk-runtime/manager/organization-work-context.js';
+} from '../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import {
   createNodeAuthority,
   type NodeJob,

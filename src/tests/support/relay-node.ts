@@ -23,7 +23,7 @@ import {
   createWorkspaceRooms,
   type WorkspaceRooms,
 } from '../../node-runtime/workspace/workspace-rooms.js';
-import { isManager } from '../../public/common/roles.js';
+import { isOwnerOrAdmin } from '../../public/common/roles.js';
 import type { OperationEnvelope } from '../../public/log/crypto.js';
 import { tableOf } from './route-table.js';
 
@@ -93,7 +93,8 @@ export async function startRelayNode(
     now: () => Date.parse('2026-03-01T09:30:00Z'),
     authorizeWorkspace,
     currentWorkspaceEncryptionSecret: async () => currentKey(),
-    managerIds: async () => [...members].flatMap(([id, role]) => (isManager(role) ? [id] : [])),
+    managerIds: async () =>
+      [...members].flatMap(([id, role]) => (isOwnerOrAdmin(role) ? [id] : [])),
   });
   server.on(
     'request',

@@ -11,6 +11,7 @@ import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
+import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import {
   createAgentExecutor,
@@ -129,6 +130,8 @@ export async function openWorkforce(t: TestContext) {
       nodeAuthority: authority,
       model: model.infer,
       ...makerTools(root, {}),
+      features: {},
+      guardAnswer,
       ...options,
     });
 

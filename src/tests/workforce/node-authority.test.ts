@@ -203,6 +203,49 @@ test('a start interrupts every job whose worker is not another living process', 
   await assert.rejects(start().recoverInterrupted(), { message: 'Invalid node authority state' });
 });
 
+test('a damaged grant or job counts for nothing, stays in the file and stops nobody', async (t) => {
+  const { authority, asking, order, read, write, start } = open(t);
+  const sound = await order();
+  const payload = await withSignedJob(authority, sound, (job) => job.sign({}));
+  const running = await authority.begin(sound);
+  const { grants, jobs } = read(JOURNAL);
+  const [grant, job] = [listOf(grants)[0], listOf(jobs)[0]].map(fieldsOf);
+  const damaged = {
+    grants: [
+      null,
+      { ...grant, scopes: 'ai.reason' },
+      { ...grant, employeeId: undefined, id: randomUUID() },
+      { ...grant, expiresAt: '2999-01-01T00:00:00.000Z', id: randomUUID() },
+    ],
+    jobs: ['', { ...job, status: 'signed' }, { ...running, taskSha256: 5, id: randomUUID() }],
+  };
+  const journal = {
+    ...read(JOURNAL),
+    grants: [...listOf(grants), ...damaged.grants],
+    jobs: [...listOf(jobs), ...damaged.jobs],
+  };
+  write(JOURNAL, journal);
+
+  const restarted = start();
+  assert.deepEqual(await restarted.recoverInterrupted(), { interruptedJobs: 1 });
+  const { grants: listed } = await restarted.list(asking);
+  assert.deepEqual(
+    listed.map(({ id }) => id),
+    [sound.grant.id],
+  );
+  const asked = restarted.requireGrant({ ...asking, scope: 'ai.reason' });
+  assert.equal((await asked).id, sound.grant.id);
+  assert.equal((await restarted.verifySigned({ ...asking, payload })).valid, true);
+
+  await withSignedJob(restarted, sound, (next) => next.sign({}));
+  await restarted.revoke({ ...asking, grantId: sound.grant.id });
+  await refuses(restarted.requireGrant({ ...asking, scope: 'ai.reason' }), 403, NOT_ENROLLED);
+  const kept = JSON.parse(JSON.stringify(damaged));
+  const stored = read(JOURNAL);
+  assert.deepEqual(listOf(stored.grants).slice(1), kept.grants);
+  assert.deepEqual(listOf(stored.jobs).slice(2, -1), kept.jobs);
+});
+
 test('two that start together share one key; a new key voids old grants and receipts', async (t) => {
   const { root, authority, asking, order, start } = open(t);
   const [one, other] = await Promise.all([authority.identity(), start().identity()]);

@@ -7,7 +7,6 @@ import { programFolders, SHELL_NAME } from '../../node-runtime/common/desktop-fo
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createFile, removeFile } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
-import { journalOf } from '../../node-runtime/telk-runtime/org-key-rotation/pending.js';
 import type { TaskDescription } from '../../node-runtime/workforce/vesk-org-worker/request.js';
 import {
   approvedEvidence,
@@ -17,6 +16,7 @@ import {
   main,
   prepareRequest,
 } from '../../node-runtime/workforce/vesk-org-worker.js';
+import { journalOf } from '../../node-runtime/workspace/key-rotation/pending.js';
 import { liveRecord } from '../../node-runtime/workspace/organization-loader.js';
 import { fieldsOf } from '../../public/common/fields.js';
 import { runProgram } from '../support/program.js';
@@ -100,7 +100,7 @@ test('the source that answers a question goes with it, however old and in whatev
   });
   const full = { ...organization, ops: [...organization.ops, ...knowledge] };
   for (const [question, id] of [...ids, ['Where do we keep the tandem?', titled] as const]) {
-    const { evidence } = prepareRequest(full, employee, { text: question });
+    const { evidence } = prepareRequest(full, employee, { text: question }, {});
     assert.deepEqual([evidence.length, evidence[0]?.id], [6, id], question);
   }
 });

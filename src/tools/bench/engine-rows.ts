@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { openEnvelope } from '../../node-runtime/common/envelopes.js';
 import { OWNER_FOLDER, replaceFile } from '../../node-runtime/common/files.js';
+import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import { createAgentExecutor } from '../../node-runtime/workforce/agent-executor.js';
 import { REASONING_SCHEMA } from '../../node-runtime/workforce/reasoning.js';
@@ -76,6 +77,8 @@ export async function* engineRows(root: string): AsyncGenerator<Row> {
   const requester = await accounts.currentAIPrincipal(organizationId, userId);
   const { execute, nodeAuthority } = createAgentExecutor({
     ...makerTools(root, {}),
+    features: {},
+    guardAnswer,
     root,
     loadOrganization,
     authorize: async () => requester,

@@ -63,6 +63,8 @@ export async function* meshRows(root: string): AsyncGenerator<Row> {
     authorize: unused,
     resolvePrincipal: unused,
     appendReceipt: unused,
+    features: {},
+    guardAnswer: unused,
   });
   const input = { availableRamMb: 4096, modelReady: true };
   const url = `/api/ai/mesh/workers/${nodeId}/heartbeat`;

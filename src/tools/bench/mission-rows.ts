@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
 import { createVESKOrganizationManager } from '../../node-runtime/telk-runtime/manager/organization-manager.js';
 import { openDatabase } from '../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
@@ -88,6 +89,8 @@ async function openOrganization(root: string, graph: DurableGraph) {
   const executor = createAgentExecutor({
     ...storage,
     ...makerTools(root, {}),
+    features: {},
+    guardAnswer,
     authorize: accounts.authorizeAIManager,
   });
   const { nodeAuthority: authority } = executor;

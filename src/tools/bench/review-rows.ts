@@ -5,7 +5,7 @@ import { openEnvelope } from '../../node-runtime/common/envelopes.js';
 import { executeVerifiedSheetAudit } from '../../node-runtime/telk-runtime/effects/sheet-audit-effect.js';
 import { createSheetIndependentQualification } from '../../node-runtime/telk-runtime/effects/sheet-independent-qualification.js';
 import { executeVerifiedSheetPeerReview } from '../../node-runtime/telk-runtime/effects/sheet-peer-verification.js';
-import { workContextOf } from '../../node-runtime/telk-runtime/manager/organization-work-context.js';
+import { workContextOf } from '../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import { createNodeAuthority } from '../../node-runtime/workforce/node-authority.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';

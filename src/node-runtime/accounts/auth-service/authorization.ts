@@ -2,7 +2,7 @@
 // are at that moment, so a changed role or a removed member counts from the next call on.
 
 import type { Role } from '../../../public/common/roles.js';
-import { MANAGERS, READERS, WRITERS } from '../../../public/common/roles.js';
+import { OWNERS_AND_ADMINS, READERS, WRITERS } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';
 import { organizationKey } from '../../common/envelopes.js';
 import { refusal } from '../../common/refusal.js';
@@ -144,7 +144,7 @@ export function createAuthorization(
         if (!organization || !user || user.mustChangePassword) {
           throw refusal(403, 'Organization document actor unavailable');
         }
-        membership(organization, actorUserId, MANAGERS);
+        membership(organization, actorUserId, OWNERS_AND_ADMINS);
         const issued = now();
         const live = (database.documentServiceSessions ?? []).filter(
           ({ expires }) => expires > issued,
@@ -184,7 +184,7 @@ export function createAuthorization(
       if (!organization || !actor || actor.mustChangePassword || !inScope) {
         throw refusal(403, 'Scoped document service access denied');
       }
-      membership(organization, actorUserId, MANAGERS);
+      membership(organization, actorUserId, OWNERS_AND_ADMINS);
       return { organizationId, actorUserId, employeeId, documentServiceScope: scope };
     },
 
@@ -200,7 +200,7 @@ export function createAuthorization(
 
     async managerIds(organizationId) {
       const organization = organizationById((await accounts.read()).orgs, organizationId);
-      const managers = organization?.members.filter(({ role }) => MANAGERS.includes(role));
+      const managers = organization?.members.filter(({ role }) => OWNERS_AND_ADMINS.includes(role));
       return (managers ?? []).map(({ userId }) => userId);
     },
 
@@ -230,7 +230,9 @@ export function createAuthorization(
 
     async currentAIPrincipal(organizationId, userId) {
       const message = 'Scheduled VESK requester is no longer registered';
-      return managerPrincipal(await storedMember(organizationId, userId, MANAGERS, message));
+      return managerPrincipal(
+        await storedMember(organizationId, userId, OWNERS_AND_ADMINS, message),
+      );
     },
   };
 }

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import type { Role } from '../../../public/common/roles.js';
-import { MANAGERS } from '../../../public/common/roles.js';
+import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { cutText } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
@@ -127,7 +127,7 @@ const isOpen = (invitation: InvitationRecord, now: number): boolean =>
   !invitation.used && invitation.expires > now;
 
 export function inviteByEmail(call: Call, organizationId: string) {
-  const organization = organizationOf(call, organizationId, MANAGERS);
+  const organization = organizationOf(call, organizationId, OWNERS_AND_ADMINS);
   const { database, caller, body } = call;
   const now = call.now();
   const email = cleanEmail(body.email);
@@ -161,7 +161,7 @@ export function inviteByEmail(call: Call, organizationId: string) {
 }
 
 export function invite(call: Call, organizationId: string) {
-  const organization = organizationOf(call, organizationId, MANAGERS);
+  const organization = organizationOf(call, organizationId, OWNERS_AND_ADMINS);
   const code = issueInvitation(call, organization, { role: 'editor' });
   return { code, organization: organization.name, expiresInHours: INVITATION_HOURS };
 }

@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { hasOnlyFields } from '../../../public/common/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { classifyVESKInternalWork } from '../../common/internal-work-policy.js';
 import { organizationById } from '../auth-service/database.js';
@@ -66,11 +66,11 @@ function readProposal(body: HierarchyCall['body']) {
     'sourceEmployeeId',
   ]);
   const namesEmployee =
-    kind === 'role-transfer' ? isTypedUuid(sourceEmployeeId) : sourceEmployeeId === undefined;
+    kind === 'role-transfer' ? isUuidInAnyCase(sourceEmployeeId) : sourceEmployeeId === undefined;
   const namesReceipt = sourceReceiptSha256 === undefined || isSha256Hex(sourceReceiptSha256);
   if (
     !known ||
-    !isTypedUuid(toOrganizationId) ||
+    !isUuidInAnyCase(toOrganizationId) ||
     !isHandoffKind(kind) ||
     !isTextOf(title, 5, 120) ||
     !isTextOf(summary, 15, 1200) ||
@@ -85,7 +85,7 @@ function readProposal(body: HierarchyCall['body']) {
     title,
     summary: summary.trim(),
     sourceReceiptSha256: sourceReceiptSha256 ?? null,
-    sourceEmployeeId: isTypedUuid(sourceEmployeeId) ? sourceEmployeeId : null,
+    sourceEmployeeId: isUuidInAnyCase(sourceEmployeeId) ? sourceEmployeeId : null,
   };
 }
 

@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import type { ConnectionScope } from '../../../public/ai-bridge/bridge-answers.js';
 import type { ProviderId } from '../../../public/ai-bridge/provider-table.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { isRole } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
@@ -58,11 +58,11 @@ const unreadable = (): Refusal => refused(409, 'Provider connection record unrea
 
 export function createAccess({ root, authorize, organizationSecret }: AccessOptions) {
   async function principal({ req, org }: BridgeCall): Promise<ManagerPrincipal> {
-    if (!isTypedUuid(org)) throw refused(400, 'Invalid organization ID');
+    if (!isUuidInAnyCase(org)) throw refused(400, 'Invalid organization ID');
     const caller = await authorize(req, org);
     const Member = is.object({
       organizationId: is.oneOf(org),
-      userId: isTypedUuid,
+      userId: isUuidInAnyCase,
       organizationRole: isRole,
     });
     if (!Member(caller)) throw refused(403, 'Current membership required');

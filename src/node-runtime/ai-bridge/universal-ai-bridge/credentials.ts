@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { ConnectionScope } from '../../../public/ai-bridge/bridge-answers.js';
 import { type ProviderId, providerById } from '../../../public/ai-bridge/provider-table.js';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { parseJson, textOf } from '../../../public/common/text.js';
 import { ORGANIZATION_KEY_BYTES, seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
@@ -43,7 +43,7 @@ export const scopeFolder = (organizationId: string, scope: ConnectionScope): str
 
 /** Below the data root: the slot's envelope, or with an ending another of its files. */
 export function slotPath({ organizationId, scope, subject, provider }: Slot, ending = ''): string {
-  const isNamed = isTypedUuid(organizationId) && isTypedUuid(subject);
+  const isNamed = isUuidInAnyCase(organizationId) && isUuidInAnyCase(subject);
   if (!isNamed || !ConnectionScope(scope) || !providerById(provider)) {
     throw refused(400, 'Invalid scope');
   }
@@ -56,7 +56,7 @@ export function withSubjectKey<Result>(
   { organizationId, scope, subject }: Slot,
   use: (key: Uint8Array) => Result,
 ): Result {
-  const isNamed = isTypedUuid(organizationId) && isTypedUuid(subject);
+  const isNamed = isUuidInAnyCase(organizationId) && isUuidInAnyCase(subject);
   if (!isNamed || organizationKey.length !== ORGANIZATION_KEY_BYTES) {
     throw refused(503, 'Tenant credential key unavailable');
   }

@@ -2,7 +2,7 @@
 // executor has prepared, only the task's text and the role's template id leave the node.
 
 import { UNIVERSAL_AI_PROVIDERS } from '../../../public/ai-bridge/provider-table.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
@@ -44,9 +44,9 @@ const Question = is.text({ max: LONGEST_QUESTION });
 
 function requireDispatch(order: EmployeeOrder): void {
   const Dispatch = is.object({
-    organizationId: isTypedUuid,
-    employeeId: isTypedUuid,
-    requester: is.object({ userId: isTypedUuid }),
+    organizationId: isUuidInAnyCase,
+    employeeId: isUuidInAnyCase,
+    requester: is.object({ userId: isUuidInAnyCase }),
     reasoningRequest: is.object({
       organizationId: is.oneOf(order.organizationId),
       employeeId: is.oneOf(order.employeeId),

@@ -1,5 +1,5 @@
 import type { AuthService } from '../../accounts/auth-service.js';
-import type { Features } from '../../workforce/vesk-org-worker.js';
+import type { Features, GuardAnswer } from '../../workforce/features.js';
 import type { Worklogs } from '../../workforce/worklogs.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import type { Registry } from './registry.js';
@@ -14,7 +14,8 @@ export interface Collaborators {
   readonly clock: () => number;
   /** The address at which workers reach this node; empty when there is no gateway. */
   readonly gateway?: string;
-  readonly features?: Features;
+  readonly features: Features;
+  readonly guardAnswer: GuardAnswer;
 }
 
 export interface MeshOptions extends Omit<Collaborators, 'registry' | 'clock'> {

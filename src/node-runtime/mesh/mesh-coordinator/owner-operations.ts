@@ -2,7 +2,7 @@
 
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText, messageOf, textOf } from '../../../public/common/text.js';
 import { isOwnOrigin } from '../../common/http.js';
@@ -42,16 +42,16 @@ const DISPATCHABLE_STATES = new Set(['awaiting-executor', 'approved', 'queued'])
 const NO_ADMINISTRATOR = 'Verified organization administrator required';
 
 const isEnrolment = is.exact({
-  employeeId: isTypedUuid,
+  employeeId: isUuidInAnyCase,
   label: is.anything,
   signingPublicKey: is.anything,
   encryptionPublicKey: is.anything,
   capabilities: is.list(is.oneOf(CAPABILITY), { min: 1, max: 1 }),
 });
 const isDispatch = is.exact({
-  employeeId: isTypedUuid,
-  assignmentId: isTypedUuid,
-  nodeId: (value): value is string => value === 'auto' || isTypedUuid(value),
+  employeeId: isUuidInAnyCase,
+  assignmentId: isUuidInAnyCase,
+  nodeId: (value): value is string => value === 'auto' || isUuidInAnyCase(value),
   dueAt: is.anything,
 });
 
@@ -77,7 +77,7 @@ export function createOwnerOperations(mesh: Collaborators) {
   const { registry, clock } = mesh;
 
   async function admit({ req, organizationId }: OwnerCall, leastRole: 'owner' | 'admin') {
-    demand(isTypedUuid, organizationId, 400, 'Invalid organization');
+    demand(isUuidInAnyCase, organizationId, 400, 'Invalid organization');
     const principal = await mesh.authorize(req, organizationId);
     requireAdministrator(principal, organizationId, NO_ADMINISTRATOR);
     if (leastRole === 'owner' && principal.organizationRole !== 'owner') {

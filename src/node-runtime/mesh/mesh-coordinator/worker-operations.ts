@@ -1,7 +1,7 @@
 // What a worker asks with its signed requests. Requester, assignment and sources are checked again
 // both when a job is handed out and when its result comes back.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import { sameSecret } from '../../common/digests.js';
@@ -9,7 +9,6 @@ import { amend } from '../../common/journal-file.js';
 import { demand, isRefusal, refusal } from '../../common/refusal.js';
 import { isoTime } from '../../common/time.js';
 import { isAdministrator } from '../../workforce/administrator.js';
-import { guardAnswer } from '../../workforce/answer-guards.js';
 import { BLOCKED_OUTPUT, LONGEST_ANSWER, REASONING_SCHEMA } from '../../workforce/reasoning.js';
 import { hashCanonical, jobContext, SIGNATURE_HEADER } from '../mesh-crypto.js';
 import { findAssignedWork } from './assigned-work.js';
@@ -26,7 +25,7 @@ const isTelemetry = is.exact({
   load: is.anything,
 });
 const isCompletion = is.exact({
-  jobId: isTypedUuid,
+  jobId: isUuidInAnyCase,
   result: (value): value is object => typeof value === 'object' && value !== null,
 });
 const isName = is.text({ max: 140 });
@@ -164,7 +163,7 @@ export function createWorkerOperations(mesh: Collaborators) {
       if (digest !== job.sourceSnapshotSha256) {
         throw refusal(409, 'Report is stale against currently approved source evidence');
       }
-      const { answer, citationStatus } = guardAnswer(request, result, mesh.features);
+      const { answer, citationStatus } = mesh.guardAnswer(request, result, mesh.features);
       const receiptId = await mesh.appendReceipt({
         organizationId: job.organizationId,
         employeeId: job.employeeId,

@@ -1,7 +1,7 @@
 // A worker's side of the protocol: signed calls to the coordinator, and one job from claim to result.
 
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is, read } from '../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import { type Fetch, isTimeout, postJson } from '../../common/outgoing-json.js';
@@ -58,7 +58,7 @@ function accessHeaders(environment?: Environment): Record<string, string> {
 
 export function createRemoteWorkerClient(options: WorkerClientOptions) {
   const { nodeId, identity, fetch, environment, reason = runPinnedVESK } = options;
-  if (!isTypedUuid(nodeId)) throw new Error('Enrolled worker node ID is required');
+  if (!isUuidInAnyCase(nodeId)) throw new Error('Enrolled worker node ID is required');
   const gateway = gatewayOf(options.url);
   const commonHeaders = { accept: 'application/json', ...accessHeaders(environment) };
 

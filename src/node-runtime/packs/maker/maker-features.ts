@@ -1,5 +1,5 @@
 import { MAKER_ORGANIZATION } from '../../../public/common/feature-organizations.js';
-import type { Features } from '../../workforce/vesk-org-worker/role-instructions.js';
+import type { Features } from '../../workforce/features.js';
 
 /** What the maker's pack adds to its employees' requests. Other installations never load it. */
 export async function loadMakerFeatures(): Promise<Features> {

@@ -1,7 +1,7 @@
 // What the evidence verifier, the release gate and the ledger agree on. Signatures and digests are
 // taken over JSON text in the fields' own order, so nothing here may be sorted or rebuilt.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 
@@ -38,11 +38,11 @@ export interface EvidenceQuestion extends BatchIds {
 
 export const ProductionReleaseRecord = is.object({
   schema: is.oneOf(PRODUCTION_RELEASE_SCHEMA),
-  organizationId: isTypedUuid,
-  productId: isTypedUuid,
-  batchId: isTypedUuid,
+  organizationId: isUuidInAnyCase,
+  productId: isUuidInAnyCase,
+  batchId: isUuidInAnyCase,
   decision: is.oneOf(RELEASE_DECISION),
-  approvedBy: isTypedUuid,
+  approvedBy: isUuidInAnyCase,
   approvedAt: (value): value is string => is.text()(value) && !Number.isNaN(Date.parse(value)),
   evidenceSha256: is.digest,
   sourceRegisterSha256: is.digest,

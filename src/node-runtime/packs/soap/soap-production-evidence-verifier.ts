@@ -3,7 +3,7 @@
 
 import { createPublicKey, verify } from 'node:crypto';
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -74,10 +74,10 @@ const recordAbout = (asked: EvidenceQuestion) =>
     productId: is.oneOf(asked.productId),
     kind: is.oneOf(asked.expectedKind),
     inventoryId: (value): value is unknown => stockItem(value) === stockItem(asked.inventoryId),
-    signerId: isTypedUuid,
+    signerId: isUuidInAnyCase,
     signerRole: asked.expectedSignerRole ? is.oneOf(asked.expectedSignerRole) : is.text(),
     documentSha256: is.digest,
-    nonce: isTypedUuid,
+    nonce: isUuidInAnyCase,
     issuedAt: is.anything,
   });
 
@@ -114,7 +114,7 @@ export function createProductionEvidenceVerifier({
   /** Never fails: whatever is wrong is the verdict's reason. */
   async function verifyQualifiedEvidence(asked: EvidenceQuestion): Promise<EvidenceVerdict> {
     const { organizationId, batchId, productId, expectedKind: kind, receipt } = asked;
-    const hasIds = [organizationId, batchId, productId].every(isTypedUuid);
+    const hasIds = [organizationId, batchId, productId].every(isUuidInAnyCase);
     if (!Receipt(receipt) || !EVIDENCE_KINDS.includes(kind) || !hasIds) {
       return refuse('Missing production evidence record or signed identity');
     }

@@ -5,7 +5,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 import { seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
@@ -116,7 +116,7 @@ export function createProductionReleaseLedger({
   }
 
   async function read(organizationId: unknown, batchId: unknown) {
-    if (!isTypedUuid(organizationId) || !isTypedUuid(batchId)) {
+    if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(batchId)) {
       throw refusal(400, 'Invalid production release lookup');
     }
     const place = placeOf({ organizationId, batchId });

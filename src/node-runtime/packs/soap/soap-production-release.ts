@@ -2,8 +2,8 @@
 // authenticated person makes. It approves nothing by itself, and takes every trusted fact (stock,
 // signers, approver) from its collaborators, none from the request.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { MANAGERS } from '../../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { messageOf } from '../../../public/common/text.js';
 import {
@@ -117,9 +117,9 @@ export function createSoapProductionReleaseController(collaborators: ReleaseColl
 
     const Approver = is.object({
       authorized: is.oneOf(true),
-      userId: isTypedUuid,
+      userId: isUuidInAnyCase,
       organizationId: is.oneOf(organizationId),
-      organizationRole: is.oneOf(...MANAGERS),
+      organizationRole: is.oneOf(...OWNERS_AND_ADMINS),
     });
     const privilege = 'manufacturing.release';
     const approver = demand(

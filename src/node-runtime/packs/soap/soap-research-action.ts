@@ -2,8 +2,8 @@
 // its receipt says that nothing is approved for manufacture or sale.
 
 import { type Fields, fieldsOf, hasOnlyFields } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { MANAGERS } from '../../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { evaluateSoapScentRun } from '../../../public/packs/soap/scent-run.js';
 import {
@@ -50,12 +50,13 @@ function readRequest(given: unknown) {
   }
   // A copy, so that the input for which the grant is given is the one that is calculated.
   const request = structuredClone(given);
-  const idOf = (name: string): string => demand(isTypedUuid, request[name], 400, `Invalid ${name}`);
+  const idOf = (name: string): string =>
+    demand(isUuidInAnyCase, request[name], 400, `Invalid ${name}`);
   const organizationId = idOf('organizationId');
   const Requester = is.object({
     organizationId: is.oneOf(organizationId),
-    userId: isTypedUuid,
-    organizationRole: is.oneOf(...MANAGERS),
+    userId: isUuidInAnyCase,
+    organizationRole: is.oneOf(...OWNERS_AND_ADMINS),
   });
   const read = {
     organizationId,

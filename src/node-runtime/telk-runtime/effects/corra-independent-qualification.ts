@@ -4,13 +4,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { openDocumentFiles } from '../../documents/document-store/files.js';
 import { isDraftOf } from '../../telk-specialist-tools/corra-document-action/stored-draft.js';
 import { resultDigest } from '../../workforce/node-authority.js';
-import { approvedDraftSource } from '../manager/document-effect-selector.js';
+import { approvedDraftSource } from '../work-basis/document-effect-selector.js';
 import { type EvidencePacket, isDraftOfPacket, readPacket } from './shared/evidence-packet.js';
 import {
   type Artifact,
@@ -60,7 +60,7 @@ async function proveReasoning(artifact: Artifact, packet: EvidencePacket) {
     !worklog ||
     !reasoning ||
     worklog.nodeTaskId !== reasoning.signedTaskId ||
-    !isTypedUuid(fieldsOf(worklog.requestedBy).userId ?? claimed.requestedBy) ||
+    !isUuidInAnyCase(fieldsOf(worklog.requestedBy).userId ?? claimed.requestedBy) ||
     claimed.organizationId !== organizationId ||
     claimed.employeeId !== employeeId ||
     claimed.mode !== 'reason' ||

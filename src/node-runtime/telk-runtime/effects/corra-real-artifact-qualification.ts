@@ -3,7 +3,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { deepFreeze } from '../../../public/common/frozen.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { ControlledDocumentEntry } from '../../../public/documents/document-entry.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -22,7 +22,7 @@ import {
   type SignedNodeReceipt,
 } from '../../workforce/node-authority.js';
 import type { LoadOrganization } from '../../workspace/organization-loader.js';
-import { approvedDraftSource } from '../manager/document-effect-selector.js';
+import { approvedDraftSource } from '../work-basis/document-effect-selector.js';
 import { createOnce } from './shared/evidence-files.js';
 import {
   CORRA_REAL_ARTIFACT_SCHEMA,
@@ -151,7 +151,7 @@ export async function qualifyCorraRealArtifact(artifact: Artifact) {
   const { documentId, sourceId, sourceSha256 } = artifact;
   if (
     !mayReview(artifact) ||
-    ![employeeId, assignmentId, documentId, sourceId].every(isTypedUuid) ||
+    ![employeeId, assignmentId, documentId, sourceId].every(isUuidInAnyCase) ||
     !isSha256Hex(sourceSha256)
   ) {
     throw refuse(403, 'live tenant, signed receipts and exact source binding required');
@@ -246,13 +246,13 @@ export async function readVESKTechnicalQualificationStatus(query: {
   readonly maxEvidence?: number;
 }) {
   const { root, organizationId, maxEvidence = 60 } = query;
-  if (!isTypedUuid(organizationId) || !is.integer({ min: 1, max: 100 })(maxEvidence)) {
+  if (!isUuidInAnyCase(organizationId) || !is.integer({ min: 1, max: 100 })(maxEvidence)) {
     throw refusal(400, 'Qualified tenant evidence scope required');
   }
   const tasks = (await namesIn(packetFolder(root, organizationId)))
     .filter((name) => name.endsWith(PACKET_ENDING))
     .map((name) => name.slice(0, -PACKET_ENDING.length))
-    .filter(isTypedUuid)
+    .filter(isUuidInAnyCase)
     .sort()
     .slice(0, maxEvidence);
   const register = await openDocumentFiles(root)

@@ -3,8 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { isManager } from '../../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { isOwnerOrAdmin } from '../../../public/common/roles.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { isGenuineWork } from '../../../public/workforce/vouched.js';
@@ -56,13 +56,13 @@ const StandingLesson = is.object({
 type StandingLesson = Infer<typeof StandingLesson>;
 
 function requireReviewer({ organizationId, requester }: Asker): void {
-  if (!isTypedUuid(organizationId) || !isAdministrator(requester, organizationId)) {
+  if (!isUuidInAnyCase(organizationId) || !isAdministrator(requester, organizationId)) {
     throw refuse(403, 'authenticated organization owner/admin required');
   }
 }
 
 function reviewableWorklog(organization: LoadedOrganization, worklogId: unknown): Fields {
-  if (!isTypedUuid(worklogId)) throw refuse(400, 'valid completed worklog id required');
+  if (!isUuidInAnyCase(worklogId)) throw refuse(400, 'valid completed worklog id required');
   const record = liveRecord(organization, 'ai-worklog', worklogId);
   // What its reviewer reads is stored beside the receipt, which doesn't cover every word of it.
   const worklog = record && isGenuineWork(organization.standing, record) ? record.values : {};
@@ -73,8 +73,8 @@ function reviewableWorklog(organization: LoadedOrganization, worklogId: unknown)
     mode: is.oneOf('vesk-managed-autonomous-internal-work'),
     executionNodeSigned: is.oneOf(true),
     externalActionsExecuted: is.oneOf(false),
-    employeeId: isTypedUuid,
-    nodeTaskId: isTypedUuid,
+    employeeId: isUuidInAnyCase,
+    nodeTaskId: isUuidInAnyCase,
     nodeReceiptSignature: is.text(),
     nodeReceipt: is.object({
       organizationId,
@@ -111,7 +111,7 @@ function currentLessons(
   );
   return own.filter(({ reviewerUserId, taskId, lesson, lessonSha256 }) => {
     const role = memberByUserId(organization.org.members, reviewerUserId)?.role;
-    return isManager(role) && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
+    return isOwnerOrAdmin(role) && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
   });
 }
 
@@ -194,7 +194,7 @@ export function createTELKReviewedExperience(options: {
   async function revoke(order: Asker & { readonly experienceId?: unknown }) {
     const { organizationId, requester, experienceId } = order;
     requireReviewer(order);
-    if (!isTypedUuid(experienceId)) throw refuse(400, 'experience id required');
+    if (!isUuidInAnyCase(experienceId)) throw refuse(400, 'experience id required');
     await withLock(organizationId, async () => {
       const organization = await loadOrganization(organizationId);
       const records = await ledger.read(organization);
@@ -218,7 +218,7 @@ export function createTELKReviewedExperience(options: {
     const { organizationId, employeeId, question = '', max = 3 } = query;
     requireReviewer(query);
     if (
-      !isTypedUuid(employeeId) ||
+      !isUuidInAnyCase(employeeId) ||
       question.length > LONGEST_QUESTION ||
       !is.integer({ min: 1, max: 5 })(max)
     ) {

@@ -35,7 +35,7 @@ function readFields(body: unknown, names: string, invalid: string): Fields {
   return body;
 }
 
-const members = (foreign: string) => [guard.member, guard.origin(foreign)] as const;
+const members = (foreign: string) => [guard.aiUser, guard.origin(foreign)] as const;
 
 const effectsRoute = ({ effectHost }: EffectServices): Route =>
   route({
@@ -43,7 +43,7 @@ const effectsRoute = ({ effectHost }: EffectServices): Route =>
     methods: ['POST'],
     otherMethods: { refuse: 'Unsupported TELK effect operation' },
     guards: [
-      guard.member,
+      guard.aiUser,
       guard.administrator('Organization owner/admin required for document effects'),
       guard.origin('Cross-origin TELK effect request denied'),
     ],

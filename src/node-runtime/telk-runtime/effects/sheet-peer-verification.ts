@@ -2,7 +2,7 @@
 // the live sheet, and the independent engine must agree. It is stored only once it is signed.
 
 import { type Fields, fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { ANALYST_ROLES } from '../../../public/workforce/named-employees.js';
 import { fileIdentity } from '../../common/files.js';
@@ -40,8 +40,8 @@ const STORED: Wording = {
 
 const StoredReview = is.object({
   schema: is.oneOf(SHEET_PEER_SCHEMA),
-  reviewerEmployeeId: isTypedUuid,
-  originalEmployeeId: isTypedUuid,
+  reviewerEmployeeId: isUuidInAnyCase,
+  originalEmployeeId: isUuidInAnyCase,
   externalActionsExecuted: is.oneOf(false),
 });
 
@@ -249,7 +249,7 @@ export async function executeVerifiedSheetPeerReview(
 ): Promise<SheetPeerReview & { readonly idempotentReplay: boolean }> {
   const { root, organizationId, graphTaskId, reviewerEmployeeId } = order;
   authorize(order);
-  if (!mayOrder(order) || !isTypedUuid(reviewerEmployeeId)) {
+  if (!mayOrder(order) || !isUuidInAnyCase(reviewerEmployeeId)) {
     throw refuse(403, 'separate owner-authorized review specialist and node required');
   }
   return order.withLock(organizationId, async () => {

@@ -2,7 +2,7 @@
 // what a person has yet to decide. No model writes here, so it states nothing beyond its source.
 
 import { deepFreeze } from '../../../public/common/frozen.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -10,7 +10,7 @@ import { refusalsOf } from '../../common/refusal.js';
 import { MOST_DRAFT_BYTES } from '../../telk-specialist-tools/corra-document-action/requests.js';
 import { resultDigest } from '../../workforce/node-authority.js';
 import { UNTRUSTED_INSTRUCTION } from '../../workforce/orders-to-models.js';
-import { EMAIL_ADDRESS } from '../manager/organization-work-context.js';
+import { EMAIL_ADDRESS } from '../work-basis/organization-work-context.js';
 import { type SkillOrder, signReasoning, skillResult } from './shared/skill.js';
 
 export const CORRA_SOURCE_BOUND_SCHEMA = 'krt.telk.corra-source-bound-draft.v1';
@@ -57,7 +57,7 @@ interface DraftInput extends Readonly<Record<(typeof IDS)[number], string>> {
 
 function readSource(input: DraftInput): { readonly title: string; readonly content: string } {
   const { sourceTitle: title, sourceContent: content } = input;
-  const unbound = IDS.find((name) => !isTypedUuid(input[name]));
+  const unbound = IDS.find((name) => !isUuidInAnyCase(input[name]));
   if (unbound) throw refuse(400, `unbound ${unbound}`);
   if (
     typeof content !== 'string' ||

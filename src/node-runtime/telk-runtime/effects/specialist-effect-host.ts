@@ -2,7 +2,7 @@
 // and the organization's key, and it lends them to the tool for one call that it has authorized.
 
 import { randomUUID } from 'node:crypto';
-import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import type { AuthService } from '../../accounts/auth-service.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -33,7 +33,7 @@ import {
   type LoadOrganization,
   liveRecord,
 } from '../../workspace/organization-loader.js';
-import { approvedDraftSource } from '../manager/document-effect-selector.js';
+import { approvedDraftSource } from '../work-basis/document-effect-selector.js';
 import { createTELKEffectResult, type EffectResult } from './effect-result.js';
 
 const OUTCOME_SCHEMA = 'krt.telk.specialist-effect-outcome.v1';
@@ -101,7 +101,7 @@ export function createTELKSpecialistEffectHost(options: {
     requester: ManagerPrincipal,
     { sourceId, sourceSha256 }: Pick<EffectRequest, 'sourceId' | 'sourceSha256'>,
   ) {
-    if (!isTypedUuid(sourceId) || !isSha256Hex(sourceSha256)) {
+    if (!isUuidInAnyCase(sourceId) || !isSha256Hex(sourceSha256)) {
       throw refuse(400, 'real organization source required');
     }
     const organizationId = organization.orgId;
@@ -156,10 +156,10 @@ export function createTELKSpecialistEffectHost(options: {
     const effect = documentEffectOf(capability);
     if (
       !effect ||
-      !isTypedUuid(employeeId) ||
-      !isTypedUuid(assignmentId) ||
-      !isTypedUuid(taskId) ||
-      ![organizationId, actorUserId].every(isTypedUuid)
+      !isUuidInAnyCase(employeeId) ||
+      !isUuidInAnyCase(assignmentId) ||
+      !isUuidInAnyCase(taskId) ||
+      ![organizationId, actorUserId].every(isUuidInAnyCase)
     ) {
       throw refuse(400, 'invalid typed TELK document effect');
     }

@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { type Fields, fieldsOf } from '../../../public/common/fields.js';
-import { isTypedSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
+import { isSha256HexInAnyCase, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { historyOf } from '../../../public/log/core.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -35,8 +35,8 @@ const ConfirmedEvent = is.object({
   status: is.oneOf(CONFIRMED),
   reviewState: is.oneOf('owner-accepted'),
   veskCalendarConfirmationSchema: is.oneOf(VESK_CALENDAR_CONFIRM_SCHEMA),
-  veskCalendarApprovalId: isTypedUuid,
-  veskCalendarApprovedBy: isTypedUuid,
+  veskCalendarApprovalId: isUuidInAnyCase,
+  veskCalendarApprovedBy: isUuidInAnyCase,
   requiresHumanAcceptance: is.oneOf(false),
   emailInvitationsSent: is.oneOf(false),
   externalCalendarChanges: is.oneOf(false),
@@ -283,8 +283,8 @@ export async function confirmVerifiedCalendarDraft(
   const { root, organizationId, graphTaskId, requester, approvalId } = approval;
   if (
     !mayOrder(approval) ||
-    !isTypedUuid(approvalId) ||
-    !isTypedSha256Hex(approval.expectedDraftSha256)
+    !isUuidInAnyCase(approvalId) ||
+    !isSha256HexInAnyCase(approval.expectedDraftSha256)
   ) {
     throw refuse(403, 'explicit authenticated owner approval required');
   }

@@ -2,7 +2,7 @@
 // the owner's confirmation. Nobody is invited and no outside calendar is touched.
 
 import { type Fields, fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
@@ -13,7 +13,7 @@ import {
   liveRecord,
 } from '../../workspace/organization-loader.js';
 import type { RoomWriter } from '../../workspace/room-writer.js';
-import type { VerifiedWorkContext } from '../manager/organization-work-context.js';
+import type { VerifiedWorkContext } from '../work-basis/organization-work-context.js';
 import {
   hasRole,
   mayOrderPinned,
@@ -50,7 +50,7 @@ const PINNED_EVENT = {
 
 const PendingDraft = is.object({
   veskCalendarDraftSchema: is.oneOf(VESK_CALENDAR_DRAFT_SCHEMA),
-  veskSourceEventId: isTypedUuid,
+  veskSourceEventId: isUuidInAnyCase,
   veskSourceSha256: is.digest,
   veskDraftPayloadSha256: is.digest,
   status: is.oneOf(PENDING),

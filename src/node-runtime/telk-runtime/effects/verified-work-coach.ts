@@ -1,12 +1,12 @@
 // A signed checklist of what a shared record still lacks. It asks no model and changes nothing.
 
 import { deepFreeze } from '../../../public/common/frozen.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { LONGEST_ANSWER } from '../../workforce/reasoning.js';
-import { isSourceType, type VerifiedWorkContext } from '../manager/organization-work-context.js';
+import { isSourceType, type VerifiedWorkContext } from '../work-basis/organization-work-context.js';
 import type { PinnedOrder } from './shared/present-rights.js';
 import { signReasoning, skillResult } from './shared/skill.js';
 import { snapshotFields } from './shared/snapshot.js';
@@ -36,7 +36,7 @@ export function generateVESKWorkCoaching(input: {
     input;
   const { sourceId, sourceType, sourceSha256 } = sourceContext;
   if (
-    ![organizationId, employeeId, assignmentId, taskId].every(isTypedUuid) ||
+    ![organizationId, employeeId, assignmentId, taskId].every(isUuidInAnyCase) ||
     sourceContext.organizationId !== organizationId
   ) {
     throw unverified();

@@ -6,15 +6,15 @@ import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import type { StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
 import type { ByOpId, VerifiedWriter } from '../../workspace/organization-loader.js';
-import { withoutAccents } from './organization-work-context/benign-text.js';
+import { withoutAccents } from '../work-basis/organization-work-context/benign-text.js';
 import {
   cleanText,
   isInScope,
   isSharedClassification,
   SOURCE_TYPES,
   type SourceType,
-} from './organization-work-context/source-records.js';
-import { isManagersOwn } from './organization-work-context.js';
+} from '../work-basis/organization-work-context/source-records.js';
+import { isManagersOwn } from '../work-basis/organization-work-context.js';
 
 const REVIEW_PHRASES: Readonly<Record<SourceType, string>> = {
   task: 'task deliverables, responsible owner, deadline and acceptance evidence',

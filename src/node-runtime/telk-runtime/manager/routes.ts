@@ -13,7 +13,7 @@ const provisioning = (texts: { readonly otherMethod: string; readonly foreign: s
   ({
     methods: ['POST'],
     otherMethods: { refuse: texts.otherMethod },
-    guards: [guard.method, guard.origin(texts.foreign), guard.member],
+    guards: [guard.method, guard.origin(texts.foreign), guard.aiUser],
   }) as const;
 
 export const createManagerRoutes = (manager: OrganizationManager): readonly Route[] => [

@@ -3,7 +3,7 @@
 // Nothing is ever replayed: a step that failed or outlived its lease stays that way.
 
 import { randomUUID } from 'node:crypto';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { isAdministrator } from '../../workforce/administrator.js';
@@ -24,7 +24,7 @@ import {
 
 export type { ListedMission, MissionHeading } from './durable-graph/reading.js';
 export { isStepList, type MissionStep } from './durable-graph/submission.js';
-export { hasStopped, type MissionState, NOT_BEGUN } from './durable-graph/tables.js';
+export { hasStopped, type MissionState } from './durable-graph/tables.js';
 
 export const TELK_GRAPH_SCHEMA = 'krt.telk.durable-graph.v1';
 
@@ -142,7 +142,7 @@ export function createTELKDurableGraph({
        FROM steps WHERE id = ? AND state = 'running'`,
       taskId,
     );
-    if (!isTypedUuid(leaseToken) || step?.token !== leaseToken) {
+    if (!isUuidInAnyCase(leaseToken) || step?.token !== leaseToken) {
       throw graphRefusal(409, 'invalid execution lease');
     }
     if (step.deadline <= now) throw graphRefusal(409, 'execution lease expired');

@@ -15,13 +15,13 @@ import {
   failureText,
   oneRunAtATime,
 } from '../../workforce/unattended-work.js';
-import { NOT_BEGUN, type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
+import { NOT_BEGUN, type StepResult } from '../effects/skill-result.js';
+import { type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
 import { admitMission, requireAsker } from './graph-runner/admission.js';
 import { runBranch } from './graph-runner/branches.js';
 import { authorizeClaim, type Dispatch } from './graph-runner/dispatch.js';
 import { type RunnerServices, runnerRefusal } from './graph-runner/services.js';
 import { PLAIN_REPORT } from './graph-runner/step-report.js';
-import type { StepResult } from './skill-result.js';
 
 export type { RunnerServices };
 

@@ -2,7 +2,7 @@
 // Its answer is data: it can create no employee, grant, source or tool right.
 
 import { randomUUID } from 'node:crypto';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, parseJson, textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -49,8 +49,8 @@ interface Option extends PlannableAssignment {
 const plannerRefusal = refusalsOf('TELK_PLANNER');
 
 export const isPlannable = is.object({
-  assignmentId: isTypedUuid,
-  employeeId: isTypedUuid,
+  assignmentId: isUuidInAnyCase,
+  employeeId: isUuidInAnyCase,
   description: isWorkDescription,
   approved: is.oneOf(true),
 });
@@ -150,7 +150,7 @@ export function createVESKMissionPlanner(options: PlannerOptions) {
   }
 
   async function planAndSubmit({ organizationId, requester, objective: stated }: Goal) {
-    if (!isTypedUuid(organizationId) || !isAdministrator(requester, organizationId)) {
+    if (!isUuidInAnyCase(organizationId) || !isAdministrator(requester, organizationId)) {
       throw plannerRefusal(403, 'verified organization manager required');
     }
     const objective = is.text({ max: 900 })(stated) ? stated.trim() : '';
@@ -158,7 +158,7 @@ export function createVESKMissionPlanner(options: PlannerOptions) {
       throw plannerRefusal(400, 'a concrete organizational objective is required');
     }
     const managerId = (await resolveManager({ organizationId }))?.id;
-    if (!isTypedUuid(managerId)) throw plannerRefusal(403, 'VESK manager unavailable');
+    if (!isUuidInAnyCase(managerId)) throw plannerRefusal(403, 'VESK manager unavailable');
     const assignments = await resolveAssignments({ organizationId, requester });
     if (!Array.isArray(assignments)) throw plannerRefusal(503, 'approved workforce unavailable');
     const { options: offered, question } = offer(rank(assignments, objective), objective);

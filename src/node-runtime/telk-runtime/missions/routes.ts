@@ -39,7 +39,7 @@ export const createMissionRoutes = (
     path: '/api/ai/orgs/{organizationId}/telk/missions',
     methods: ['GET', 'POST'],
     otherMethods: { refuse: 'Unsupported TELK mission operation' },
-    guards: [guard.member, guard.origin('Cross-origin TELK request denied')],
+    guards: [guard.aiUser, guard.origin('Cross-origin TELK request denied')],
     body: { limit: 90_000 },
     async serve({ request, ids, principal, body }) {
       const asker = { ...ids, requester: principal };

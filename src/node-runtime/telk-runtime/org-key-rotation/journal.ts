@@ -22,9 +22,14 @@ import {
   replaceFile,
 } from '../../common/files.js';
 import { untilUnlocked } from '../../common/lock-file.js';
+import {
+  incomplete,
+  journalOf,
+  listPendingOrgKeyRotations,
+  rotationsOf,
+} from '../../workspace/key-rotation/pending.js';
+import { refused } from '../../workspace/key-rotation/refused.js';
 import { roomPath } from '../../workspace/workspace-rooms.js';
-import { incomplete, journalOf, listPendingOrgKeyRotations, rotationsOf } from './pending.js';
-import { refused } from './refused.js';
 import { workAlone } from './work-alone.js';
 
 export const TELK_ORG_REKEY_SCHEMA = 'krt.telk.offline-org-key-rotation.v1';

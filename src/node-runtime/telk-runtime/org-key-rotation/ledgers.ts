@@ -2,8 +2,9 @@
 
 import { join } from 'node:path';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
+import { refused } from '../../workspace/key-rotation/refused.js';
 import {
   openFile,
   type Place,
@@ -18,8 +19,15 @@ import {
   type SealedStore,
   type StoreName,
 } from '../effects/shared/sealed-stores.js';
-import { refused, workOn } from './refused.js';
-import { bytesOf, compact, parsed, type Rekeying, readListed, unopenable } from './sealing.js';
+import {
+  bytesOf,
+  compact,
+  parsed,
+  type Rekeying,
+  readListed,
+  unopenable,
+  workOn,
+} from './sealing.js';
 
 interface Texts {
   readonly identity: string;
@@ -81,7 +89,7 @@ async function rekeyStore(rekeying: Rekeying, name: StoreName): Promise<number> 
   const fileNames = await namesIn(join(root, taskFolder(store, organizationId)));
   for (const fileName of fileNames) {
     const place = { organizationId, graphTaskId: fileName.slice(0, -SEALED_ENDING.length) };
-    if (!fileName.endsWith(SEALED_ENDING) || !isTypedUuid(place.graphTaskId)) {
+    if (!fileName.endsWith(SEALED_ENDING) || !isUuidInAnyCase(place.graphTaskId)) {
       throw refused(`${TEXTS[name].unknownName} requires owner reconciliation: ${fileName}`);
     }
     await rekeyFile(rekeying, name, place, await readListed(root, sealedPath(store, place)));

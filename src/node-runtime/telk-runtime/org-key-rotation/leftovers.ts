@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { removeTemporaryFiles } from '../../common/data-folder.js';
 import { namesIn, removeFolder } from '../../common/files.js';
 import { removeUnfinishedUploads } from '../../documents/document-store/files.js';
-import { listPendingOrgKeyRotations, rotationsOf } from './pending.js';
+import { listPendingOrgKeyRotations, rotationsOf } from '../../workspace/key-rotation/pending.js';
 
 /** Clears up at the start of the node and of the removal tool, once they hold the data folder. */
 export async function clearLeftovers(root: string): Promise<void> {

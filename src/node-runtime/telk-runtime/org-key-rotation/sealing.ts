@@ -5,8 +5,8 @@ import { textOrEmpty } from '../../../public/common/fields.js';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { FEWEST_SEALED_BYTES, seal, unseal } from '../../common/envelopes.js';
 import { readBytesFile } from '../../common/files.js';
+import { refused } from '../../workspace/key-rotation/refused.js';
 import type { StageFile } from './journal.js';
-import { refused } from './refused.js';
 
 export interface Rekeying {
   readonly root: string;
@@ -59,4 +59,14 @@ export async function readListed(root: string, relativePath: string): Promise<Bu
   const bytes = await readBytesFile(join(root, relativePath));
   if (!bytes) throw refused('expected existing data vanished');
   return bytes;
+}
+
+/** Works on one file of the data root. Whatever goes wrong there names it, as files' errors do. */
+export async function workOn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof Error && !('path' in error)) Object.assign(error, { path });
+    throw error;
+  }
 }

@@ -2,7 +2,7 @@
 // dead one; undoing it while it replaces files would leave some of them under a key that nobody has.
 
 import { claimFolder } from '../../common/folder-claim.js';
-import { refused } from './refused.js';
+import { refused } from '../../workspace/key-rotation/refused.js';
 
 /** Runs the work unless another process is at work on the same stage. */
 export async function workAlone<Result>(

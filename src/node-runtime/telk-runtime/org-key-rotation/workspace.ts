@@ -4,10 +4,11 @@
 
 import { join } from 'node:path';
 import { type Fields, fieldsOf } from '../../../public/common/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { roomProof } from '../../common/envelopes.js';
 import { namesIn, readBytesFile } from '../../common/files.js';
+import { refused } from '../../workspace/key-rotation/refused.js';
 import {
   DELEGATION_BACKUP,
   readRoomFile,
@@ -15,7 +16,6 @@ import {
   type WorkspaceRoom,
   writeRoomFile,
 } from '../../workspace/workspace-rooms.js';
-import { refused, workOn } from './refused.js';
 import {
   bytesOf,
   compact,
@@ -25,6 +25,7 @@ import {
   type Rekeying,
   readListed,
   sealAnew,
+  workOn,
 } from './sealing.js';
 
 function readRoom(bytes: Buffer): WorkspaceRoom {
@@ -110,7 +111,12 @@ export async function rekeyDocuments(rekeying: Rekeying): Promise<number> {
   let count = 0;
   for (const entry of entries.map(fieldsOf)) {
     const { id, encrypted, iv, sha256 } = entry;
-    if (!isTypedUuid(id) || encrypted !== true || typeof iv !== 'string' || !isSha256Hex(sha256)) {
+    if (
+      !isUuidInAnyCase(id) ||
+      encrypted !== true ||
+      typeof iv !== 'string' ||
+      !isSha256Hex(sha256)
+    ) {
       throw refused('unsupported or unverified controlled document');
     }
     const name = `${id}.wvn`;

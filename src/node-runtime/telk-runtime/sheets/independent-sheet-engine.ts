@@ -5,7 +5,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { messageOf, parseJson } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
-import { VESK_WORK_CONTEXT_SCHEMA } from '../manager/organization-work-context.js';
+import { VESK_WORK_CONTEXT_SCHEMA } from '../work-basis/organization-work-context.js';
 import {
   isAddress,
   isWithinBound,

@@ -3,11 +3,11 @@
 
 import { fieldsOf } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { parseJson } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { isRefusal } from '../../common/refusal.js';
-import { VESK_WORK_CONTEXT_SCHEMA } from '../manager/organization-work-context.js';
+import { VESK_WORK_CONTEXT_SCHEMA } from '../work-basis/organization-work-context.js';
 import {
   cellReader,
   failure,
@@ -73,9 +73,9 @@ function readContext(value: unknown): SheetContext {
   if (
     schema !== VESK_WORK_CONTEXT_SCHEMA ||
     sourceType !== 'sheet' ||
-    !isTypedUuid(organizationId) ||
-    !isTypedUuid(sourceId) ||
-    !isTypedUuid(writerUserId) ||
+    !isUuidInAnyCase(organizationId) ||
+    !isUuidInAnyCase(sourceId) ||
+    !isUuidInAnyCase(writerUserId) ||
     typeof excerpt !== 'string' ||
     typeof sourceSha256 !== 'string' ||
     sha256Hex(excerpt) !== sourceSha256

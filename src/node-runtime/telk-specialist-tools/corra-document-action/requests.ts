@@ -1,8 +1,8 @@
 // What the document action accepts. Title and text may be a model's words or a request's body.
 
 import { type Fields, hasOnlyFields } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
-import { MANAGERS } from '../../../public/common/roles.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { demand, refusal } from '../../common/refusal.js';
@@ -33,13 +33,13 @@ export interface DraftRequest extends SourceRequest {
 }
 
 const idOf = (request: Fields, name: string): string =>
-  demand(isTypedUuid, request[name], 400, `Invalid ${name}`);
+  demand(isUuidInAnyCase, request[name], 400, `Invalid ${name}`);
 
 function readSource(request: Fields, organizationId: string, badDigest: string) {
   const Administrator = is.object({
     organizationId: is.oneOf(organizationId),
-    userId: isTypedUuid,
-    organizationRole: is.oneOf(...MANAGERS),
+    userId: isUuidInAnyCase,
+    organizationRole: is.oneOf(...OWNERS_AND_ADMINS),
   });
   return {
     sourceId: idOf(request, 'sourceId'),

@@ -2,7 +2,7 @@
 
 import { createHmac, randomBytes } from 'node:crypto';
 import { dirname, join } from 'node:path';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import {
   flushFolder,
   hasErrorCode,
@@ -21,7 +21,7 @@ export const macOf = (master: Buffer, fields: object): string =>
 
 /** Whether any organization has a record or an audit list. */
 async function isInUse(folder: string): Promise<boolean> {
-  for (const organizationId of (await namesIn(folder)).filter(isTypedUuid)) {
+  for (const organizationId of (await namesIn(folder)).filter(isUuidInAnyCase)) {
     const names = await namesIn(join(folder, organizationId));
     if (names.some((name) => name.endsWith('.json'))) return true;
   }

@@ -2,7 +2,7 @@
 // for as long as its file stays the same; its content is read and verified at every use.
 
 import { join } from 'node:path';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { namesIn, type RememberedFile, readTextFile, rememberFile } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import { type AuditList, openAuditList, type VaultEvent } from './audit-list.js';
@@ -40,7 +40,7 @@ export function openRecordFiles(
   let auditList: AuditList | undefined;
 
   function pathOf(id: string): string {
-    if (!isTypedUuid(organizationId) || !isTypedUuid(id)) {
+    if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(id)) {
       throw refusal(400, 'Malformed private record identifier');
     }
     return join(folder, `${id}${ENDING}`);
@@ -67,7 +67,7 @@ export function openRecordFiles(
       const headings: RecordHeading[] = [];
       for (const name of await namesIn(folder)) {
         const id = name.slice(0, -ENDING.length);
-        if (!name.endsWith(ENDING) || !isTypedUuid(id)) continue;
+        if (!name.endsWith(ENDING) || !isUuidInAnyCase(id)) continue;
         const heading = await (await fileOf(id)).read();
         if (heading) headings.push(heading);
       }

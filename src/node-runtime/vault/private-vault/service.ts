@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { compareTexts } from '../../../public/common/text.js';
 import type { CallerRequest, VaultPrincipal } from '../../accounts/auth-service/principals.js';
 import { createQueueLock } from '../../common/queue-lock.js';
@@ -48,7 +48,7 @@ function readersAfter(
   caller: VaultPrincipal,
   target: string,
 ) {
-  if (!isTypedUuid(target) || target === record.ownerId) {
+  if (!isUuidInAnyCase(target) || target === record.ownerId) {
     throw refusal(400, 'Invalid private record recipient');
   }
   if (action === 'grant') {
@@ -188,7 +188,7 @@ export function createPrivateVault({ root, authorize, now = Date.now }: PrivateV
 
   async function handle({ req, orgId, id = '', action = 'list', body = {} }: VaultCall) {
     const caller = await authorize(req, orgId);
-    if (caller.organizationId !== orgId || !isTypedUuid(caller.userId)) {
+    if (caller.organizationId !== orgId || !isUuidInAnyCase(caller.userId)) {
       throw refusal(403, 'Private vault identity denied');
     }
     return withLock(orgId, async (): Promise<Readonly<Record<string, unknown>>> => {

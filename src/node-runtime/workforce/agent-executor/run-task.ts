@@ -4,8 +4,8 @@ import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
-import { guardAnswer } from '../answer-guards.js';
 import { fitText } from '../cut-marks.js';
+import type { Features, GuardAnswer } from '../features.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
@@ -18,7 +18,7 @@ import { readRecord } from '../record-handoff.js';
 import { mostlyRepeats } from '../repetition.js';
 import { type ExecutorResult, signedResult } from '../signed-result.js';
 import { readTaskText } from '../task-text.js';
-import { type Features, fitRequest, prepareRequest } from '../vesk-org-worker.js';
+import { fitRequest, prepareRequest } from '../vesk-org-worker/request.js';
 import { type FixedTools, runFixedTool, toolAnswer } from './fixed-tools.js';
 import {
   companyReferences,
@@ -45,7 +45,8 @@ export interface Collaborators extends FixedTools {
   readonly retrieveReviewedExperience?: RetrieveReviewedExperience | undefined;
   readonly publicTrainingReader?: PublicTrainingReader | undefined;
   readonly makerCorpus: MakerCorpus;
-  readonly features?: Features;
+  readonly features: Features;
+  readonly guardAnswer: GuardAnswer;
 }
 
 /** The fitted request and the grant. The maker's files are opened only once there is a grant. */
@@ -62,7 +63,7 @@ async function prepare(task: Task, collaborators: Collaborators) {
     scope: task.runTests ? 'tests.fixed' : 'ai.reason',
     requester,
   });
-  const company = await companyReferences(task, makerCorpus, features?.maker);
+  const company = await companyReferences(task, makerCorpus, features.maker);
 
   const counted = ({ length }: readonly unknown[]) =>
     experience.length > 0 && { reviewedExperienceReferenceCount: length };
@@ -158,8 +159,8 @@ export async function runTask(
   } as const;
 
   return withSignedJob(collaborators.nodeAuthority, order, async (job) => {
-    const { features } = collaborators;
-    const tool = runTests ? await runFixedTool(task, collaborators, signal, features?.maker) : null;
+    const { features, guardAnswer } = collaborators;
+    const tool = runTests ? await runFixedTool(task, collaborators, signal, features.maker) : null;
     const answer =
       tool && toolOnly
         ? toolAnswer(task, tool)

@@ -1,7 +1,7 @@
 // From what a caller asks to what an employee is really given to do.
 
 import { hasOnlyFields } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
@@ -54,10 +54,10 @@ export function readTaskInput(input: unknown) {
   }
   const Question = is.optional(is.text({ max: LONGEST_QUESTION }));
   return {
-    employeeId: demand(isTypedUuid, input.employeeId, 400, 'Invalid employee identifier'),
+    employeeId: demand(isUuidInAnyCase, input.employeeId, 400, 'Invalid employee identifier'),
     question: demand(Question, input.question, 400, 'Question must be fewer than 1800 characters'),
     assignmentId: demand(
-      is.optional(isTypedUuid),
+      is.optional(isUuidInAnyCase),
       input.assignmentId,
       400,
       'Invalid assignment ID',

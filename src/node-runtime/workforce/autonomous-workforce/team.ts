@@ -1,6 +1,6 @@
 // Who would do one step of a mission, as the workspace and the grants stand at this moment.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { isVESK } from '../../../public/workforce/named-employees.js';
 import { refusal } from '../../common/refusal.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
@@ -47,9 +47,9 @@ export async function inspectStep(
   const { assignmentId } = step;
   const reviewId = step.reviewerAssignmentId || null;
   if (
-    !isTypedUuid(organizationId) ||
-    !isTypedUuid(assignmentId) ||
-    !(reviewId === null || isTypedUuid(reviewId))
+    !isUuidInAnyCase(organizationId) ||
+    !isUuidInAnyCase(assignmentId) ||
+    !(reviewId === null || isUuidInAnyCase(reviewId))
   ) {
     throw refusal(400, 'Invalid organization mission');
   }

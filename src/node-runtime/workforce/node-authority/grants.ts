@@ -1,7 +1,7 @@
 // What each AI employee may do on this node: granted by the owner, for seven days.
 
 import { randomUUID } from 'node:crypto';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { amend } from '../../common/journal-file.js';
@@ -9,7 +9,7 @@ import { refusal } from '../../common/refusal.js';
 import { DAY_MS, isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import { SOFTWARE_KEY } from './identity.js';
-import { type AuthorityState, isActiveGrant, type NodeGrant } from './journal.js';
+import { type AuthorityState, isActiveGrant, isNodeGrant, type NodeGrant } from './journal.js';
 import { isScope, requireDependencies, SCOPES, type Scope } from './scopes.js';
 
 const GRANT_MS = 7 * DAY_MS;
@@ -42,7 +42,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
   ): Promise<NodeGrantView> {
     const { organizationId, employeeId, scopes, requester } = order;
     requireOwner(order);
-    if (!isTypedUuid(employeeId) || !Scopes(scopes) || new Set(scopes).size < scopes.length) {
+    if (!isUuidInAnyCase(employeeId) || !Scopes(scopes) || new Set(scopes).size < scopes.length) {
       throw refusal(
         400,
         'Only approved owner-granted reasoning, document, spreadsheet and calendar scopes can be enrolled',
@@ -52,12 +52,14 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId } = await identity();
     return journal.change(({ grants }) => {
       const issued = now();
-      const active = grants.filter(
-        (grant) =>
-          grant.organizationId === organizationId &&
-          grant.employeeId === employeeId &&
-          isActiveGrant(grant, issued),
-      );
+      const active = grants
+        .filter(isNodeGrant)
+        .filter(
+          (grant) =>
+            grant.organizationId === organizationId &&
+            grant.employeeId === employeeId &&
+            isActiveGrant(grant, issued),
+        );
       // A grant of an earlier key is no answer: `requireGrant` would refuse it.
       const identical = active.find(
         (grant) =>
@@ -87,11 +89,11 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
   async function revoke(order: Asking & { readonly grantId: unknown }): Promise<NodeGrantView> {
     const { organizationId, grantId } = order;
     requireOwner(order);
-    if (!isTypedUuid(grantId)) throw refusal(400, 'Invalid enrollment identifier');
+    if (!isUuidInAnyCase(grantId)) throw refusal(400, 'Invalid enrollment identifier');
     return journal.change(({ grants }) => {
-      const grant = grants.find(
-        (each) => each.id === grantId && each.organizationId === organizationId,
-      );
+      const grant = grants
+        .filter(isNodeGrant)
+        .find((each) => each.id === grantId && each.organizationId === organizationId);
       if (!grant) throw refusal(404, 'No enrollment for this organization');
       const revokedAt = grant.revokedAt || isoTime(now());
       return viewOf(amend(grants, grant, { revokedAt }));
@@ -104,7 +106,10 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId, fingerprint } = await identity();
     return {
       node: { id: nodeId, fingerprint, ...SOFTWARE_KEY },
-      grants: grants.filter((grant) => grant.organizationId === organizationId).map(viewOf),
+      grants: grants
+        .filter(isNodeGrant)
+        .filter((grant) => grant.organizationId === organizationId)
+        .map(viewOf),
       capabilities: SCOPES,
       externalProviderPermissions: [],
       externalToolsEnabled: false,
@@ -120,14 +125,16 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId } = await identity();
     const { grants } = await journal.read();
     const time = now();
-    const grant = grants.findLast(
-      (each) =>
-        each.employeeId === employeeId &&
-        each.organizationId === organizationId &&
-        each.nodeId === nodeId &&
-        isActiveGrant(each, time) &&
-        each.scopes.includes(scope),
-    );
+    const grant = grants
+      .filter(isNodeGrant)
+      .findLast(
+        (each) =>
+          each.employeeId === employeeId &&
+          each.organizationId === organizationId &&
+          each.nodeId === nodeId &&
+          isActiveGrant(each, time) &&
+          each.scopes.includes(scope),
+      );
     if (!grant) {
       throw refusal(
         403,

@@ -1,8 +1,8 @@
 // Every piece of AI work is a job: begun under a live grant, closed with a signed receipt.
 
 import { randomUUID } from 'node:crypto';
-import { canBeWritten, fieldsOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { canBeWritten, fieldsOf, textOrEmpty } from '../../../public/common/fields.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -11,7 +11,14 @@ import { refusal } from '../../common/refusal.js';
 import { isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import type { Asking } from './grants.js';
-import { type AuthorityState, isActiveGrant, type NodeGrant, type NodeJob } from './journal.js';
+import {
+  type AuthorityState,
+  isActiveGrant,
+  isNodeGrant,
+  isNodeJob,
+  type NodeGrant,
+  type NodeJob,
+} from './journal.js';
 import {
   isSignedBy,
   type JobEnd,
@@ -20,7 +27,7 @@ import {
   type SignedNodeReceipt,
   signReceipt,
 } from './receipt.js';
-import { type JobMode, SCOPE_OF_MODE } from './scopes.js';
+import { isJobMode, type JobMode, SCOPE_OF_MODE } from './scopes.js';
 
 /** A running job of this age is over, whatever has its process id by now. */
 const LEASE_MS = 15 * 60 * 1000;
@@ -53,12 +60,10 @@ export interface ReceiptVerification {
 }
 
 /** A loop, because `findLast` is slow on a frozen list, and the journal's lists are frozen. */
-function latestWithId<Job extends { readonly id: string }>(
-  jobs: readonly Job[],
-  id: unknown,
-): Job | undefined {
+function jobWithId(jobs: readonly unknown[], id: unknown): NodeJob | undefined {
   for (let place = jobs.length - 1; place >= 0; place -= 1) {
-    if (jobs[place]?.id === id) return jobs[place];
+    const job = jobs[place];
+    if (fieldsOf(job).id === id && isNodeJob(job)) return job;
   }
   return undefined;
 }
@@ -72,7 +77,7 @@ export function createJobs(
   async function begin(order: JobOrder): Promise<NodeJob> {
     const { organizationId, employeeId, requester, grant, task, mode } = order;
     requireAdministrator(requester, organizationId);
-    if (!Object.hasOwn(SCOPE_OF_MODE, mode)) throw refusal(403, 'Invalid worker action');
+    if (!isJobMode(mode)) throw refusal(403, 'Invalid worker action');
     if (
       grant?.organizationId !== organizationId ||
       grant.employeeId !== employeeId ||
@@ -81,9 +86,9 @@ export function createJobs(
       throw refusal(403, 'Invalid node enrollment');
     }
     return journal.change(({ grants, jobs }) => {
-      const stored = grants.findLast(
-        ({ id, nodeId }) => id === grant.id && nodeId === grant.nodeId,
-      );
+      const stored = grants
+        .filter(isNodeGrant)
+        .findLast(({ id, nodeId }) => id === grant.id && nodeId === grant.nodeId);
       if (!stored || !isActiveGrant(stored, now())) {
         throw refusal(403, 'Enrollment expired or revoked');
       }
@@ -111,10 +116,10 @@ export function createJobs(
     order: { readonly job: Pick<NodeJob, 'id'>; readonly requester: WorkspacePrincipal } & JobEnd,
   ): Promise<SignedNodeReceipt> {
     const { job: given, requester } = order;
-    if (!isTypedUuid(given?.id)) throw refusal(400, 'Invalid work audit');
+    if (!isUuidInAnyCase(given?.id)) throw refusal(400, 'Invalid work audit');
     const node = await identity();
     return journal.change(({ grants, jobs }) => {
-      const job = jobs.findLast(({ id }) => id === given.id);
+      const job = jobWithId(jobs, given.id);
       if (job?.status === 'interrupted') {
         throw refusal(
           409,
@@ -133,7 +138,10 @@ export function createJobs(
         grant.organizationId === job.organizationId &&
         grant.employeeId === job.employeeId &&
         isActiveGrant(grant, now());
-      if (SIGNED_ONLY_UNDER_GRANT.has(job.mode) && !grants.some(isItsLiveGrant)) {
+      if (
+        SIGNED_ONLY_UNDER_GRANT.has(job.mode) &&
+        !grants.filter(isNodeGrant).some(isItsLiveGrant)
+      ) {
         throw refusal(403, 'Calendar confirmation grant revoked before signature');
       }
       const signed = signReceipt(node, job, order, isoNow());
@@ -171,7 +179,7 @@ export function createJobs(
     }
     const text = JSON.stringify(receipt);
     if (!isSignedBy(node, text, signature)) throw refusal(403, 'Node signature does not verify');
-    const job = latestWithId((await journal.read()).jobs, receipt.taskId);
+    const job = jobWithId((await journal.read()).jobs, receipt.taskId);
     if (
       job?.organizationId !== organizationId ||
       job.employeeId !== receipt.employeeId ||
@@ -193,7 +201,7 @@ export function createJobs(
   }
 
   function hasLiveWorker({ workerPid, createdAt }: NodeJob): boolean {
-    const age = now() - Date.parse(createdAt);
+    const age = now() - Date.parse(textOrEmpty(createdAt));
     // This process has only just started. In a container it has the id of the one that was killed.
     const isAnother = ProcessId(workerPid) && workerPid !== process.pid;
     return isAnother && age >= 0 && age < LEASE_MS && isProcessAlive(workerPid);
@@ -202,14 +210,18 @@ export function createJobs(
   /** For start-up alone. Counts all interrupted jobs, also those of earlier starts. */
   const recoverInterrupted = (): Promise<{ readonly interruptedJobs: number }> =>
     journal.change(({ jobs }) => {
-      for (const job of jobs.filter((each) => each.status === 'running' && !hasLiveWorker(each))) {
+      const known = jobs.filter(isNodeJob);
+      for (const job of known.filter((each) => each.status === 'running' && !hasLiveWorker(each))) {
         amend(jobs, job, {
           status: 'interrupted',
           finishedAt: isoNow(),
           interruptedReason: 'worker-not-live-or-lease-expired',
         });
       }
-      return { interruptedJobs: jobs.filter(({ status }) => status === 'interrupted').length };
+      return {
+        interruptedJobs: jobs.filter(isNodeJob).filter(({ status }) => status === 'interrupted')
+          .length,
+      };
     });
 
   return { begin, finish, verifySigned, recoverInterrupted };

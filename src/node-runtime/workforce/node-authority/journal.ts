@@ -1,58 +1,63 @@
 // Every grant and every job of this node, for good: only their state fields ever change.
 
 import { join } from 'node:path';
-import { is, type Shape } from '../../../public/common/shapes.js';
+import { type Infer, is } from '../../../public/common/shapes.js';
 import { OWNER_FOLDER } from '../../common/files.js';
 import { type JournalFile, openJournalFile } from '../../common/journal-file.js';
 import type { NodeIdentity } from './identity.js';
-import type { JobMode, Scope } from './scopes.js';
+import { isJobMode } from './scopes.js';
 
 const SCHEMA = 'wovent.node-authority.v1';
 
-export interface NodeGrant {
-  readonly id: string;
-  readonly nodeId: string;
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly scopes: readonly Scope[];
-  readonly approvedBy: string;
-  readonly createdAt: string;
-  readonly expiresAt: number;
-  readonly revokedAt: string | null;
-}
+/** Its scopes are any texts, since another version of the node may know others. */
+export const isNodeGrant = is.object({
+  id: is.text(),
+  nodeId: is.text(),
+  organizationId: is.text(),
+  employeeId: is.text(),
+  scopes: is.list(is.text()),
+  approvedBy: is.text(),
+  createdAt: is.text(),
+  expiresAt: is.integer(),
+  revokedAt: is.optional(is.nullable(is.text())),
+});
+export type NodeGrant = Infer<typeof isNodeGrant>;
 
-export type JobOutcome = 'review-required' | 'completed-internal' | 'failed';
+export const isNodeJob = is.object({
+  id: is.text(),
+  organizationId: is.text(),
+  employeeId: is.text(),
+  grantId: is.text(),
+  requestedBy: is.text(),
+  mode: isJobMode,
+  taskSha256: is.digest,
+  status: is.oneOf('running', 'interrupted', 'review-required', 'completed-internal', 'failed'),
+  signedReceiptSha256: is.optional(is.digest),
+  // A start interrupts a running job from which it can't tell that its worker is alive.
+  createdAt: is.anything,
+  workerPid: is.anything,
+  // For whoever reads the file.
+  finishedAt: is.anything,
+  resultSha256: is.anything,
+  workerStartedAt: is.anything,
+  interruptedReason: is.anything,
+});
+export type NodeJob = Infer<typeof isNodeJob>;
 
-export interface NodeJob {
-  readonly id: string;
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly grantId: string;
-  readonly requestedBy: string;
-  readonly createdAt: string;
-  readonly mode: JobMode;
-  readonly taskSha256: string;
-  readonly status: 'running' | 'interrupted' | JobOutcome;
-  readonly finishedAt: string | null;
-  readonly resultSha256: string | null;
-  readonly workerPid: number;
-  readonly workerStartedAt: string;
-  readonly signedReceiptSha256?: string;
-  readonly interruptedReason?: string;
-}
+/** What became of a job that was signed. */
+export type JobOutcome = Exclude<NodeJob['status'], 'running' | 'interrupted'>;
 
-interface AuthorityJournal {
-  readonly schema: typeof SCHEMA;
-  readonly grants: readonly NodeGrant[];
-  readonly jobs: readonly NodeJob[];
-}
-
-/** Any other field that is missing only makes its entry match nothing. */
-const AuthorityJournal = is.object({
+/**
+ * One damaged entry must not keep the node from starting, nor may it be lost. So the lists hold
+ * whatever the file holds, and each reader takes from them only what `isNodeGrant` or `isNodeJob`
+ * admits.
+ */
+const isAuthorityJournal = is.object({
   schema: is.oneOf(SCHEMA),
-  grants: is.list(is.object({ scopes: is.list(is.text()) })),
-  jobs: is.list(is.fields),
-}) as Shape<unknown> as Shape<AuthorityJournal>;
+  grants: is.list(is.anything),
+  jobs: is.list(is.anything),
+});
+type AuthorityJournal = Infer<typeof isAuthorityJournal>;
 
 /** What the two halves of the authority share. */
 export interface AuthorityState {
@@ -64,7 +69,7 @@ export interface AuthorityState {
 export const openAuthorityJournal = (root: string): JournalFile<AuthorityJournal> =>
   openJournalFile({
     path: join(root, OWNER_FOLDER, 'node-enrollments-and-audit.json'),
-    shape: AuthorityJournal,
+    shape: isAuthorityJournal,
     empty: { schema: SCHEMA, grants: [], jobs: [] },
     damaged: () => new Error('Invalid node authority state'),
   });

@@ -28,6 +28,8 @@ export const SCOPE_OF_MODE = {
   'calendar-confirm': 'calendar.confirm',
 } as const satisfies Readonly<Record<string, Scope>>;
 export type JobMode = keyof typeof SCOPE_OF_MODE;
+export const isJobMode = (value: unknown): value is JobMode =>
+  typeof value === 'string' && Object.hasOwn(SCOPE_OF_MODE, value);
 
 /** A scope, what it also needs, and the refusal. The first broken rule decides. */
 const DEPENDENCIES: readonly (readonly [Scope, readonly Scope[], string])[] = [

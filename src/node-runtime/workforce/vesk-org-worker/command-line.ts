@@ -8,23 +8,22 @@ import {
   isFeatureOrganization,
   MAKER_ORGANIZATION,
 } from '../../../public/common/feature-organizations.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
 import { programFolders, SHELL_NAME } from '../../common/desktop-folders.js';
 import { INSTALLATION_ROOT } from '../../common/installation.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { type Environment, readSetting } from '../../common/settings.js';
-import { loadMakerFeatures } from '../../packs/maker/maker-features.js';
-import { assertNoPendingOrgKeyRotations } from '../../telk-runtime/org-key-rotation/pending.js';
+import { assertNoPendingOrgKeyRotations } from '../../workspace/key-rotation/pending.js';
 import {
   createOrganizationLoader,
   type LoadedOrganization,
 } from '../../workspace/organization-loader.js';
 import { createRoomWriter, type RoomWriter } from '../../workspace/room-writer.js';
 import { createWorkspaceRooms, WORKLOG_BACKUP } from '../../workspace/workspace-rooms.js';
-import { guardAnswer } from '../answer-guards.js';
 import { assignmentOf, isRevoked } from '../employees.js';
+import type { Features, GuardAnswer } from '../features.js';
 import { runSoftwareTests, type TestRunReceipt } from '../fixed-test-run.js';
 import { runPinnedVESK } from '../local-model.js';
 import { resultDigest } from '../node-authority.js';
@@ -35,7 +34,6 @@ import {
   type ReasoningReceipt,
 } from '../reasoning.js';
 import { fitRequest, prepareRequest } from './request.js';
-import type { Features } from './role-instructions.js';
 
 /** The folder that is set, else the desktop program's if there is one, else that of `npm start`. */
 export function findDataRoot(environment: Environment = process.env): string {
@@ -102,7 +100,7 @@ function readArguments(args: readonly string[]) {
   const valueOf = (flag: string): string | undefined =>
     args.includes(flag) ? args[args.indexOf(flag) + 1] : undefined;
   const [organizationId, agent] = [valueOf('--org'), valueOf('--employee')];
-  if (!isTypedUuid(organizationId) || (agent !== 'VESK' && agent !== 'Orvan')) {
+  if (!isUuidInAnyCase(organizationId) || (agent !== 'VESK' && agent !== 'Orvan')) {
     throw new Error('Explicit enrolled organization and employee are required');
   }
   const assignmentId = valueOf('--assignment') || null;
@@ -114,17 +112,20 @@ function readArguments(args: readonly string[]) {
   return { organizationId, agent, assignmentId, question, records, runsTests };
 }
 
-export async function main(
-  args: readonly string[] = process.argv.slice(2),
-  root = findDataRoot(),
-  options: {
-    readonly model?: ReasoningModel;
-    readonly testRunner?: () => Promise<TestRunReceipt>;
-    readonly features?: Features;
-  } = {},
+export interface CommandLineOptions {
+  readonly model?: ReasoningModel;
+  readonly testRunner?: () => Promise<TestRunReceipt>;
+  readonly features: Features;
+  readonly guardAnswer: GuardAnswer;
+}
+
+/** What the program does; `vesk-org-worker.ts` assembles it. */
+export async function answerOnce(
+  args: readonly string[],
+  root: string,
+  options: CommandLineOptions,
 ) {
-  const { model = runPinnedVESK, testRunner = runSoftwareTests } = options;
-  const features = options.features ?? (await loadMakerFeatures());
+  const { model = runPinnedVESK, testRunner = runSoftwareTests, features, guardAnswer } = options;
   const { organizationId, agent, assignmentId, question, records, runsTests } = readArguments(args);
   // A key change, or its undoing, would replace the room and take the worklog with it.
   const beforeReplacing = () => assertNoPendingOrgKeyRotations(root);

@@ -1,6 +1,6 @@
 // Whether an employee has anything to answer from, and what to do when it has not.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
@@ -26,7 +26,7 @@ export interface EmployeeReadiness {
 }
 
 export function requireScope(organization: LoadedOrganization, employee: MaterializedRecord): void {
-  if (!isTypedUuid(organization.orgId) || !isTypedUuid(employee.id)) {
+  if (!isUuidInAnyCase(organization.orgId) || !isUuidInAnyCase(employee.id)) {
     throw new Error('Invalid tenant agent scope');
   }
 }

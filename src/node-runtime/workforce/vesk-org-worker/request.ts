@@ -1,6 +1,6 @@
 // Makes the one bounded request from which every answer of an AI employee starts.
 
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { isRole } from '../../../public/common/roles.js';
 import { is, read } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
@@ -9,6 +9,7 @@ import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { canadianLegalStandards, preflightCanadianTask } from '../ca-compliance.js';
 import { isManager } from '../employees.js';
+import type { Features } from '../features.js';
 import { professionalStandards } from '../occupational-standards.js';
 import {
   LONGEST_QUESTION,
@@ -20,7 +21,7 @@ import {
 import { approvedEvidence } from './evidence.js';
 import { rankApprovedEmployeeEvidence } from './ranking.js';
 import { employeeSourceReadiness, requireScope } from './readiness.js';
-import { type Features, roleInstructions } from './role-instructions.js';
+import { roleInstructions } from './role-instructions.js';
 
 const SENT_ROWS = 6;
 
@@ -33,7 +34,7 @@ export interface TaskDescription {
 /** Copies these seven fields alone, whatever else the caller's object holds. */
 function requestingPerson({ org }: LoadedOrganization, given: unknown): RequestingPerson {
   const Person = is.object({
-    userId: isTypedUuid,
+    userId: isUuidInAnyCase,
     organizationId: is.oneOf(org.id),
     organizationName: is.oneOf(org.name),
     displayName: is.text({ min: 2, max: 90 }),
@@ -69,10 +70,10 @@ export function prepareRequest(
   organization: LoadedOrganization,
   employee: MaterializedRecord,
   { text, assignmentId, requester }: TaskDescription,
-  features: Features = {},
+  features: Features,
 ): ReasoningRequest {
   requireScope(organization, employee);
-  if (!isTypedUuid(assignmentId) && typeof text !== 'string') {
+  if (!isUuidInAnyCase(assignmentId) && typeof text !== 'string') {
     throw new Error('Task input required');
   }
   const { org, orgId } = organization;
@@ -96,7 +97,7 @@ export function prepareRequest(
     employeeId: employee.id,
     kind: kindOf(employee, roleStandards.length > 0),
     question,
-    ...(isTypedUuid(assignmentId) && { isAssigned: true }),
+    ...(isUuidInAnyCase(assignmentId) && { isAssigned: true }),
     roleInstructions: roleInstructions(organization, employee, features),
     evidence,
     roleStandards,

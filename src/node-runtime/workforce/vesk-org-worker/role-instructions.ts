@@ -1,7 +1,6 @@
 // What an employee is told about its own job before every task.
 
 import {
-  type FeatureOrganization,
   isFeatureOrganization,
   MAKER_ORGANIZATION,
   SCOUT_GROUP_ORGANIZATION,
@@ -10,22 +9,8 @@ import { cutText, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
 import { LONGEST_ROLE_TEXT } from '../../../public/workforce/read-text.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
-import type { GuardedOrganizations } from '../answer-guards.js';
 import { isRevoked } from '../employees.js';
-
-interface EmployeePlaybook {
-  readonly project: string;
-  readonly mandate: string;
-  readonly workflow: string;
-  readonly deliverable: string;
-}
-
-/** The organizations with features of their own (the installation's by default) and their packs. */
-export interface Features extends GuardedOrganizations {
-  readonly maker?: FeatureOrganization;
-  /** The maker's playbooks, by employee name. */
-  readonly playbooks?: Pick<ReadonlyMap<string, EmployeePlaybook>, 'get'>;
-}
+import type { Features } from '../features.js';
 
 /** The maker's playbook for one of its own employees, or the empty text. */
 export function krtEmployeeRoleScope(

@@ -1,6 +1,6 @@
 // Uploading an organization's logo.
 
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
@@ -43,7 +43,7 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
 
   return () => {
     const organization = session.active();
-    if (!organization || !isManager(organization.role)) return;
+    if (!organization || !isOwnerOrAdmin(organization.role)) return;
     dialog.fill(`${organization.name} · Organization logo`, CONTENT);
     const form = dialog.part('form', HTMLFormElement);
     const chooser = dialog.part('input', HTMLInputElement);

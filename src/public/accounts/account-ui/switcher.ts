@@ -1,6 +1,6 @@
 // The organizations of the signed-in person, and what they can do with their account.
 
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
 import type { IconName } from '../../ui/icons.js';
@@ -64,7 +64,7 @@ export function createSwitcher({
   function fill(): void {
     const { user, organizations } = session;
     const active = session.active();
-    const mayBrand = active !== null && isManager(active.role);
+    const mayBrand = active !== null && isOwnerOrAdmin(active.role);
     const action = (name: string, icon: IconName, label: string): Markup =>
       html`<button type="button" class="quiet" data-icon="${icon}" data-switcher-action="${name}">${label}</button>`;
     dialog.fill(

@@ -1,6 +1,6 @@
 // Asking providers: one by the member, or up to three through VESK, who also reads out their briefing.
 
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
 import { type BridgeWorkReceipt, ConnectionScope, Purpose } from '../bridge-answers.js';
@@ -45,7 +45,7 @@ export async function run(acting: Acting): Promise<void> {
 
 export async function coordinate(acting: Acting, narrator: Narrator): Promise<void> {
   const { state, role, call, notify } = acting;
-  if (!isManager(role)) {
+  if (!isOwnerOrAdmin(role)) {
     throw new Error(
       'VESK multi-provider coordination requires organization owner/admin authorization',
     );

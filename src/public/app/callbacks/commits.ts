@@ -6,7 +6,7 @@ import {
   MAKER_ORGANIZATION,
   SOAP_CLIENT_ORGANIZATION,
 } from '../../common/feature-organizations.js';
-import { isManager, isWriter } from '../../common/roles.js';
+import { isOwnerOrAdmin, isWriter } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
 import { newOperation, validOperation } from '../../log/core.js';
 import type { Change, Commit, Page } from '../../ui/page.js';
@@ -72,7 +72,7 @@ export function createCommits(
   async function companyBatch(changes: readonly Change[]): Promise<boolean> {
     const isSoapClient = isFernwickWorkspace(page.workspace(), soapClient);
     const isMaker = isFeatureOrganization(maker, page.workspace());
-    if (!(isMaker || isSoapClient) || !isSignedIn() || !isManager(page.role())) {
+    if (!(isMaker || isSoapClient) || !isSignedIn() || !isOwnerOrAdmin(page.role())) {
       throw new Error('Authenticated KRT company admin required for batch training');
     }
     const isAdmitted = isPatchOf(isSoapClient ? WORKFORCE_TYPES : TRAINING_TYPES);

@@ -1,6 +1,6 @@
 // What a member can do with one revision in the list.
 
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
@@ -18,7 +18,7 @@ export function createEntryActions(
   { readDecrypted }: Transfers,
 ) {
   const { workspace, account, notify } = options;
-  const isReviewer = (): boolean => isManager(roleIn(account(), workspace()));
+  const isReviewer = (): boolean => isOwnerOrAdmin(roleIn(account(), workspace()));
 
   async function open(id: string): Promise<void> {
     const { entry, bytes } = await readDecrypted(id);

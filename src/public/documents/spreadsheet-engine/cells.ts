@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The cells of one sheet, for a calculator that goes through them often.
 
 /** What a cell shows: its text, the number that its formula gives, or an error mark. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 type CsvValue = string | number | boolean | null | undefined;
 
 /**

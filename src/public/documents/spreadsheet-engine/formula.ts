@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Reads formulas and evaluates them on the way, like somebody with a pocket calculator. Where a
 // formula needs a cell that has no value yet, it waits while that cell's formula is read, and then
 // goes on from there. So references may be as deep as the sheet is long.

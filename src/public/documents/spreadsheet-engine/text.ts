@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How formulas and their values are written.
 
 import type { CellValue } from './cells.js';

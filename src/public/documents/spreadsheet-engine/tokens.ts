@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { placeNamed } from './cells.js';
 import { withPlainSigns } from './text.js';
 

@@ -1,7 +1,7 @@
 // Corra's review task for a template or a legal source.
 
 import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { cutText } from '../../common/text.js';
 import { roleIn } from '../../ui/roles.js';
 import { findCorra, hasReview } from '../corra-review.js';
@@ -35,7 +35,7 @@ export function createCorraAssignment(options: TemplateLibraryOptions): CorraAss
       setPage('workforce');
       return false;
     }
-    if (!isManager(roleIn(account(), workspace))) {
+    if (!isOwnerOrAdmin(roleIn(account(), workspace))) {
       notify('Owner or administrator authorization required');
       return false;
     }

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // One role playbook for each of the maker's AI employees, by exact name.
 
 import { deepFreeze } from '../../common/frozen.js';

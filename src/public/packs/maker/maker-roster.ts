@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The maker's own employees with their playbooks and projects, as both of its packs read them.
 
 import {

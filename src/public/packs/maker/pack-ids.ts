@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The marks by which the maker's records are known, apart from the packs that are too large to load
 // for that.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Our own summaries of the association's published rules, for AI employees to quote. The rules change
 // from season to season: docs/occupational-catalog.md says how to check them.
 

@@ -2,7 +2,7 @@
 // never certifies or approves anything.
 
 import { type Fields, fieldsOf } from '../../common/fields.js';
-import { isTypedSha256Hex } from '../../common/identifiers.js';
+import { isSha256HexInAnyCase } from '../../common/identifiers.js';
 import { is } from '../../common/shapes.js';
 import {
   evaluateSoapScentRun,
@@ -59,7 +59,7 @@ const isPurchased = (record: Fields): boolean =>
   isProvided(record.supplierId) &&
   isProvided(record.productId) &&
   isProvided(record.purchasedLotId) &&
-  isTypedSha256Hex(record.purchaseReceiptSha256) &&
+  isSha256HexInAnyCase(record.purchaseReceiptSha256) &&
   record.actualStockVerification === true;
 
 /** What proves a material's fragrance limits depends on what kind of material it is. */
@@ -70,7 +70,7 @@ const LIMIT_EVIDENCE: ReadonlyMap<unknown, (record: Fields) => boolean> = new Ma
       isProvided(record.ifraIssuer) &&
       isProvided(record.ifraDocumentPath) &&
       isProvided(record.ifraAmendment) &&
-      isTypedSha256Hex(record.ifraDocumentSha256) &&
+      isSha256HexInAnyCase(record.ifraDocumentSha256) &&
       record.ifraDocumentVerifiedByHuman === true &&
       record.usesCategory9 === true,
   ],
@@ -78,14 +78,14 @@ const LIMIT_EVIDENCE: ReadonlyMap<unknown, (record: Fields) => boolean> = new Ma
     'essential-oil-raw-material',
     (record: Fields) =>
       isProvided(record.rawMaterialRestrictionSource) &&
-      isTypedSha256Hex(record.rawMaterialRestrictionSha256) &&
+      isSha256HexInAnyCase(record.rawMaterialRestrictionSha256) &&
       record.rawMaterialRestrictionVerifiedByHuman === true,
   ],
 ]);
 
 const hasAllergenDeclaration = (record: Fields): boolean =>
   Array.isArray(record.allergens) &&
-  isTypedSha256Hex(record.allergenDeclarationSha256) &&
+  isSha256HexInAnyCase(record.allergenDeclarationSha256) &&
   record.allergenDeclarationVerifiedByHuman === true;
 
 /** What the run itself needs, each met by any one reviewed record of its kind. */
@@ -207,7 +207,7 @@ export function auditSoapScentEvidence({
         (record) =>
           record.kind === kind &&
           record.humanReviewed === true &&
-          isTypedSha256Hex(record.recordSha256) &&
+          isSha256HexInAnyCase(record.recordSha256) &&
           proves(record),
       ),
   );

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Plans the scents of one soap run as research: each batch's own scent on the same 1000 g of oils,
 // the company's scent limit, and what the whole run needs. Digests are taken over the result's text,
 // so the order of its fields is fixed.

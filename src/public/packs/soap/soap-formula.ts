@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The soap client's research arithmetic for bar soap (NaOH) and liquid soap (KOH). Its results are
 // estimates that never approve manufacturing. Page and node compare their grams and take digests of
 // the result's text, so the order of the arithmetic and of the result's fields is fixed.

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The calendar day and the time of day where a member lives.
 
 export type Instant = Date | number | string;

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // A member's schedule of briefings: its checks, and what is due.
 
 import { fieldsOf } from '../../common/fields.js';

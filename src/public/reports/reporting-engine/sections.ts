@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What a report speaks of: the workspace's records, chosen, counted and put into words.
 
 import { compareTexts, cutText, textOf } from '../../common/text.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { textOf } from '../../common/text.js';
 
 /** A value as text on one line. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The words of a report: the full transcript, and the shorter edition that is spoken.
 
 import type { ReportSection } from './sections.js';

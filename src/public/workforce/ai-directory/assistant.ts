@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { MANAGER_TEMPLATE } from '../named-employees.js';
 import type { DirectoryProfile } from './profile.js';
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What an AI employee has to learn: five modules, the same areas for every role.
 
 import { textOrEmpty } from '../../common/fields.js';

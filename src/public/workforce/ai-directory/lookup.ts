@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import type { DirectoryProfile } from './profile.js';
 import { AI_DIRECTORY } from './profiles.js';
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The personal names of the industry roles. A search also looks through the names, so none of them
 // holds a word that people search jobs by.
 

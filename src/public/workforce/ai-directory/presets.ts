@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The personas of the cross-industry roles, by role id. Records and pages look up Orvan and Corra by
 // name, so those two never change.
 

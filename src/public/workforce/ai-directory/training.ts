@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What an organization teaches its AI employees, and how far along each of them is.
 
 import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import type { RoleTemplate } from './role-template.js';
 
 export const ROLES: readonly RoleTemplate[] = [

@@ -1,7 +1,7 @@
 // The top of the page, and the employees' cards.
 
 import { listOf } from '../../common/fields.js';
-import { isManager } from '../../common/roles.js';
+import { isOwnerOrAdmin } from '../../common/roles.js';
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -151,7 +151,7 @@ export function rosterSection(
       ${block && html`<small role="status">${textOf(block.message)}</small>`}
       ${!block && hasOnlyCharter && html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`}
       ${projectsLine(projects, id)}
-      ${isManager(role) && cardButtons(employee, standing)}
+      ${isOwnerOrAdmin(role) && cardButtons(employee, standing)}
     </article>`;
   }
 

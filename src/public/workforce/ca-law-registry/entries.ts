@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The register's content. AI employees get the texts as evidence, so each says to whom the law
 // applies, what it asks for and what stays with an authorized human. A text changes only together
 // with the pack version and its verification date.

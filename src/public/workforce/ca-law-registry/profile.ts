@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What the registry knows about an organization: who it is in law, as far as that is recorded.
 
 const ENTITY_TYPES = [

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Picks the laws that matter most to one organization and one task: its privacy law, the statute of
 // its legal form, then what the task is about.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { BUILDING_AND_TRADE_INDUSTRIES } from './building-and-trade-industries.js';
 import type { IndustrySpec } from './industry-spec.js';
 import { LEISURE_AND_COMMUNITY_INDUSTRIES } from './leisure-and-community-industries.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import type { IndustrySpec } from './industry-spec.js';
 
 export const PUBLIC_AND_CARE_INDUSTRIES: readonly IndustrySpec[] = [

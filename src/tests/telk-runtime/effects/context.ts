@@ -4,7 +4,7 @@ import {
   type SourceType,
   VESK_WORK_CONTEXT_SCHEMA,
   type VerifiedWorkContext,
-} from '../../../node-runtime/telk-runtime/manager/organization-work-context.js';
+} from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 
 /** The work context of a record with these fields, without a workspace. */
 export function contextOf(sourceType: SourceType, fields: object): VerifiedWorkContext {

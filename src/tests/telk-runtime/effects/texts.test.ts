@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
 import { generateVESKWorkCoaching } from '../../../node-runtime/telk-runtime/effects/verified-work-coach.js';
-import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/manager/organization-work-context.js';
+import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import { MEETING, refusalOf, SOURCE } from '../../support/checked-work.js';
 import { contextOf } from './context.js';
 

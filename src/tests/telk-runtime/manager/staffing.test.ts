@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { rankDirectorySpecialists } from '../../../node-runtime/telk-runtime/manager/directory-staffing.js';
-import { selectVESKCorraDraftSource } from '../../../node-runtime/telk-runtime/manager/document-effect-selector.js';
 import { planVESKStaffing } from '../../../node-runtime/telk-runtime/manager/organization-manager/staffing.js';
+import { selectVESKCorraDraftSource } from '../../../node-runtime/telk-runtime/work-basis/document-effect-selector.js';
 import type { EntityType, WorkspaceOperation } from '../../../public/log/core.js';
 import { nodesOwn } from '../../support/authorship.js';
 

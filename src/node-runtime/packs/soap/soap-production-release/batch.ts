@@ -1,7 +1,7 @@
 // A batch as a request gives it. Only its frame is demanded; every other fault becomes a blocker.
 
 import { fieldsOf, listOf } from '../../../../public/common/fields.js';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import { demand, refusal } from '../../../common/refusal.js';
 
@@ -12,7 +12,7 @@ export type Batch = ReturnType<typeof screenBatch>;
 export function screenBatch(given: unknown, servedOrganizationId: unknown) {
   const batch = demand(is.fields, given, 400, 'Real production batch data required');
   const idOf = (name: string): string =>
-    demand(isTypedUuid, batch[name], 400, `Invalid production ${name}`);
+    demand(isUuidInAnyCase, batch[name], 400, `Invalid production ${name}`);
   const ids = {
     organizationId: idOf('organizationId'),
     productId: idOf('productId'),

@@ -1,7 +1,7 @@
 // Has every signed receipt of a batch verified, and looks for two different people's sign-offs.
 
 import { fieldsOf } from '../../../../public/common/fields.js';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import { textOf } from '../../../../public/common/text.js';
 import {
@@ -58,7 +58,7 @@ async function attest(asked: EvidenceQuestion, verify: VerifyEvidence) {
     organizationId: is.oneOf(asked.organizationId),
     batchId: is.oneOf(asked.batchId),
     kind: is.oneOf(asked.expectedKind),
-    signerId: isTypedUuid,
+    signerId: isUuidInAnyCase,
     signerRole: asked.expectedSignerRole ? is.oneOf(asked.expectedSignerRole) : is.anything,
     documentSha256: is.digest,
   });

@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../../public/common/shapes.js';
 import type { ControlledDocumentEntry } from '../../../../public/documents/document-entry.js';
 import { OWNER_FOLDER } from '../../../common/files.js';
@@ -14,9 +14,9 @@ export const PACKET_ENDING = '.json';
 const EvidencePacket = is.object({
   schema: is.oneOf(CORRA_REAL_ARTIFACT_SCHEMA),
   organizationId: is.text(),
-  employeeId: isTypedUuid,
-  graphTaskId: isTypedUuid,
-  documentId: isTypedUuid,
+  employeeId: isUuidInAnyCase,
+  graphTaskId: isUuidInAnyCase,
+  documentId: isUuidInAnyCase,
   sourceId: is.text(),
   sourceSha256: is.digest,
   documentCiphertextSha256: is.digest,

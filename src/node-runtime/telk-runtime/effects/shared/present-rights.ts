@@ -1,7 +1,7 @@
 // What must hold at the moment of acting. All of it is asked of an organization that is loaded
 // already and takes no lock, so whoever holds the organization's lock may ask too.
 
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import type { Refuse } from '../../../common/refusal.js';
 import { isAdministrator } from '../../../workforce/administrator.js';
@@ -14,15 +14,15 @@ import {
   type VerifiedWorkContext,
   type WorkSource,
   workContextOf,
-} from '../../manager/organization-work-context.js';
-import { standingApproval } from '../../manager/standing-approval.js';
-import { NOT_BEGUN } from '../../missions/durable-graph/tables.js';
+} from '../../work-basis/organization-work-context.js';
+import { standingApproval } from '../../work-basis/standing-approval.js';
+import { NOT_BEGUN } from '../skill-result.js';
 import type { SkillOrder, TaskRequest } from './skill.js';
 
 /** An owner or admin may look at work. The ids go into paths, so they must be UUIDs. */
 export const mayReview = ({ organizationId, graphTaskId, requester }: TaskRequest): boolean =>
-  isTypedUuid(organizationId) &&
-  isTypedUuid(graphTaskId) &&
+  isUuidInAnyCase(organizationId) &&
+  isUuidInAnyCase(graphTaskId) &&
   isAdministrator(requester, organizationId);
 
 /** Only the owner has something written in the organization's name. */
@@ -39,7 +39,7 @@ export interface PinnedOrder extends SkillOrder {
 
 export const mayOrderPinned = (order: PinnedOrder, sourceType: SourceType): boolean =>
   mayOrder(order) &&
-  [order.employeeId, order.assignmentId].every(isTypedUuid) &&
+  [order.employeeId, order.assignmentId].every(isUuidInAnyCase) &&
   order.sourceContext.sourceType === sourceType;
 
 /** Refuses unless the employee, the owner's standing approval, the pin and the source all hold. */

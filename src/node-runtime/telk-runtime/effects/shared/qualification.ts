@@ -3,7 +3,7 @@
 // A profile says what the evidence of its roles is; nothing here certifies anybody.
 
 import type { Fields } from '../../../../public/common/fields.js';
-import { isSha256Hex, isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isSha256Hex, isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import type { ManagerPrincipal } from '../../../accounts/auth-service/principals.js';
@@ -145,7 +145,8 @@ export function createQualification<Evidence>(
   const ledger = openLedger(root, profile.store, { ...profile.wording, full });
 
   async function reviewer(organizationId: string, userId: unknown): Promise<ManagerPrincipal> {
-    if (!isTypedUuid(organizationId) || !isTypedUuid(userId)) throw refuse(400, texts.badReviewer);
+    if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(userId))
+      throw refuse(400, texts.badReviewer);
     const principal = await resolvePrincipal(organizationId, userId);
     if (!isAdministrator(principal, organizationId)) throw refuse(403, texts.notAdministrator);
     return principal;
@@ -214,7 +215,7 @@ export function createQualification<Evidence>(
   async function inspect(query: InspectionQuery) {
     const { organizationId, employeeId, graphTaskId } = query;
     const requester = await reviewer(organizationId, query.reviewerUserId);
-    if (!isTypedUuid(employeeId) || !isTypedUuid(graphTaskId)) {
+    if (!isUuidInAnyCase(employeeId) || !isUuidInAnyCase(graphTaskId)) {
       throw refuse(400, texts.badInspection);
     }
     const found = await activeSpecialist(organizationId, employeeId, texts.inactiveAtInspection);
@@ -231,8 +232,8 @@ export function createQualification<Evidence>(
     const { organizationId, employeeId, graphTaskId, evidenceSha256, decision, notes } = order;
     const requester = await reviewer(organizationId, order.reviewerUserId);
     if (
-      !isTypedUuid(employeeId) ||
-      !isTypedUuid(graphTaskId) ||
+      !isUuidInAnyCase(employeeId) ||
+      !isUuidInAnyCase(graphTaskId) ||
       !isSha256Hex(evidenceSha256) ||
       !isDecision(decision) ||
       !isFindings(notes)
@@ -269,7 +270,7 @@ export function createQualification<Evidence>(
       ({ id, criteriaSha256 }) =>
         id === review.scenarioId && criteriaSha256 === review.criteriaSha256,
     );
-    if (!scenario || !isTypedUuid(graphTaskId)) return false;
+    if (!scenario || !isUuidInAnyCase(graphTaskId)) return false;
     try {
       readCriteria(scenario, review.criterionDecisions, decision);
       const requester = await reviewer(worker.organizationId, review.reviewerUserId);
@@ -288,7 +289,7 @@ export function createQualification<Evidence>(
     employeeId,
   }: StatusQuery): Promise<Tally> {
     await reviewer(organizationId, reviewerUserId);
-    if (!isTypedUuid(employeeId)) throw refuse(400, texts.badEmployee);
+    if (!isUuidInAnyCase(employeeId)) throw refuse(400, texts.badEmployee);
     const worker = await specialist(organizationId, employeeId);
     if (!worker) throw refuse(404, texts.noSuchEmployee);
     const scenarios = await scenariosOf(worker.roleId);

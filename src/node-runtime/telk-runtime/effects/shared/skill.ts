@@ -11,7 +11,7 @@ import {
 } from '../../../workforce/node-authority.js';
 import { type PortableTask, portableSha256 } from '../../../workforce/telk-portable-contract.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
-import type { SkillResult } from '../../missions/skill-result.js';
+import type { SkillResult } from '../skill-result.js';
 
 /** Somebody who asks about the work of one mission step, as the accounts have them now. */
 export interface TaskRequest extends Asker {

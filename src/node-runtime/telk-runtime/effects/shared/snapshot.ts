@@ -2,7 +2,7 @@ import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';
-import type { VerifiedWorkContext } from '../../manager/organization-work-context.js';
+import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
 
 const IDENTITY = ['schema', 'organizationId', 'sourceType', 'sourceId', 'writerUserId'] as const;
 

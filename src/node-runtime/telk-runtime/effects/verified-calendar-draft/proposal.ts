@@ -1,7 +1,7 @@
 // What a shared event proposes for the calendar, if it is fit to propose anything.
 
 import { cutText, textOf } from '../../../../public/common/text.js';
-import type { VerifiedWorkContext } from '../../manager/organization-work-context.js';
+import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
 import { snapshotFields } from '../shared/snapshot.js';
 import { refuse, VESK_CALENDAR_DRAFT_SCHEMA } from './tentative-event.js';
 

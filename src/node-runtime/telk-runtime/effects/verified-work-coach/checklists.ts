@@ -3,7 +3,7 @@
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
 import { hasProvenError } from '../../../../public/documents/formula-errors.js';
-import type { SourceType } from '../../manager/organization-work-context.js';
+import type { SourceType } from '../../work-basis/organization-work-context.js';
 
 interface Subject {
   readonly fields: Fields;

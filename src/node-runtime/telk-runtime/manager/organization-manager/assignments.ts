@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { isFeatureOrganization } from '../../../../public/common/feature-organizations.js';
 import type { Fields } from '../../../../public/common/fields.js';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { sha256Hex } from '../../../common/digests.js';
@@ -11,13 +11,13 @@ import { hiredEmployees } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
-import { selectVESKCorraDraftSource } from '../document-effect-selector.js';
+import { selectVESKCorraDraftSource } from '../../work-basis/document-effect-selector.js';
 import {
   isManagersOwn,
   type SourceType,
   type VerifiedWorkContext,
   workContextOf,
-} from '../organization-work-context.js';
+} from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
 import { MOST_EMPLOYEES, newEmployee } from './employee-records.js';
 import { type ManagerServices, managerRefusal, requireManager, timestamp } from './services.js';
@@ -84,7 +84,7 @@ function recordedAssignments(
 }
 
 function sourceFields(work: Work, context: VerifiedWorkContext | null) {
-  const isAuthorKnown = work.sourceAuthorIdentityVerified && isTypedUuid(work.sourceAuthorId);
+  const isAuthorKnown = work.sourceAuthorIdentityVerified && isUuidInAnyCase(work.sourceAuthorId);
   return {
     managerSourceType: work.sourceType,
     managerSourceId: work.sourceId,

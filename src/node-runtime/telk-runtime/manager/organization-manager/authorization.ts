@@ -1,15 +1,15 @@
 // Which prepared assignments may run now. Under the owner's standing approval a directory employee is
 // enrolled for reasoning, and for nothing else.
 
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { succeeds } from '../../../common/refusal.js';
 import { activeEmployee } from '../../../workforce/employees.js';
 import { isActiveGrant, type Scope } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
-import { employeeSourceReadiness } from '../../../workforce/vesk-org-worker.js';
+import { employeeSourceReadiness } from '../../../workforce/vesk-org-worker/readiness.js';
 import { liveRecord } from '../../../workspace/organization-loader.js';
-import { standingApproval } from '../standing-approval.js';
+import { standingApproval } from '../../work-basis/standing-approval.js';
 import type { PreparedAssignment } from './assignments.js';
 import { AWAITING_ENROLLMENT, employeeChange, specialistProfile } from './employee-records.js';
 import { type ManagerServices, managerRefusal, mutate } from './services.js';
@@ -61,7 +61,7 @@ export async function authorizeAssignments(
     const { id, employeeId } = assignment;
     const holds = (scope: Scope) =>
       succeeds(services.authority.requireGrant({ ...asker, employeeId, scope }));
-    const employee = isTypedUuid(employeeId) && activeEmployee(organization, employeeId);
+    const employee = isUuidInAnyCase(employeeId) && activeEmployee(organization, employeeId);
     if (!employee || !employeeSourceReadiness(organization, employee).ready) continue;
     const drafts = liveRecord(organization, 'ai-assignment', id)?.values.veskInternalDocumentDraft;
     if (drafts === true && !(await holds('document.draft'))) continue;

@@ -6,9 +6,9 @@ import { classifyVESKInternalWork } from '../../../common/internal-work-policy.j
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
-import { type SourceType, workContextOf } from '../organization-work-context.js';
+import { type SourceType, workContextOf } from '../../work-basis/organization-work-context.js';
+import { approvedRecords, standingApproval } from '../../work-basis/standing-approval.js';
 import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
-import { approvedRecords, standingApproval } from '../standing-approval.js';
 import { employeeChange } from './employee-records.js';
 import {
   isNearlyFull,

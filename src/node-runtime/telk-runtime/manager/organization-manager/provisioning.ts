@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../../public/common/fields.js';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../../public/common/shapes.js';
 import { cutText } from '../../../../public/common/text.js';
 import {
@@ -219,7 +219,7 @@ export async function importApprovedRole(
 ) {
   requireAuthority(order, 'owner');
   const { organizationId, requester, handoffId } = order;
-  if (!isTypedUuid(handoffId)) throw managerRefusal(400, 'Accepted role handoff ID required');
+  if (!isUuidInAnyCase(handoffId)) throw managerRefusal(400, 'Accepted role handoff ID required');
   const { fromOrganizationId, toOrganizationId, sourceEmployeeId } =
     await services.verifyApprovedRoleHandoff({
       organizationId,
@@ -228,7 +228,7 @@ export async function importApprovedRole(
     });
   if (
     toOrganizationId !== organizationId ||
-    ![fromOrganizationId, sourceEmployeeId].every(isTypedUuid)
+    ![fromOrganizationId, sourceEmployeeId].every(isUuidInAnyCase)
   ) {
     throw managerRefusal(403, 'Role transfer authority did not bind both organizations');
   }

@@ -2,8 +2,8 @@
 
 import { cutText } from '../../../../public/common/text.js';
 import { CHECKLISTS } from '../../effects/verified-work-coach/checklists.js';
+import type { SourceType } from '../../work-basis/organization-work-context.js';
 import { rankDirectorySpecialists } from '../directory-staffing.js';
-import type { SourceType } from '../organization-work-context.js';
 import { withoutFixedEvidence } from '../organization-work-observer.js';
 import { CUSTOM_TEMPLATE } from './employee-records.js';
 

@@ -14,7 +14,7 @@ import {
   type InternalWorkVerdict,
 } from '../../../common/internal-work-policy.js';
 import { hiredEmployees, isManager } from '../../../workforce/employees.js';
-import type { SourceType } from '../organization-work-context.js';
+import type { SourceType } from '../../work-basis/organization-work-context.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
 import { chooseReviewers, chooseRoles, customRoleOf } from './role-choice.js';
 import { managerRefusal } from './services.js';

@@ -4,7 +4,7 @@ import { findManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
-import { standingApproval } from '../standing-approval.js';
+import { standingApproval } from '../../work-basis/standing-approval.js';
 import { AWAITING_ENROLLMENT } from './employee-records.js';
 import {
   isNearlyFull,

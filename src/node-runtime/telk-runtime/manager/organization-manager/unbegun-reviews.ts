@@ -4,7 +4,7 @@
 import { textOf } from '../../../../public/common/text.js';
 import { historyOf, itemsByType } from '../../../../public/log/core.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
-import { isManagersOwn } from '../organization-work-context.js';
+import { isManagersOwn } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
 
 const MOST_REPEATS = 3;

@@ -1,7 +1,7 @@
 // From an objective to one mission whose steps run one after another.
 
 import { randomUUID } from 'node:crypto';
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { createQueueLock } from '../../../common/queue-lock.js';
@@ -9,7 +9,7 @@ import { isRefusal } from '../../../common/refusal.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { hasStopped, type MissionHeading, type MissionStep } from '../../missions/durable-graph.js';
-import { isSourceType } from '../organization-work-context.js';
+import { isSourceType } from '../../work-basis/organization-work-context.js';
 import {
   type PreparedAssignment,
   prepareAssignments,
@@ -52,7 +52,7 @@ function readWork(order: WorkOrder): Work {
   const { organizationId, requester, objective, sourceType = 'assistant', sourceId = null } = order;
   if (
     !(sourceType === 'assistant' || isSourceType(sourceType)) ||
-    !is.nullable(isTypedUuid)(sourceId)
+    !is.nullable(isUuidInAnyCase)(sourceId)
   ) {
     throw managerRefusal(400, 'Invalid managed work source');
   }

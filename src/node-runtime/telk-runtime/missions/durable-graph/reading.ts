@@ -1,9 +1,10 @@
 // What the graph tells about one organization's missions.
 
 import { isoTime } from '../../../common/time.js';
+import { NOT_BEGUN } from '../../effects/skill-result.js';
 import type { Database } from './sqlite.js';
 import type { MissionStep } from './submission.js';
-import { type MissionState, NOT_BEGUN, readDependencies, type StepState } from './tables.js';
+import { type MissionState, readDependencies, type StepState } from './tables.js';
 
 const NEWEST_FIRST = 'ORDER BY missions.created_at DESC, missions.rowid DESC';
 const RECENT_MISSIONS = 15;

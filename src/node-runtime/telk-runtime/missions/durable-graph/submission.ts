@@ -1,6 +1,6 @@
 // What the graph asks of a mission before it stores one.
 
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import { refusalsOf } from '../../../common/refusal.js';
 import { findDependencyFault } from '../dependency-walk.js';
@@ -22,10 +22,10 @@ const isStep = is.exact({
   assignmentId: is.anything,
   dependsOn: is.anything,
 });
-const isDependencyList = is.list(isTypedUuid, { max: 32 });
+const isDependencyList = is.list(isUuidInAnyCase, { max: 32 });
 
 export function readId(name: string, value: unknown): string {
-  if (!isTypedUuid(value)) throw graphRefusal(400, `invalid ${name}`);
+  if (!isUuidInAnyCase(value)) throw graphRefusal(400, `invalid ${name}`);
   return value;
 }
 

@@ -34,9 +34,6 @@ export const TABLES = `
   CREATE INDEX IF NOT EXISTS idx_telk_steps ON steps(state, updated_at);
   CREATE INDEX IF NOT EXISTS idx_telk_mission_steps ON steps(mission_id);`;
 
-/** The code of a failed step that was given up before any of its work began. */
-export const NOT_BEGUN = 'WORK_NOT_BEGUN';
-
 /** The step ids in a `depends_on` column. */
 export const readDependencies = (column: string): string[] => JSON.parse(column) as string[];
 

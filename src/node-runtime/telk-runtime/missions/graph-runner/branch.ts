@@ -1,4 +1,4 @@
-import type { StepResult } from '../skill-result.js';
+import type { StepResult } from '../../effects/skill-result.js';
 import type { Dispatch } from './dispatch.js';
 import type { FollowUp } from './step-report.js';
 

@@ -20,7 +20,7 @@ import {
   executeVESKWorkCoaching,
   supportsVESKWorkCoaching,
 } from '../../effects/verified-work-coach.js';
-import type { VerifiedWorkContext } from '../../manager/organization-work-context.js';
+import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
 import { type Branch, type BranchRun, branch } from './branch.js';
 import { writeControlledDocument } from './controlled-document.js';
 import { type Dispatch, requireStepGrant, skillOrder } from './dispatch.js';

@@ -4,9 +4,9 @@
 import { cutText, textOf } from '../../../../public/common/text.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { qualifyCorraRealArtifact } from '../../effects/corra-real-artifact-qualification.js';
+import type { StepResult } from '../../effects/skill-result.js';
 import type { executeSourceBoundCorraReason } from '../../effects/source-bound-corra-draft.js';
 import type { SpecialistEffectOutcome } from '../../effects/specialist-effect-host.js';
-import type { StepResult } from '../skill-result.js';
 import { type Dispatch, type DraftOrder, skillOrder } from './dispatch.js';
 import { runnerRefusal } from './services.js';
 import type { FollowUp } from './step-report.js';

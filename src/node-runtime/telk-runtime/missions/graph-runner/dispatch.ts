@@ -1,6 +1,6 @@
 // Everything that must still hold for a claimed step before any model or tool is used.
 
-import { isTypedUuid } from '../../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { isVESK } from '../../../../public/workforce/named-employees.js';
@@ -14,19 +14,20 @@ import {
   portableSha256,
 } from '../../../workforce/telk-portable-contract.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { NOT_BEGUN } from '../../effects/skill-result.js';
 import type { SpecialistEffectHost } from '../../effects/specialist-effect-host.js';
 import {
   type ApprovedDraftSource,
   approvedDraftSource,
-} from '../../manager/document-effect-selector.js';
+} from '../../work-basis/document-effect-selector.js';
 import {
   isSourceType,
   PIN_FIELDS,
   pinnedContextOf,
   type VerifiedWorkContext,
-} from '../../manager/organization-work-context.js';
-import { standingApproval } from '../../manager/standing-approval.js';
-import { NOT_BEGUN, type StepClaim } from '../durable-graph.js';
+} from '../../work-basis/organization-work-context.js';
+import { standingApproval } from '../../work-basis/standing-approval.js';
+import type { StepClaim } from '../durable-graph.js';
 import { assignedWork, requireAsker } from './admission.js';
 import { type RunnerServices, runnerRefusal } from './services.js';
 
@@ -103,7 +104,7 @@ function proactiveContext(step: CheckedStep): VerifiedWorkContext | null {
   if (!isPinned) return null;
   if (
     !isSourceType(values.managerSourceType) ||
-    ![values.managerSourceId, values.veskPinnedContextWriter].every(isTypedUuid)
+    ![values.managerSourceId, values.veskPinnedContextWriter].every(isUuidInAnyCase)
   ) {
     throw runnerRefusal(409, 'VESK pinned source identifiers are invalid');
   }
@@ -131,7 +132,7 @@ async function draftOrder(step: CheckedStep): Promise<DraftOrder | null> {
   if (
     !effectHost ||
     employee.values.templateId !== 'document-controller' ||
-    !isTypedUuid(sourceId) ||
+    !isUuidInAnyCase(sourceId) ||
     !is.digest(sourceSha256)
   ) {
     throw runnerRefusal(403, 'Corra trusted internal document effect policy unavailable');

@@ -9,7 +9,7 @@ import { isRevoked } from '../../../workforce/employees.js';
 import { failureText } from '../../../workforce/unattended-work.js';
 import { requireGrants } from '../../effects/shared/skill.js';
 import { executeVerifiedSheetPeerReview } from '../../effects/sheet-peer-verification.js';
-import { standingApproval } from '../../manager/standing-approval.js';
+import { standingApproval } from '../../work-basis/standing-approval.js';
 import { type Dispatch, skillOrder } from './dispatch.js';
 import { runnerRefusal } from './services.js';
 import type { FollowUp } from './step-report.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import type { PlaybookRow } from './row.js';
 
 /** The employees whose primary project is Wovent itself. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Where the national association publishes what the library refers to. Its forms move now and then:
 // where a form has no lasting address of its own, its key leads to the page that explains it.
 

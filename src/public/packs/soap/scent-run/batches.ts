@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { fieldsOf } from '../../../common/fields.js';
 import { SCENT_GRAMS_PER_BATCH, SCENT_TOLERANCE_GRAMS } from '../soap-formula/company-limits.js';
 import { numberOf, sum, trimmed } from '../soap-formula/reading.js';

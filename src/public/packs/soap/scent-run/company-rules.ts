@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { deepFreeze } from '../../../common/frozen.js';
 import { OIL_GRAMS_PER_BATCH, SCENT_GRAMS_PER_BATCH } from '../soap-formula/company-limits.js';
 

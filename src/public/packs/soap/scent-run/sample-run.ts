@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { deepFreeze } from '../../../common/frozen.js';
 
 interface SampleOil {

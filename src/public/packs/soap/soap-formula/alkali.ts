@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { readChoice, readNumber } from './reading.js';
 
 /** What the solution's concentration counts: the alkali as it is weighed, or only what is pure. */

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The company's rule for every soap batch. It sits below what safety standards may allow, and a
 // stricter limit of a supplier or standard always wins.
 

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import type { Oil } from './oils.js';
 import { readOptionalNumber } from './reading.js';
 

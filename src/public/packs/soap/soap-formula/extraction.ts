@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { readNumber, round } from './reading.js';
 
 interface ExtractionRequirement {

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { readNumber, readSource, round, trimmed } from './reading.js';
 
 interface FragranceUse {

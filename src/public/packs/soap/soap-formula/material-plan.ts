@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Which lots in stock would cover a need, those that expire first being used first. A proposal for
 // people: it reserves nothing and buys nothing.
 

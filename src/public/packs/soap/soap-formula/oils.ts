@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 import { fieldsOf } from '../../../common/fields.js';
 import { OIL_GRAMS_PER_BATCH } from './company-limits.js';
 import { readChoice, readNumber, readOptionalNumber, readSource, sum, trimmed } from './reading.js';

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // How the soap and scent calculators read what a form or a request gives them, and how they round.
 
 const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;

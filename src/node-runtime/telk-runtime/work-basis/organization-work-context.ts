@@ -3,7 +3,7 @@
 // byte-identical text.
 
 import { type Fields, listOf } from '../../../public/common/fields.js';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { NODE, type StandingOf } from '../../../public/log/authorship.js';
@@ -97,7 +97,7 @@ const isShared = (values: Fields, organizationId: string): boolean =>
 function lastWriter(workspace: Workspace, type: SourceType | 'cell', id: string) {
   const operation = historyOf(workspace.ops)(type, id).at(-1);
   const writer = operation && workspace.verifiedWritersByOpId.get(operation.opId);
-  return writer && isTypedUuid(writer.userId) ? writer : null;
+  return writer && isUuidInAnyCase(writer.userId) ? writer : null;
 }
 
 // In the three readers below, null voids the whole snapshot.
@@ -155,7 +155,7 @@ export function buildVerifiedVESKWorkContext(
   options: Workspace & WorkSource & { readonly maxChars?: number },
 ): VerifiedWorkContext | null {
   const { organizationId, sourceType, sourceId, expectedWriterUserId, maxChars = 1000 } = options;
-  if (!isTypedUuid(organizationId) || !isTypedUuid(sourceId) || !isSourceType(sourceType)) {
+  if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(sourceId) || !isSourceType(sourceType)) {
     return null;
   }
   if (!is.integer({ min: 250, max: LONGEST_WORK_CONTEXT })(maxChars)) return null;
@@ -215,7 +215,7 @@ export function pinnedContextOf(
   organization: LoadedOrganization,
   { values }: { readonly values: Fields },
 ): VerifiedWorkContext | null {
-  if (!isTypedUuid(values.veskPinnedContextWriter)) return null;
+  if (!isUuidInAnyCase(values.veskPinnedContextWriter)) return null;
   const context = workContextOf(organization, {
     sourceType: values.managerSourceType,
     sourceId: values.managerSourceId,

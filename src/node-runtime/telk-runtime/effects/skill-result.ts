@@ -1,6 +1,9 @@
 import type { SignedNodeReceipt } from '../../workforce/node-authority.js';
 import type { SourceHash } from '../../workforce/reasoning.js';
 
+/** The code of a failed step that was given up before any of its work began. */
+export const NOT_BEGUN = 'WORK_NOT_BEGUN';
+
 /** What the graph runner reads of a step's signed work, be it a skill's or the executor's. */
 export interface StepResult {
   readonly organizationId: string;

@@ -2,7 +2,7 @@
 
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { isTypedUuid } from '../../../public/common/identifiers.js';
+import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { hasErrorCode, namesIn, OWNER_FOLDER } from '../../common/files.js';
 import type { Refusal } from '../../common/refusal.js';
 import { refused } from './refused.js';
@@ -14,7 +14,7 @@ export const journalOf = (root: string, organizationId: string): string =>
   join(rotationsOf(root), `${organizationId}.json`);
 
 const isJournalName = (name: string): boolean =>
-  name.endsWith('.json') && isTypedUuid(name.slice(0, -'.json'.length));
+  name.endsWith('.json') && isUuidInAnyCase(name.slice(0, -'.json'.length));
 
 export const incomplete = (): Refusal =>
   refused('incomplete key rotation requires authenticated offline recovery', 503);
