@@ -84,10 +84,12 @@ export function makeAIReporting(options: ReportingOptions) {
     if (!member || isChecking) return;
     isChecking = true;
     const text = await bridge.refresh().then(
-      ({ enabled }) =>
-        enabled
+      ({ enabled, slots }) => {
+        if (!enabled) return 'Background scheduler is off';
+        return slots.length > 0
           ? 'Durable owner-local scheduler active while the Wovent node runs'
-          : 'Background scheduler is off',
+          : 'No briefing is ticked, so none will be made';
+      },
       (error: unknown) => `Background schedule unavailable: ${cutText(messageOf(error), 100)}`,
     );
     isChecking = false;
@@ -188,6 +190,7 @@ export function makeAIReporting(options: ReportingOptions) {
       dialog ??= createDialog('woventReportingDialog');
       dialog.fill(`VESK · ${textOf(report.values.mode)} report`, reportInFull(report));
       dialog.open();
+      listening.afterDraw();
     },
     async copy(id) {
       const report = ownReport(id);
@@ -208,6 +211,7 @@ export function makeAIReporting(options: ReportingOptions) {
     stop: listening.stop,
     afterDraw(): void {
       lists.afterDraw();
+      listening.afterDraw();
       void checkSchedule();
     },
     reset(): void {

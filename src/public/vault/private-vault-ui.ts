@@ -8,6 +8,7 @@ import { localTime, timeMarkup } from '../ui/device-time.js';
 import { icon } from '../ui/icons.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { standingNote } from '../ui/phone.js';
 import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
 import { openRecord } from './private-vault-ui/open-record.js';
 import { closeVaultDialog, type VaultAccess } from './private-vault-ui/vault-dialog.js';
@@ -35,18 +36,17 @@ interface HeldList {
   readonly error: string;
 }
 
-const HEAD = html`<div class="spread">
-    <p class="lead">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
+const BOUNDARY = html`<p>Only explicitly named organization members can read a protected record. Sharing and revoking access rotate that record’s encryption keys. Records in the older shared workspace are <strong>not</strong> retroactively protected.</p>
+  <p>Local host-managed encryption is not independent end-to-end encryption. Device compromise, previously exported copies and unreviewed legacy data are not covered by this protection.</p>`;
+
+const head = (): Markup => html`<div class="spread">
+    <p class="lead introduction">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
     <div class="cluster">
       <button type="button" class="primary" data-vault-action="new">+ New private record</button>
       <button type="button" data-vault-action="file">+ Protected PDF or Office file (2 MB)</button>
     </div>
   </div>
-  <section class="panel caution stack">
-    <h2>Privacy boundary</h2>
-    <p>Only explicitly named organization members can read a protected record. Sharing and revoking access rotate that record’s encryption keys. Records in the older shared workspace are <strong>not</strong> retroactively protected.</p>
-    <p>Local host-managed encryption is not independent end-to-end encryption. Device compromise, previously exported copies and unreviewed legacy data are not covered by this protection.</p>
-  </section>`;
+  ${standingNote(html`<h2>Privacy boundary</h2>`, BOUNDARY)}`;
 
 /** A card has no title: titles exist only inside the sealed content. */
 function card({ id, classification, updatedAt: instant, owner }: Row): Markup {
@@ -128,7 +128,7 @@ export function makePrivateVaultUI({
     render(): Markup {
       const list = held?.vault.isCurrent() ? held : null;
       // Above cards that are there already, the line would only make them jump.
-      return html`${HEAD}
+      return html`${head()}
         <p class="message ${list && 'visually-hidden'}" role="status">${loading && 'Loading individually authorized records…'}</p>
         <p class="message error" role="alert">${list?.error}</p>
         ${list && listOfCards(list)}`;

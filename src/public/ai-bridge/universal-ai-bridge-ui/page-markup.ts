@@ -2,6 +2,7 @@
 
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { foldedOnPhone } from '../../ui/phone.js';
 import {
   type DamagedConnection,
   type ListedConnection,
@@ -76,14 +77,16 @@ function connectedMarkup({ status }: PageState): Markup {
     }`;
 }
 
+const CONDITIONS = html`<p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
+  <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>`;
+
 function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
   const { draft, status, listingFailed } = state;
   const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
     ({ id, label, available }): Choice =>
       available ? [id, label] : [id, `${label} · licensed OAuth not configured`, true],
   );
-  return html`<section class="panel stack">
-    ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.')}
+  const form = html`<div class="stack">
     <div class="field-columns bridge-pair">
       ${list(draft, 'bridgeProvider', 'AI service', providers)}
       <label class="field">
@@ -108,6 +111,10 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
       <button type="button" class="${isFirstStep && 'primary'}" data-bridge-action="connect">Save connection</button>
       <button type="button" class="quiet" data-icon="sync" data-bridge-action="refresh">Refresh</button>
     </div>
+  </div>`;
+  return html`<section class="panel stack">
+    ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.')}
+    ${isFirstStep || listingFailed ? form : foldedOnPhone('Connect another service', form)}
     ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state)}${listingFailed && WAY_OUT}</div>`}
   </section>`;
 }
@@ -136,7 +143,7 @@ function runPanel({ draft, busy }: PageState, connected: readonly ListedConnecti
 }
 
 function coordinationPanel(
-  { draft, busy, ticked, coordination }: PageState,
+  { draft, busy, ticked, coordination, speech }: PageState,
   connected: readonly ListedConnection[],
   canSave: boolean,
 ): Markup {
@@ -154,7 +161,7 @@ function coordinationPanel(
       <button type="button" data-bridge-action="coordinate" ${(busy || boxes.length === 0) && 'disabled'}>Ask VESK to coordinate selected AI</button>
       <button type="button" class="quiet" data-icon="assistant" data-bridge-action="open-vesk-voice">Speak to VESK about AI providers</button>
     </div>
-    ${coordination && briefingMarkup(coordination, canSave)}
+    ${coordination && briefingMarkup(coordination, speech, canSave)}
   </section>`;
 }
 
@@ -162,9 +169,8 @@ export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave:
   const connected = state.status?.connected ?? [];
   return html`<div class="stack bridge" data-key="${state.key}">
     <header class="section-heading bridge-introduction">
-      <div class="cluster"><span class="eyebrow">WOVENT / VESK TELK</span><h2>Universal AI Execution Bridge</h2></div>
-      <p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
-      <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>
+      <div class="cluster introduction"><span class="eyebrow">WOVENT / VESK TELK</span><h2>Universal AI Execution Bridge</h2></div>
+      ${foldedOnPhone('What outside AI gets to see', CONDITIONS)}
     </header>
     <p class="message error ${state.isErrorPinned && 'pinned'}" role="alert">${state.error}</p>
     <div class="halves">

@@ -5,7 +5,15 @@ import { is } from '../../common/shapes.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
 import { type BridgeWorkReceipt, ConnectionScope, Purpose } from '../bridge-answers.js';
 import { COORDINATION_BOX, readFields } from './draft.js';
-import { type Acting, type Coordination, keyOf, routeOf, splitKey, whileBusy } from './state.js';
+import {
+  type Acting,
+  type Coordination,
+  keyOf,
+  routeOf,
+  type Speech,
+  splitKey,
+  whileBusy,
+} from './state.js';
 
 const MOST_COORDINATED = 3;
 const Instruction = is.text({ min: 10, max: 1800 });
@@ -93,13 +101,21 @@ export async function coordinate(acting: Acting, narrator: Narrator): Promise<vo
 }
 
 export async function hearBriefing(acting: Acting, narrator: Narrator): Promise<void> {
-  const { state, workspace, token, isCurrent, notify } = acting;
+  const { state, workspace, token, isCurrent, notify, onUpdated } = acting;
   const { coordination } = state;
   if (!coordination || !isOwn(acting, coordination)) {
     throw new Error('This VESK briefing belongs to another member or organization');
   }
+  const speech: Speech = { isHeard: false };
+  /** Another narration may have taken its place. */
+  function end(): void {
+    if (state.speech === speech) state.speech = null;
+    onUpdated();
+  }
+  state.speech = speech;
+  onUpdated();
   try {
-    const { voice } = await narrator.speak({
+    const { voice, ended } = await narrator.speak({
       service: narrationService({
         base: routeOf(workspace.id, 'voice'),
         body: { coordinationId: coordination.coordinationId },
@@ -116,11 +132,15 @@ export async function hearBriefing(acting: Acting, narrator: Narrator): Promise<
         notReady: 'VESK voice is not ready; written sources remain available',
       },
     });
+    speech.isHeard = true;
+    onUpdated();
+    void ended.then(end);
     const label = voice && ` (${voice})`;
     notify(
       `Speaking with the established VESK voice. Provider evidence remains separately attributed.${label}`,
     );
   } catch (error) {
+    end();
     if (!(error instanceof NarrationInterrupted && error.isReplaced)) throw error;
   }
 }

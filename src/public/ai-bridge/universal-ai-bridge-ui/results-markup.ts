@@ -7,7 +7,7 @@ import type { LocalWorkspace } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
 import { EMPLOYEE_FIELD } from './draft.js';
 import { learnersOf } from './saving.js';
-import { type Coordination, combinedDraftOf } from './state.js';
+import { type Coordination, combinedDraftOf, type Speech } from './state.js';
 
 const shortId = (id: string): string => id.slice(0, 8);
 
@@ -17,7 +17,11 @@ const output = (text: string): Markup => html`<div class="output" tabindex="0">$
 const fold = (summary: string, text: string): Markup =>
   html`<details class="fold"><summary>${summary}</summary>${output(text)}</details>`;
 
-export function briefingMarkup(coordination: Coordination, canSave: boolean): Markup {
+export function briefingMarkup(
+  coordination: Coordination,
+  speech: Speech | null,
+  canSave: boolean,
+): Markup {
   const { coordinationId, voiceText, providers, failures } = coordination;
   const draft = combinedDraftOf(coordination);
   const failed = failures.map(({ label, error }) => `${label}: ${error}`).join('; ');
@@ -36,9 +40,11 @@ export function briefingMarkup(coordination: Coordination, canSave: boolean): Ma
     </div>
     <div class="cluster">
       <button type="button" data-icon="play" data-bridge-action="hear-vesk">Hear VESK briefing</button>
-      <button type="button" class="quiet" data-icon="stop" data-bridge-action="stop-vesk">Stop VESK audio</button>
+      <button type="button" class="${!speech?.isHeard && 'quiet'}" data-icon="stop" data-bridge-action="stop-vesk">Stop VESK audio</button>
       ${draft && canSave && html`<button type="button" data-bridge-action="corra-review-draft">Save draft for Corra review</button>`}
     </div>
+    <p class="message" role="status">${speech && (speech.isHeard ? 'VESK is reading out this briefing.' : 'Preparing VESK’s voice…')}</p>
+    ${speech?.isHeard === false && html`<progress aria-label="Preparing VESK’s voice"></progress>`}
     <small class="muted">No provider voice impersonation. All provider conclusions remain unverified until reviewed.</small>
   </div>`;
 }

@@ -35,6 +35,11 @@ export interface Coordination {
   readonly documentDraft: string | null;
 }
 
+/** The briefing as VESK's voice has it: it is prepared first, which takes a while. */
+export interface Speech {
+  isHeard: boolean;
+}
+
 /** Replaced whole for another organization or member, so a late answer lands where nobody looks. */
 export interface PageState {
   /** Marks the elements that were drawn from this state. */
@@ -49,6 +54,7 @@ export interface PageState {
   listingFailed: boolean;
   receipt: BridgeWorkReceipt | null;
   coordination: Coordination | null;
+  speech: Speech | null;
   error: string;
   /** The error of the last action stays in view while the page scrolls, until the next one. */
   isErrorPinned: boolean;
@@ -65,6 +71,7 @@ export const newState = (organizationId: string): PageState => ({
   listingFailed: false,
   receipt: null,
   coordination: null,
+  speech: null,
   error: '',
   isErrorPinned: false,
   busy: false,

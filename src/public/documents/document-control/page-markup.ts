@@ -5,6 +5,7 @@ import { itemsByType } from '../../log/core.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { foldedOnPhone } from '../../ui/phone.js';
 import {
   type ControlledDocumentEntry,
   LIFECYCLES,
@@ -41,6 +42,11 @@ const TONES: Readonly<Partial<Record<Lifecycle, string>>> = {
   'in-review': 'progress',
   approved: 'done',
 };
+
+const CLASSIFICATIONS = [
+  ['general', 'General — shared with all organization members'],
+  ['protected', 'Protected — use individual Protected Records instead'],
+] as const;
 
 const dateFormat = new Intl.DateTimeFormat();
 const versionOf = ({ version }: ControlledDocumentEntry): number => version ?? 1;
@@ -90,45 +96,55 @@ function rowOf(entry: ControlledDocumentEntry, isReviewer: boolean): Markup {
     <span class="document-actions">
       <button type="button" class="quiet" data-document-action="download">Download</button>
       <button type="button" class="quiet" data-document-action="print">Print</button>
-      ${isReviewer && reviewing}
+      ${isReviewer && foldedOnPhone('Review', reviewing)}
     </span>
   </li>`;
 }
 
-const uploadPanel = ({ workspace, activity, classification, status }: PageState): Markup =>
-  html`<section class="panel stack document-upload" aria-label="Upload">
-    <div class="toolbar">
-      <label class="field">
-        <span>Link to activity (optional)</span>
-        <select id="documentActivity">
-          ${option('', 'Organization library', activity)}
-          ${itemsByType(workspace.ops, 'event').map(({ id, values }) => option(id, textOf(values.title) || 'Event', activity))}
-        </select>
-      </label>
-      <label class="field">
-        <span>Data classification</span>
-        <select id="documentClassification">
-          ${option('general', 'General — shared with all organization members', classification)}
-          ${option('protected', 'Protected — use individual Protected Records instead', classification)}
-        </select>
-      </label>
-      <button type="button" class="primary end" data-document-action="upload">+ Upload document</button>
-    </div>
-    <small class="muted">
-      General organization library: documents use the shared organization key. Confidential personal, medical, payroll or youth records must stay in ${icon('protected')} Protected Records, which has per-person access controls.
-    </small>
+/** Who gets to see an uploaded file also stands in the folded line. */
+function uploadSection({ workspace, activity, classification, status }: PageState): Markup {
+  const chosen = CLASSIFICATIONS.find(([value]) => value === classification);
+  return html`<section class="document-upload" aria-label="Upload">
+    <details class="panel">
+      <summary>
+        <b>Upload options</b>
+        <small class="muted truncate">${chosen?.[1]}</small>
+      </summary>
+      <div class="stack">
+        <div class="field-columns">
+          <label class="field">
+            <span>Link to activity (optional)</span>
+            <select id="documentActivity">
+              ${option('', 'Organization library', activity)}
+              ${itemsByType(workspace.ops, 'event').map(({ id, values }) => option(id, textOf(values.title) || 'Event', activity))}
+            </select>
+          </label>
+          <label class="field">
+            <span>Data classification</span>
+            <select id="documentClassification">
+              ${CLASSIFICATIONS.map(([value, label]) => option(value, label, classification))}
+            </select>
+          </label>
+        </div>
+        <small class="muted">
+          General organization library: documents use the shared organization key. Confidential personal, medical, payroll or youth records must stay in ${icon('protected')} Protected Records, which has per-person access controls.
+        </small>
+      </div>
+    </details>
+    <button type="button" class="primary" data-document-action="upload">+ Upload document</button>
     <p class="message ${status.isFailure && 'error'}" role="status" aria-live="polite">${status.text}</p>
   </section>`;
+}
 
 export function documentsMarkup(state: PageState): Markup {
   const { documents, isLoading, failure, isReviewer, search, allVersions } = state;
   const rows = liveRows(state);
   const items = new Set(documents.map(logicalKeyOf)).size;
-  return html`<header>
+  return html`<header class="introduction">
       <h2 class="visually-hidden">Document Control</h2>
       <p class="lead">Versioned, encrypted organization library for PDFs, Office documents and saved Wovent work.</p>
     </header>
-    ${uploadPanel(state)}
+    ${uploadSection(state)}
     <section class="panel stack tight" aria-label="Register">
       <div class="toolbar">
         <input type="search" id="documentSearch" aria-label="Search documents" placeholder="Find title or linked work" value="${search}" autocomplete="off" />

@@ -136,7 +136,7 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
     const templates = itemsByType(ops, 'template');
     return html`<header class="spread">
         <h2 class="visually-hidden">Template Library</h2>
-        <p class="lead">
+        <p class="lead introduction">
           Reusable documents and forms, with separate controlled records and Corra review. Each organization has its own templates.
         </p>
         <button type="button" class="primary" data-library-action="create" ${!mayWrite() && html`disabled title="Organization edit access required"`}>+ New organization template</button>

@@ -35,7 +35,7 @@ export function createFormsPage(options: WorkToolsOptions) {
     const templates = FORM_TEMPLATES.filter(
       ({ category }) => filter === ALL || category === filter,
     );
-    return html`<header class="spread">
+    return html`<header class="spread introduction">
         <h2 class="visually-hidden">Forms</h2>
         <p class="lead">Structured reusable forms for families, nonprofits, projects and corporations.</p>
         <span class="badge">${FORM_TEMPLATES.length} templates</span>

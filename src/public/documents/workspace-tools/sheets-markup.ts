@@ -4,10 +4,11 @@ import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { foldedOnPhone } from '../../ui/phone.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>
-  <p class="lead">
+  <p class="lead introduction">
     Editable shared cells, calculations, imports and exports. Saved locally and synchronized as workspace changes.
   </p>
   <button type="button" class="primary" data-sheet-action="create">+ New spreadsheet</button>
@@ -21,6 +22,14 @@ const TOOLS: readonly (readonly [action: string, label: string, icon: IconName])
   ['exportCsv', 'Export CSV', 'download'],
   ['importCsv', 'Import CSV', 'upload'],
 ];
+
+const BUTTONS = html`<div class="sheet-buttons">
+  ${TOOLS.map(
+    ([action, label, icon]) =>
+      html`<button type="button" class="quiet small" data-icon="${icon}" data-sheet-action="${action}">${label}</button>`,
+  )}
+  <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
+</div>`;
 
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
@@ -40,11 +49,7 @@ export function sheetsMarkup(
     <section class="sheet">
       <div class="sheet-tools">
         <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
-        ${TOOLS.map(
-          ([action, label, icon]) =>
-            html`<button type="button" class="quiet small" data-icon="${icon}" data-sheet-action="${action}">${label}</button>`,
-        )}
-        <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
+        ${foldedOnPhone('Tools', BUTTONS)}
       </div>
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
       <p class="muted sheet-hint">

@@ -4,6 +4,7 @@
 import { SCOUT_GROUP_ORGANIZATION } from '../../common/feature-organizations.js';
 import { type IconName, icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { standingNote } from '../../ui/phone.js';
 import {
   SCOUTS_FORM_CATEGORIES,
   type ScoutsFormMode,
@@ -65,6 +66,8 @@ const card = (resource: ScoutsResource): Markup => html`<article
   </footer>
 </article>`;
 
+const OFFICIAL_FORMS = html`<p>Editable drafts are original Wovent planning worksheets and are not prescribed Scouts Canada forms, approved waivers, official signatures or submissions. For consent, youth medical information, incidents, screening and banking, use the official protected system. Corra may manage non-sensitive draft metadata after human review.</p>`;
+
 export function renderScoutsTemplates(
   resources: readonly ScoutsResource[],
   group = SCOUT_GROUP_ORGANIZATION,
@@ -72,14 +75,11 @@ export function renderScoutsTemplates(
   const count = resources.length;
   const drafts = resources.filter(({ mode }) => mode === 'draft').length;
   return html`<div class="stack">
-    <header class="section-heading">
+    <header class="section-heading introduction">
       <h2>Scouts Canada forms &amp; templates</h2>
       <p class="muted">${group.name} · ${count} indexed resources · ${drafts} editable Wovent preparation drafts</p>
     </header>
-    <section class="panel caution">
-      <h3>Official forms remain official</h3>
-      <p>Editable drafts are original Wovent planning worksheets and are not prescribed Scouts Canada forms, approved waivers, official signatures or submissions. For consent, youth medical information, incidents, screening and banking, use the official protected system. Corra may manage non-sensitive draft metadata after human review.</p>
-    </section>
+    ${standingNote(html`<h3>Official forms remain official</h3>`, OFFICIAL_FORMS)}
     <section class="stack" aria-label="Find Scouts forms">
       <div class="toolbar">
         <label class="field">

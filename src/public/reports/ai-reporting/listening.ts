@@ -4,6 +4,7 @@ import { messageOf } from '../../common/text.js';
 import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
 import type { Member, ReportingOptions } from './options.js';
+import { type Speech, showSpeech } from './speech.js';
 
 const TEXTS = {
   notAccepted: 'Voice job not accepted',
@@ -14,18 +15,29 @@ const TEXTS = {
 
 export function createListening({ token, notify, catchUp }: ReportingOptions) {
   const narrator = createNarrator();
+  let speech: Speech | undefined;
   /** Stopping overtakes a request that still waits for the synchronization. */
   let stops = 0;
+
+  function tell(next: Speech | undefined): void {
+    speech = next;
+    showSpeech(speech);
+  }
 
   function stop(): void {
     stops += 1;
     narrator.stop();
+    tell(undefined);
   }
 
   async function listen({ workspace, isCurrent }: Member, reportId: string): Promise<void> {
     stop();
     const stopsBefore = stops;
-    notify('Requesting approved VESK voice');
+    function say(phase: Speech['phase'], text: string, notice = text): void {
+      notify(notice);
+      if (stops === stopsBefore) tell({ reportId, phase, text });
+    }
+    say('preparing', 'Preparing VESK’s voice…', 'Requesting approved VESK voice');
     try {
       // The node narrates only a report that it has.
       await catchUp();
@@ -43,15 +55,18 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
         patience: { polls: 120, intervalMs: 2500 },
         texts: TEXTS,
       });
-      // The notice fades long before a briefing has been synthesized.
-      const { voice } = await showWaiting(speaking);
-      notify(`Playing original VESK voice narration${voice && ` · ${voice}`}`);
+      const { voice, ended } = await showWaiting(speaking);
+      const label = voice && ` · ${voice}`;
+      say('playing', `VESK is speaking${label}`, `Playing original VESK voice narration${label}`);
+      const end = await ended;
+      if (end === 'failed') throw new Error('The recording broke off');
+      if (stops === stopsBefore) tell(undefined);
     } catch (error) {
       // The member has stopped it, or asked for another report.
       if (error instanceof NarrationInterrupted && isCurrent()) return;
-      notify(`VESK voice unavailable: ${messageOf(error)}`);
+      say('failed', `VESK voice unavailable: ${messageOf(error)}`);
     }
   }
 
-  return { listen, stop };
+  return { listen, stop, afterDraw: (): void => showSpeech(speech) };
 }

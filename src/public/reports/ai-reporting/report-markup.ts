@@ -6,16 +6,24 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { CLOSE_BUTTON } from '../../ui/dialogs.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { foldedOnPhone } from '../../ui/phone.js';
+import { speechPlace } from './speech.js';
 
 const MOST_CARDS = 30;
 
+const ABOUT_THE_VOICE = html`<small class="muted">
+  Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
+  If the model or RAM is unavailable, the transcript remains available; generic device voices are
+  not substituted.
+</small>`;
+
 export const headSection = (mayAsk: boolean): Markup =>
   html`<section class="panel stack">
-    <header class="section-heading">
+    <header class="section-heading introduction">
       <h2>VESK · Verbal Reports</h2>
       <p class="muted">Organization-scoped intelligence · Verified workspace records</p>
     </header>
-    <p class="reports-lead">
+    <p class="reports-lead introduction">
       VESK coordinates reports from your organization's actual calendar, tasks, projects, AI
       assignments and reviewed work receipts. Every spoken claim has a source reference. Unreviewed
       model responses are never presented as completed work.
@@ -25,11 +33,7 @@ export const headSection = (mayAsk: boolean): Markup =>
       ${mayAsk && html`<button type="button" data-ai-live="ask">Ask existing VESK</button>`}
       <button type="button" class="quiet" data-icon="stop" data-report-action="stop">Stop speech</button>
     </div>
-    <small class="muted">
-      Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
-      If the model or RAM is unavailable, the transcript remains available; generic device voices are
-      not substituted.
-    </small>
+    ${foldedOnPhone('About the voice', ABOUT_THE_VOICE)}
   </section>`;
 
 const reportCard = ({ id, values }: MaterializedRecord): Markup =>
@@ -47,6 +51,7 @@ const reportCard = ({ id, values }: MaterializedRecord): Markup =>
       <button type="button" data-report-action="open">Open report</button>
       <button type="button" class="quiet" data-icon="play" data-report-action="listen">Listen to VESK</button>
     </footer>
+    ${speechPlace(id)}
   </article>`;
 
 export const reportsSection = (
@@ -96,6 +101,7 @@ export function reportInFull({ id, values }: MaterializedRecord): Markup {
         )}
       </ul>
     </details>
+    ${speechPlace(id)}
     <div class="actions" data-id="${id}">
       <button type="button" class="primary" data-icon="play" data-report-action="listen">Listen with VESK</button>
       <button type="button" data-icon="copy" data-report-action="copy">Copy transcript</button>

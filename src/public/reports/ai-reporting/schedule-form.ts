@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { getRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isPhone } from '../../ui/phone.js';
 import { DEFAULT_TIME_ZONE } from '../reporting-engine/local-time.js';
 import { knownTimeZone } from '../reporting-engine/schedule.js';
 import type { Member } from './options.js';
@@ -61,12 +62,8 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       <input type="time" name="${mode}At" value="${textOf(slot?.at) || at}" aria-label="${label} time" />
     </div>`;
   });
-  return html`<section class="panel stack reports-schedule">
-    <header class="section-heading">
-      <h2>Scheduled briefings</h2>
-      <p class="muted">Personal times · ${zoneOf(saved)}</p>
-    </header>
-    <form class="stack" id="${SCHEDULE_FORM}">
+  const zone = html`<p class="muted">Personal times · ${zoneOf(saved)}</p>`;
+  const schedule = html`<form class="stack" id="${SCHEDULE_FORM}">
       <div>
         ${tick('enabled', 'Enable automatic VESK reporting', saved.enabled === true)}
         <p class="message" id="${SCHEDULE_STATUS}" role="status">${status}</p>
@@ -84,8 +81,21 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       The authenticated owner-local server generates encrypted reports even when this window is
       closed, provided the server keeps running. Scheduled speech is optional and requires an active
       authorized device, sound permission and sufficient RAM. No substitute voice is used.
-    </small>
-  </section>`;
+    </small>`;
+  const state = saved.enabled !== true ? 'Off' : slots.length > 0 ? 'On' : 'None ticked';
+  // On a phone the reports would stand far below it.
+  return isPhone()
+    ? html`<details class="fold reports-schedule">
+        <summary>
+          <h2>Scheduled briefings</h2>
+          <span class="badge">${state}</span>
+        </summary>
+        <div class="stack">${zone} ${schedule}</div>
+      </details>`
+    : html`<section class="panel stack reports-schedule">
+        <header class="section-heading"><h2>Scheduled briefings</h2>${zone}</header>
+        ${schedule}
+      </section>`;
 }
 
 export function readScheduleForm(form: HTMLFormElement, timeZone: string) {

@@ -66,9 +66,9 @@ function projectsLine(projects: Records, employeeId: string): Markup | false {
   );
 }
 
-function nodeLine(node: NodeState | undefined, employeeId: string): Markup {
+function nodeLine(node: NodeState | undefined, employeeId: string, mayAsk: boolean): Markup {
   const [tone, text] = !node
-    ? ['', 'checking authorization']
+    ? ['', mayAsk ? 'checking authorization' : 'owners and admins see its authorization']
     : node.hasFailed
       ? ['caution', 'authorization check unavailable']
       : isGranted(node.grants, employeeId, 'ai.reason')
@@ -147,7 +147,7 @@ export function rosterSection(
         <small class="muted number">${approvedModules} / ${totalModules} curriculum modules reviewed</small>
         <progress max="${totalModules || 1}" value="${approvedModules}" aria-hidden="true"></progress>
       </div>
-      ${nodeLine(node, id)}
+      ${nodeLine(node, id, isOwnerOrAdmin(role))}
       ${block && html`<small role="status">${textOf(block.message)}</small>`}
       ${!block && hasOnlyCharter && html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`}
       ${projectsLine(projects, id)}

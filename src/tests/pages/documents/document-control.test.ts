@@ -108,6 +108,8 @@ test('a file goes only where it was meant to go', async (t) => {
     await notice(message);
   }
 
+  const options = page.getByText('Upload options');
+  await options.click();
   await choose(UPLOAD, 'payroll.pdf', 'x', async () => {
     await classification.selectOption('protected');
     await write(['event', 'regatta', { title: 'Regatta' }]);
@@ -119,6 +121,7 @@ test('a file goes only where it was meant to go', async (t) => {
   await press(UPLOAD);
   await library.open('documents');
   assert.equal(await classification.inputValue(), 'protected');
+  await options.click();
   await classification.selectOption('general');
 
   // The list is read while the upload's answer is still on its way.

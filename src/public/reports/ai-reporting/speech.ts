@@ -1,0 +1,31 @@
+// What a report's card and its dialog tell about VESK's voice: it is being prepared, it speaks, or why
+// it doesn't. A notice would fade long before a briefing has been synthesized.
+
+import { html, type Markup } from '../../ui/markup.js';
+import { update } from '../../ui/render.js';
+
+export interface Speech {
+  readonly reportId: string;
+  readonly phase: 'preparing' | 'playing' | 'failed';
+  readonly text: string;
+}
+
+/** Where a report's speech is shown. */
+export const speechPlace = (reportId: string): Markup =>
+  html`<div class="report-speech" data-speech-of="${reportId}" data-keep></div>`;
+
+const speechMarkup = ({ phase, text }: Partial<Speech> = {}): Markup =>
+  html`<p class="message ${phase === 'failed' && 'error'}" role="status">${text}</p>
+    ${phase === 'preparing' && html`<progress aria-label="Preparing VESK's voice"></progress>`}
+    ${phase === 'playing' && html`<button type="button" class="small" data-icon="stop" data-report-action="stop">Stop speech</button>`}`;
+
+/** Shows it wherever its report is on the page, and nothing at the others. */
+export function showSpeech(speech: Speech | undefined): void {
+  for (const place of document.querySelectorAll<HTMLElement>('[data-speech-of]')) {
+    const hadFocus = place.contains(document.activeElement);
+    update(place, speechMarkup(place.dataset.speechOf === speech?.reportId ? speech : undefined));
+    // The button to stop goes as the sound ends, and the keyboard would start again at the top.
+    if (!hadFocus || place.contains(document.activeElement)) continue;
+    place.parentElement?.querySelector<HTMLElement>('[data-report-action="listen"]')?.focus();
+  }
+}
