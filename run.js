@@ -20,7 +20,7 @@ const source = join(home, 'src');
 const output = join(home, 'dist');
 const buildMark = join(output, '.build.json');
 
-/** Says which Node is needed, before an older one stumbles over something that it lacks. */
+/** Names the needed version, before an older Node fails on something that it doesn't support. */
 function requireNode() {
   const { engines } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'));
   const numbers = (text) => text.match(/\d+/g).map(Number);
@@ -44,7 +44,7 @@ const pageLibraries = {
 /** Files that an operator edits where they are installed; a build writes them only when missing. */
 const operatorFiles = new Set(['public/organizations.json']);
 
-/** The publishers' tables that ground the roles: the build reads them and copies none. */
+/** The occupational data sets from which the build makes the role catalog. They are not copied. */
 const occupationalTables = 'occupational-data/tables/';
 
 /** Runs a program to its end and stops this process with its status when it fails. */
@@ -88,7 +88,9 @@ function install() {
   else run('npm', args, { shell: process.platform === 'win32' });
 }
 
-/** The path below dist/ that a source file becomes, or null when it leaves nothing there. */
+/**
+ * The path below dist/ of what a source file becomes, or null for a file that the build leaves out.
+ */
 function outputOf(name) {
   if (name.startsWith(occupationalTables)) return null;
   if (name.endsWith('.d.ts') || /\.d\.[a-z]+\.ts$/.test(name)) return null;
@@ -112,10 +114,12 @@ function readBuildMark() {
   }
 }
 
-/** A module that was just built. `require` would take none in several versions of Node. */
+/** Imports a module that was just built. Several supported versions of Node can't `require` one. */
 const importBuilt = (name) => import(pathToFileURL(join(output, name)).href);
 
-/** Adds the icons that the pages name to the end of the design system, where they cost no request. */
+/**
+ * Adds the icons that the pages use to the end of the style sheet, so that they need no requests.
+ */
 async function drawIcons() {
   const { DRAWINGS } = await importBuilt('public/ui/icons.js');
   const folder = join(home, 'node_modules/lucide-static');
@@ -135,7 +139,10 @@ async function drawIcons() {
   writeFileSync(join(output, 'public/app.css'), `${styles}\n/* ${licence} */\n${rules.join('')}`);
 }
 
-/** Tells each page what its start needs, and the offline worker what to keep. */
+/**
+ * Lists in each page the modules that it needs at its start, and in the offline worker the files to
+ * keep.
+ */
 async function listPageFiles(outputs) {
   const { announceStart, offlineWorker } = await importBuilt('tools/build/page-files.js');
   const folder = join(output, 'public');
@@ -183,7 +190,8 @@ async function build() {
   await drawIcons();
   outputs.push(...(await writeRoleCatalog()));
   await listPageFiles(outputs);
-  // Only single files that an earlier build made: a folder here may hold somebody's data.
+  // Removes the single files that only an earlier build made. A folder may hold somebody's data, so
+  // it stays.
   const current = new Set(outputs);
   for (const name of before.outputs) {
     if (!current.has(name) && !operatorFiles.has(name)) rmSync(join(output, name), { force: true });
@@ -229,7 +237,8 @@ async function test() {
   const wings = process.argv.slice(3);
   const tests = testFiles(wings);
   if (wings.length === 0) checkCode();
-  // The quick ones first. A page test keeps a browser busy besides itself.
+  // The quick node tests run first. A page test counts for two processors, since it also runs a
+  // browser.
   const pageTests = tests.filter((name) => name.startsWith('pages/'));
   const nodeTests = tests.filter((name) => !pageTests.includes(name));
   if (pageTests.length > 0) (await importBuilt('tests/pages/support/browser.js')).provideBrowser();
@@ -247,7 +256,7 @@ async function test() {
   runTests(pageTests, 2);
 }
 
-/** Runs a built program for as long as it likes, and ends as it does. */
+/** Runs a built program until it ends, and ends with the same exit code. */
 function keepRunning(entry, variables = {}) {
   const program = spawn(process.execPath, [join(output, entry)], {
     stdio: 'inherit',
@@ -260,7 +269,7 @@ function keepRunning(entry, variables = {}) {
       if (process.platform !== 'win32') program.kill(signal);
     });
   }
-  // Any other signal is a crash, or a system that ran out of memory.
+  // Any other signal means that the program crashed or that the system ran out of memory.
   program.on('exit', (code, signal) => process.exit(code ?? (endings.includes(signal) ? 0 : 1)));
 }
 

@@ -72,7 +72,8 @@ export function runShell(options: ProgramOptions = {}): Promise<number> {
       await main?.close();
       const text = [messageOf(error), `Verify the approved Wovent relay is free on port ${port}.`];
       await showErrorBox(windows, 'Wovent startup error', text).catch((failure: unknown) => {
-        // Without a browser the console has to do.
+        // The error box needs a browser too. Where none can be started, the console gives the
+        // reason.
         if (failure !== error) console.error(messageOf(failure));
       });
       return 1;

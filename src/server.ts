@@ -69,8 +69,9 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   console.log(`Wovent collaboration node: http://${host}:${listening}`);
 
   const stopContinuity = startTimers(core, services, lifecycle);
-  // Registered last, so stopped first: ticks and requests wait for the model call that this ends.
-  // The host stops at the same moment, or its tick would go on to start the next work.
+  // What is registered last is stopped first. Running ticks and requests wait for a model call,
+  // which this ends. The continuity host is stopped at the same time, or its tick would go on to
+  // the next piece of work.
   onClose(() => Promise.all([stopContinuity(), services.stopWork()]));
 
   return { port: listening, routes: table.rows, close: lifecycle.close };
@@ -92,7 +93,8 @@ function failureText(error: unknown): unknown {
   if (hasErrorCode(error, 'EADDRINUSE')) {
     return 'Another program uses this port; is Wovent running already?';
   }
-  // The system's own errors name their file in their text.
+  // The system's own errors already name their file in the message. Others don't, so it is added
+  // here.
   if (error instanceof Error && 'path' in error && !('syscall' in error)) {
     return `${String(error.path)} can't be used: ${error.message}`;
   }

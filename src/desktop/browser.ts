@@ -20,7 +20,10 @@ interface Attached {
   readonly targetInfo: { readonly targetId: string; readonly url: string };
 }
 
-/** What a window shows until its guards are in place. The address tells it from any other page. */
+/**
+ * The address of the page that a new window shows until its guards are in place. Each address is
+ * unique, so `open` recognizes its window by it.
+ */
 function placeholder(title: string): string {
   const page = html`<meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>${title}</title>`;
   return `data:text/html,${encodeURIComponent(markupText(page))}#${randomUUID()}`;
@@ -36,9 +39,11 @@ export async function launchBrowser(options: BrowserOptions, channels: Channels)
     ({ sessionId, targetInfo: { targetId, url } }: Attached) => {
       const page = openSession(sessionId);
       const adopt = expected.get(url);
-      // Held requests are never continued, so a page that nobody asked for reaches no server.
+      // The program did not ask for this page. Its requests are paused and never continued, so it
+      // reaches no server.
       if (!adopt) page.tell('Fetch.enable');
-      // Also one that is to be closed: its opener hangs for as long as it waits.
+      // A page that is about to be closed is resumed as well, because the page that opened it hangs
+      // until then.
       const resumed = page.send('Runtime.runIfWaitingForDebugger').catch(() => undefined);
       void resumed.then(() =>
         adopt
@@ -49,7 +54,8 @@ export async function launchBrowser(options: BrowserOptions, channels: Channels)
   );
 
   async function open(window: WindowOptions): Promise<DesktopWindow> {
-    // With the browser gone, the second start would become one of its own that nobody guards.
+    // Fails when the browser has ended. Asking for a window would then start a second browser that
+    // has no guards.
     await browser.send('Browser.getVersion');
     const address = placeholder(window.title);
     const patience = new AbortController();

@@ -31,7 +31,7 @@ const REQUESTS = {
   },
 } as const satisfies { [Name in keyof DesktopBridge]: RequestsOf<DesktopBridge[Name]> };
 
-/** What a program sends unasked. */
+/** The messages that a program sends to its pages on its own account. */
 export interface Pushes {
   'vesk-hud:state': { readonly opened: boolean };
   'vesk-hud:asr-event': RecognizerEvent;
@@ -40,7 +40,9 @@ export interface Pushes {
 export const CHANNEL_TABLE = {
   requests: REQUESTS,
   pushes: { onHudState: 'vesk-hud:state', onASREvent: 'vesk-hud:asr-event' },
-  /** The bridge itself passes on the peaks that the page's player announces. */
+  /**
+   * Carries the sound levels that the page's audio player announces. The bridge itself sends these.
+   */
   outputPeak: 'vesk-wave:output-peak',
 } as const satisfies { pushes: Record<string, keyof Pushes>; [other: string]: unknown };
 

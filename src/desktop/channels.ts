@@ -1,4 +1,4 @@
-// Where a program's handlers meet the requests of its pages.
+// Hands each request from a page to the program's handler for its channel.
 
 import type { Results } from './channel-table.js';
 import type { Sender } from './sender.js';

@@ -21,7 +21,8 @@ export function installCompanionChannels(options: {
 }): void {
   const { channels, store, userData, getWindow, getAddress, wakeAudio } = options;
   const file = join(userData, 'vesk-session.dpapi');
-  // The store may wait for its user to unlock it: a sign-out must not overtake that save.
+  // Saving may have to wait until the user has unlocked the credential store. Without this lock, a
+  // sign-out in the meantime would be undone by the save that it overtook.
   const withLock = createQueueLock();
 
   function serve<Channel extends keyof Results>(

@@ -39,7 +39,8 @@ export function createDesktopRememberedLogin(options: {
   const { root, store, now = Date.now } = options;
   if (!root || !store) throw failure('Secure storage is required');
   const filename = join(root, 'remembered-wovent-login-v1.json');
-  // The store may wait for its user to unlock it: a sign-out must not overtake that save.
+  // Saving may have to wait until the user has unlocked the credential store. Without this lock, a
+  // sign-out in the meantime would be undone by the save that it overtook.
   const withLock = createQueueLock();
 
   async function read(): Promise<RememberedLogin> {

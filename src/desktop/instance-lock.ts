@@ -11,7 +11,7 @@ import { makePrivateFolder, removeFile } from '../node-runtime/common/files.js';
 import { claimFolder } from '../node-runtime/common/folder-claim.js';
 
 const IS_WINDOWS = process.platform === 'win32';
-/** A longer path of a socket is cut off without a word. */
+/** The system silently cuts off a longer socket path. */
 const LONGEST_PATH = 100;
 const ANSWER_MS = 3000;
 const PATIENCE_MS = 30_000;
@@ -25,7 +25,10 @@ async function socketPath(folder: string): Promise<string> {
   return join(tmpdir(), name, 'instance.sock');
 }
 
-/** A holder that is too busy to answer runs all the same; one that hangs up is about to quit. */
+/**
+ * Calls the instance that holds the lock. One that is too busy to answer counts as running, and one
+ * that closes the connection is about to quit.
+ */
 const callHolder = (path: string): Promise<'running' | 'quitting' | 'none'> =>
   new Promise((resolve) => {
     const socket = connect(path).setTimeout(ANSWER_MS);
@@ -38,8 +41,9 @@ const callHolder = (path: string): Promise<'running' | 'quitting' | 'none'> =>
   });
 
 /**
- * Completes with the function that gives the lock back, or with null when another instance has it.
- * `onCall` hears of later starts, and returns false while this instance is quitting: they then wait.
+ * Completes with the function that releases the lock, or with null when another instance has it.
+ * `onCall` is called for each later start. It returns false while this instance is quitting, and
+ * the later start then waits.
  */
 export async function takeInstanceLock(
   folder: string,

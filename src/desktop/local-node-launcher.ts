@@ -1,5 +1,6 @@
-// Finds or starts the one node that the desktop programs share. Whatever else holds the port is
-// refused and left alone, and a node that was started here belongs to nobody.
+// Finds or starts the one node that the desktop programs share. Another program on the port is
+// reported and left alone. A node that was started here keeps running when the program that started
+// it ends.
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { readFile, stat } from 'node:fs/promises';
@@ -52,7 +53,7 @@ interface LocalNode {
   readonly pid?: number | undefined;
 }
 
-/** Node's `fetch` has no cache. */
+/** Always asks the node itself, since Node's `fetch` has no cache. */
 const get = (address: string, timeoutMs: number): Promise<Response> =>
   fetch(address, { redirect: 'manual', signal: AbortSignal.timeout(timeoutMs) });
 

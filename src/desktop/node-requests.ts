@@ -7,7 +7,7 @@ import { nodeBase } from './addresses.js';
 
 interface NodeRequest {
   readonly headers?: Readonly<Record<string, string>>;
-  /** How long the socket may be silent, and the failure's message then. */
+  /** How long the node may stay silent, and the error message when it does for longer. */
   readonly silence: readonly [ms: number, message: string];
   readonly size?: readonly [mostBytes: number, message: string];
 }

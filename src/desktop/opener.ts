@@ -9,7 +9,9 @@ const OPENERS: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> 
   darwin: ['open'],
 };
 
-/** Mail drafts open wherever they were meant to; https pages only in place of a new window. */
+/**
+ * Opens a mail draft in any case, but an https page only when the page wanted a new window for it.
+ */
 export function openOutside(
   address: string,
   wish: 'window' | 'navigation',

@@ -52,7 +52,8 @@ function installBridge(
   function receive(message: ToPage): void {
     if ('id' in message) return waiting.get(message.id)?.(message);
     for (const { channel, take } of subscribers) {
-      // Each in its own turn, so that one which throws takes nothing from the others.
+      // Each subscriber runs in a task of its own, so that an error in one doesn't keep the message
+      // from the others.
       if (channel === message.channel) queueMicrotask(() => take(Object(message.value) as Pushed));
     }
   }

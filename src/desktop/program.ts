@@ -27,7 +27,7 @@ const NO_BROWSER =
 
 export interface ProgramOptions {
   readonly port?: number;
-  /** Also says where the program's folders are. */
+  /** The environment variables, which also decide where the program's folders are. */
   readonly environment?: Environment;
   /** Makes the program quit. */
   readonly signal?: AbortSignal;
@@ -63,7 +63,10 @@ export function createProgram(name: string, applicationId: string, options: Prog
     allowOnlyCapture: async (origin) => (await runningBrowser()).allowOnlyCapture(origin),
   };
 
-  /** Recognizer and wave. The HUD has the microphone for as long as there is one. */
+  /**
+   * Installs the speech recognizer and the live wave. While the voice window is open, the
+   * recognizer listens for that window and not for the main one.
+   */
   function installVoice(getHudWindow: GetWindow, getMainWindow: GetWindow = () => null) {
     const telemetry = createWaveTelemetry(ownerHealthFile);
     const recognizer = installVESKDesktopASR({
@@ -83,8 +86,8 @@ export function createProgram(name: string, applicationId: string, options: Prog
   }
 
   /**
-   * Runs `life` in the one instance and quits when that is over; a later start brings `getWindow`'s
-   * window forward. Completes with the exit code.
+   * Runs `life` and quits when it is over. When another instance of the program is running already,
+   * that one brings `getWindow`'s window forward instead. Completes with the exit code.
    */
   async function run(getWindow: GetWindow, life: () => Promise<number>): Promise<number> {
     const unlock = await takeInstanceLock(userData, () => {
@@ -99,7 +102,8 @@ export function createProgram(name: string, applicationId: string, options: Prog
       const interrupted = new Promise<number>((resolve) =>
         signal.addEventListener('abort', () => resolve(0)),
       );
-      // It starts while the node does. Whoever first needs a window hears of a failure.
+      // The browser starts while the node does. A failure is reported when a window is first
+      // needed.
       browser = startBrowser();
       browser.catch(() => undefined);
       return await Promise.race([life(), interrupted]);
@@ -138,7 +142,10 @@ export function createProgram(name: string, applicationId: string, options: Prog
   };
 }
 
-/** Runs a program as this process. That ends by itself, so a launch under way gives its lock back. */
+/**
+ * Runs a program as this process. A signal only asks the program to quit, so that it can still
+ * release its lock on the node's launch.
+ */
 export async function runAsProcess(
   run: (options: ProgramOptions) => Promise<number>,
   options: ProgramOptions = {},

@@ -4,7 +4,10 @@ import type { DesktopWindow } from './windows.js';
 export interface Sender {
   readonly window: DesktopWindow;
   readonly isTopFrame: boolean;
-  /** The address of the asking frame; empty when it has no origin to go with it. */
+  /**
+   * The address of the asking frame, or the empty text when it doesn't match the origin of the
+   * script that asks.
+   */
   readonly address: string;
 }
 

@@ -43,7 +43,7 @@ interface Recognizer {
 
 export function installVESKDesktopASR(options: {
   readonly channels: Channels;
-  /** Asked anew at every use. */
+  /** Called each time, because the window can change while the recognizer runs. */
   readonly getWindow: () => DesktopWindow | null;
   readonly asrRoot: string;
   readonly port?: number;
@@ -117,7 +117,7 @@ export function installVESKDesktopASR(options: {
 
   async function start(): Promise<RecognizerStart> {
     if (current) {
-      // The page that asks may be newer than the recognizer, and waits for this.
+      // The asking page may have loaded after the recognizer had reported this, and waits for it.
       if (current.isReady()) forward({ event: 'ready' });
       return STARTED;
     }
@@ -132,7 +132,8 @@ export function installVESKDesktopASR(options: {
     }
     const stopFile = join(temporary, `wovent-vesk-hud-asr-${randomUUID()}.stop`);
     try {
-      // Its input stays open: when this program is killed, the end of that pipe ends the child.
+      // The child's input stays open on purpose: it closes when this program is killed, and that
+      // ends the child.
       const child = startChild(recognizerCommand({ root: asrRoot, stopFile, environment, script }));
       current = watch(child, stopFile);
       return STARTED;

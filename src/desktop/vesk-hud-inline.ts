@@ -61,7 +61,7 @@ export function installWoventVeskWindow(options: {
   /** For whom the window was opened last. After a sign-out there, only they may sign in again. */
   let member: { readonly userId: string; readonly organizationId: string } | null = null;
 
-  // Making a window takes long enough for the second click of a double click to make another.
+  // Opening a window takes so long that a double click would otherwise open two.
   const withLock = createQueueLock();
   const inTurn = <Result>(step: () => Promise<Result>) => withLock('hud', step);
   const announce = (opened: boolean): void => getMainWindow()?.push('vesk-hud:state', { opened });
@@ -139,7 +139,7 @@ export function installWoventVeskWindow(options: {
   });
   channels.handle('vesk-hud:window-close', async (sender) => {
     if (!isHud(sender)) throw new Error('Only the authorized VESK window may close itself');
-    // By its turn another window may have taken its place.
+    // Closes the window that asked. By now `hud` may be another one.
     await inTurn(() => sender.window.close());
     return { closed: true };
   });

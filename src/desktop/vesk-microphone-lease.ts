@@ -18,7 +18,7 @@ import { fieldsOf } from '../public/common/fields.js';
 import { is } from '../public/common/shapes.js';
 
 const GRACE_MS = 1000;
-/** Taking over a lease is a matter of milliseconds; one that takes longer was cut short. */
+/** Taking over a lease takes milliseconds. One that has lasted this long was interrupted. */
 const TAKEOVER_MS = 5000;
 const ProcessId = is.integer({ min: 1 });
 
@@ -30,7 +30,10 @@ export function leaseDirectory(temporary = tmpdir()): string {
 
 const startOfMachine = (): number => Date.now() - uptime() * 1000;
 
-/** Whether this is the one to take over. A marker whose maker was cut short makes way for the next. */
+/**
+ * Whether this process may take over the lease, which only the creator of the marker file may. When
+ * that creator was interrupted, the next numbered marker decides.
+ */
 async function claimTakeover(marker: string, attempt = 1): Promise<boolean> {
   const path = attempt === 1 ? marker : `${marker}-${attempt}`;
   try {
@@ -64,7 +67,8 @@ export function createVESKMicrophoneLease(
   function isDead(owner: unknown): boolean {
     if (!is.fields(owner)) return false;
     const createdAt = Number(owner.createdAt ?? 0);
-    // After a power cut its process id may be any program's, also this one's.
+    // The lease is older than the machine's last start, so its process id may belong to any program
+    // now, even to this one.
     if (createdAt > 0 && createdAt < machineStart()) return true;
     if (owner.pid === pid) return false;
     const age = Date.now() - createdAt;

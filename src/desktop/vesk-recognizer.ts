@@ -27,19 +27,21 @@ process.stdin.on('end', abandon).on('error', abandon).resume();
 process.stdout.on('error', abandon);
 
 async function isWanted(): Promise<boolean> {
-  // Engine and microphone block, so the end of the input can only be noticed here.
+  // The engine and the microphone block the event loop. Only this pause lets Node notice that the
+  // input has closed.
   await nextTurn();
   return !isAbandoned && !existsSync(stopFile);
 }
 
-/** What is to blame should the present step fail. */
+/** The error type to report if the present step fails. */
 let errorType = 'model_unavailable';
 
 async function listen(): Promise<void> {
   const hear = loadEngine(dirname(model), model);
   if (!(await isWanted())) return;
   errorType = 'microphone_unavailable';
-  // Only the end of this process closes it: when the sound server has died, the call for that hangs.
+  // Nothing closes the microphone but the end of this process, because the call for that hangs when
+  // the sound server has died.
   const readFrame = openMicrophone(dirname(model));
   print({ event: 'ready' });
   while (await isWanted()) {

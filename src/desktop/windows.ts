@@ -10,11 +10,11 @@ export const isAllowed = (rule: AddressRule, address: string): boolean =>
   rule !== null && ('exact' in rule ? address === rule.exact : address.startsWith(rule.prefix));
 
 export interface WindowOptions {
-  /** Shown until the page has loaded, which brings its own. */
+  /** The title until the page has loaded, which then sets its own. */
   readonly title: string;
   readonly width: number;
   readonly height: number;
-  /** Whether the size is the page's, without the title bar. */
+  /** Whether width and height are those of the page or of the window with its title bar. */
   readonly sizeOf: 'page' | 'window';
   /** Where the page may navigate. It can never open a window. */
   readonly staysOn: AddressRule;

@@ -1,4 +1,5 @@
-// What members keep on the node beside their room: private records, documents and messages.
+// What members keep on the node besides their organization's log: private records, documents and
+// messages.
 
 import { createDocumentStore } from '../node-runtime/documents/document-store.js';
 import {

@@ -14,7 +14,7 @@ const PUBLIC: ReadonlySet<string> = new Set([
   '/api/auth/register',
   '/api/auth/login',
   '/api/auth/recover',
-  // Says only 404 or 405.
+  // Never answers anything but 404 or 405.
   '/api/ai/mesh/{rest:rest}',
 ]);
 

@@ -1,5 +1,5 @@
-// Makes the role knowledge catalog from the directory and from whichever of the publishers' tables lie
-// in a folder. Every build runs it, and the same input gives the same bytes.
+// Makes the role knowledge catalog from the directory and from whichever tables of occupations
+// (O*NET and NOC) are in a folder. Every build runs it, and the same input gives the same bytes.
 
 import { SECTOR_GUIDES } from '../public/packs/scouts/policy-summaries.js';
 import {

@@ -42,7 +42,7 @@ const findWindow = ({ browser, targetId }: Target) =>
     { targetId },
   );
 
-/** In the middle of its screen, and no larger than that. */
+/** Centres the window on its screen and makes it no larger than the screen. */
 async function place(target: Target, options: WindowOptions): Promise<void> {
   const { frame, screen } = await evaluate<Measures>(target.page, MEASURES);
   const [screenLeft, screenTop, screenWidth, screenHeight] = screen;
@@ -66,7 +66,7 @@ export async function adoptWindow(
 ): Promise<DesktopWindow> {
   const { browser, page, targetId } = target;
   const { staysOn, onRefused, onPageGone } = options;
-  /** What the program loaded last. */
+  /** The address that the program itself loaded last. The page may always return to it. */
   let home: string | undefined;
   const mayShow = (address: string): boolean => address === home || isAllowed(staysOn, address);
 
@@ -105,7 +105,7 @@ export async function adoptWindow(
       home = url;
       const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url });
       if (errorText) throw new Error(`The page ${url.slice(0, 100)} did not load: ${errorText}`);
-      // A page that starts itself over while it loads cuts these two short.
+      // Both calls fail when the page reloads itself while it is loading.
       await evaluate(page, PAGE_LOADED).catch(() => undefined);
       await page.send('Page.resetNavigationHistory').catch(() => undefined);
     },

@@ -16,11 +16,16 @@ export interface Frame {
   readonly parentId?: string;
   readonly url: string;
   readonly urlFragment?: string;
-  /** What an error page stands in for. */
+  /**
+   * The address that could not be loaded, when the frame shows the browser's error page instead.
+   */
   readonly unreachableUrl?: string;
 }
 
-/** One document's world of scripts. Its `id` may come again after a navigation, `uniqueId` never. */
+/**
+ * The JavaScript context of one document. A later context may reuse its `id`, but never its
+ * `uniqueId`.
+ */
 interface Context {
   readonly id: number;
   readonly uniqueId: string;
@@ -60,7 +65,9 @@ export function carryCalls(options: {
   });
   page.on('Page.frameDetached', ({ frameId }: { frameId: string }) => addresses.delete(frameId));
 
-  /** A document that has gone meanwhile gets nothing, and neither does its successor. */
+  /**
+   * Addresses the context by its unique id, so that a document which has replaced it gets nothing.
+   */
   const deliver = ({ uniqueId }: Context, message: ToPage): void =>
     page.tell('Runtime.callFunctionOn', {
       functionDeclaration: DELIVERY,

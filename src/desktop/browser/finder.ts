@@ -51,7 +51,10 @@ function candidates(environment: Environment, platform: NodeJS.Platform): readon
   ];
 }
 
-/** The one that `WOVENT_BROWSER` names, and then no other; else the first that is installed. */
+/**
+ * The browser that `WOVENT_BROWSER` names. Only when that is unset, the first one that is
+ * installed.
+ */
 export const findBrowser = (
   environment: Environment = process.env,
   platform = process.platform,

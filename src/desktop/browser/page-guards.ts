@@ -25,7 +25,8 @@ function installGuards(mayGoTo: (address: string) => boolean, bindingName: strin
   addEventListener('click', onClick);
   addEventListener('auxclick', onClick);
 
-  // Elsewhere the browser's menu would only offer ways out of the window.
+  // The browser's menu is useful for text fields and selections. Elsewhere it only offers to open
+  // things in other windows.
   addEventListener('contextmenu', (event) => {
     const [target] = event.composedPath();
     const isField =
@@ -33,7 +34,7 @@ function installGuards(mayGoTo: (address: string) => boolean, bindingName: strin
     if (!isField && !getSelection()?.toString()) event.preventDefault();
   });
 
-  // What a frame may show is up to the page's security policy.
+  // Inside frames, the page's security policy decides which addresses may be shown.
   if (window !== window.top) return;
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;

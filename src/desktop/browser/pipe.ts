@@ -10,9 +10,12 @@ const ANSWER_MS = 45_000;
 /** The browser itself, or one of its pages. */
 export interface Session {
   send<Result = unknown>(method: string, params?: object): Promise<Result>;
-  /** For commands that have no point any more once their page is gone. */
+  /**
+   * Sends a command without waiting for it. A failure is ignored, since it only means that the page
+   * has gone.
+   */
   tell(method: string, params?: object): void;
-  /** The listener says what the event holds. */
+  /** The listener declares the type of the event's parameters; nothing checks it. */
   on(event: string, listener: (params: never) => void): void;
   readonly ended: Promise<void>;
 }
@@ -84,7 +87,7 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable) {
   fromBrowser.on('close', () => {
     for (const session of sessions.values()) session.end();
   });
-  // A broken pipe shows as its end.
+  // A broken pipe also closes, and that is handled above.
   for (const pipe of [toBrowser, fromBrowser]) pipe.on('error', () => undefined);
 
   return { browser: openSession(), openSession };

@@ -1,4 +1,4 @@
-// Starts the browser without a window, and asks the running one for more.
+// Starts the browser without a window, and asks the running one to open app windows.
 
 import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
@@ -23,7 +23,7 @@ const switchesFor = (profile: string): string[] => [
   `--user-data-dir=${profile}`,
   ...QUIET_SWITCHES,
   `--disable-features=${UNUSED_FEATURES.join(',')}`,
-  // Narration and the greeting play unprompted.
+  // Narration and the greeting start without a click.
   '--autoplay-policy=no-user-gesture-required',
   '--disable-back-forward-cache',
   '--disable-extensions',
@@ -54,7 +54,7 @@ async function startOnce({ program, profile, environment }: BrowserOptions) {
   });
   const exited = new Promise((resolve) => child.on('exit', resolve).on('error', resolve));
   const pipe = connectPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  // A helper process that outlives the browser may hold the other ends.
+  // A helper process may outlive the browser and keep its ends of the pipes open.
   void exited.then(() => child.stdio.map((stream) => stream?.destroy()));
 
   async function close(): Promise<void> {
@@ -88,8 +88,9 @@ export async function startBrowserProcess(options: BrowserOptions) {
 }
 
 /**
- * The protocol makes only windows with tabs and an address bar. A second start on the same profile
- * hands its `--app` over to the running browser and ends. Returns how to call that start off.
+ * The protocol can only open windows with tabs and an address bar. A second start on the same
+ * profile hands its `--app` option to the running browser and ends. Returns a function that cancels
+ * that start.
  */
 export function askForAppWindow(options: BrowserOptions, address: string): () => void {
   const { program, profile, environment } = options;

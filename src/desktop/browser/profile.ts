@@ -13,9 +13,9 @@ import {
 import { fieldsOf } from '../../public/common/fields.js';
 
 /**
- * The browser would write session storage, with the token in it, and what was typed into forms to
- * disk. Where it can neither open nor remove such a store, it keeps it in memory. So each store's
- * place is taken by something of the wrong kind: these are empty files, by the store that they block.
+ * The browser would write session storage, which holds the token, and the contents of forms to
+ * disk. When it can neither open nor remove the place of such a store, it keeps the store in
+ * memory. These are the empty files that block those places, listed by store.
  */
 const BLOCKERS = {
   // A folder where the database's first file belongs. A file in place of the whole folder works too,

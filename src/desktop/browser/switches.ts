@@ -1,4 +1,5 @@
-// How a browser is told to be no more than a window. The page tests start theirs in the same way.
+// Command-line switches that turn off what a browser offers beyond showing our pages. The page
+// tests start their browser with the same switches.
 
 export const QUIET_SWITCHES = [
   '--no-first-run',
@@ -12,7 +13,7 @@ export const UNUSED_FEATURES = [
   // Parts of the browser's own window, which cost more time than the page.
   'InitialWebUI WebUIReloadButton WebUIOmniboxPopup WebUIOmniboxAimPopup WebUIOmniboxFullPopup',
   'SpareRendererForSitePerProcess',
-  // What talks to other machines.
+  // Features that contact other machines.
   'AimEnabled LensOverlay MediaRouter NetworkTimeServiceQuerying OptimizationHints',
   'PreconnectToSearch AutofillServerCommunication Translate',
 ].flatMap((names) => names.split(' '));

@@ -7,9 +7,9 @@ import { is } from '../../public/common/shapes.js';
 import { parseJson } from '../../public/common/text.js';
 import { libraryFile, packagesFolder } from './installation.js';
 
-/** That of the model, and the only one that the microphone's package delivers. */
+/** The sample rate of the speech model, and the only one that the microphone's package delivers. */
 const SAMPLE_RATE = 16_000;
-/** 80 ms: one peak for each picture of the wave. */
+/** 80 ms of sound. The live wave is redrawn once for each frame. */
 const FRAME_SAMPLES = 1280;
 /** A device that was asleep takes longer to deliver than one read waits. */
 const MOST_MISSED_READS = 4;
@@ -56,7 +56,7 @@ export function loadEngine(root: string, model: string): Hear {
   const loaded = newModel(model);
   const recognizer = loaded && newRecognizer(loaded, SAMPLE_RATE);
   if (!recognizer) throw new Error('The speech engine cannot read its model');
-  // Only single words come with a confidence.
+  // The engine gives its confidence only for single words.
   setWords(recognizer, 1);
 
   return (frame) => {

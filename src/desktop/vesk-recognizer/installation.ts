@@ -23,19 +23,19 @@ const LIBRARIES: Readonly<Record<string, string>> = {
   'darwin-arm64': 'osx-universal/libvosk.dylib',
 };
 
-/** How a program finds its user's sound server. */
+/** The variables by which a program finds its user's sound server. */
 const SOUND_VARIABLES = ['HOME', 'XDG_RUNTIME_DIR', 'PULSE_SERVER', 'PULSE_SOURCE', 'PULSE_COOKIE'];
 
 export const modelFolder = (root: string): string => join(root, MODEL_NAME);
 export const packagesFolder = (root: string): string => join(root, 'runtime-0.3.39');
 
-/** Null on a system for which there is none. */
+/** The engine's library, or null on a system for which there is none. */
 export function libraryFile(root: string): string | null {
   const name = LIBRARIES[`${process.platform}-${process.arch}`];
   return name ? join(packagesFolder(root), 'node_modules', 'vosk', 'lib', name) : null;
 }
 
-/** The setup writes it last. */
+/** The setup writes this file last, so its presence means that the installation is complete. */
 export const manifestFile = (root: string): string => join(root, MANIFEST_NAME);
 
 export const isRecognizerInstalled = (root: string): boolean =>

@@ -6,7 +6,10 @@ import type { AuthService } from './auth-service.js';
 
 const MOST_BODY_BYTES = 65_536;
 
-/** They take every path below `/api/orgs`, so the rows of other services there stand before them. */
+/**
+ * These routes take every path below `/api/orgs`, so the routes of other services there have to
+ * come first.
+ */
 export function createAccountRoutes({ handle }: Pick<AuthService, 'handle'>): readonly Route[] {
   const row = (path: string, methods: Route['methods']): Route =>
     route({

@@ -1,5 +1,5 @@
-// The account service: every user, session, organization and membership of the node, and the answer
-// to who somebody is at the moment another service acts for them.
+// The account service. It keeps every user, session, organization and membership of the node, and
+// tells other services who a caller is and what they may do.
 
 import { randomToken as makeRandomToken } from '../common/digests.js';
 import type { Environment } from '../common/settings.js';

@@ -112,7 +112,7 @@ export function createOrgLogoStore({
 
     async upload(request: IncomingMessage, organizationId: string) {
       const { mime, image } = await uploadedLogo(request);
-      // A long upload may outlast the right to make it.
+      // The member may have lost the right to do this during a long upload.
       const { userId, organizationRole } = await principal(request, organizationId);
       if (!OWNERS_AND_ADMINS.includes(organizationRole)) throw refusal(403, MANAGERS_ONLY);
       const record: OrganizationLogoRecord = {

@@ -22,7 +22,7 @@ export const WOVENT_HIERARCHY_SCHEMA = 'wovent.organization-hierarchy.v1';
 const PATH =
   /^\/api\/orgs\/([0-9a-f-]{36})\/hierarchy(?:\/([a-z-]+))?(?:\/([0-9a-f-]{36}))?(?:\/(accept|reject|revoke))?$/;
 
-/** An organization's own manager, which no parent commands. */
+/** The AI manager of one organization. A parent organization has no authority over it. */
 const veskManager = (organization: OrganizationRecord) => ({
   id: organizationManagerId(organization),
   organizationId: organization.id,

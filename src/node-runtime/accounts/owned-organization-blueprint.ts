@@ -37,7 +37,10 @@ interface Placed {
 
 const refuse = refusalsOf('HIERARCHY_BULK');
 
-/** One node of the request; `known` holds the keys that came before it. */
+/**
+ * Reads one node of the blueprint. `known` has the keys of the nodes before it, to which it may
+ * refer.
+ */
 function readNode(value: unknown, known: ReadonlyMap<string, string>): BlueprintNode {
   const fields = fieldsOf(value);
   const { key, name, kind, parentKey = 'root', allowExistingReparent = false } = fields;
@@ -61,7 +64,7 @@ function readNode(value: unknown, known: ReadonlyMap<string, string>): Blueprint
 
 const comparable = (name: string): string => name.trim().toLowerCase();
 
-/** Whether an organization is met on the way up from another. A way that runs in circles is refused. */
+/** Whether one organization is an ancestor of another. Refuses parents that form a circle. */
 function isAbove(
   { orgs }: AccountDatabase,
   organization: OrganizationRecord,

@@ -22,7 +22,7 @@ export type { BridgeCall };
 interface BridgeOptions extends AccessOptions, WorkforceChecks {
   readonly fetchImpl?: Fetch;
   readonly clock?: () => Date;
-  /** Names the providers' hosts. */
+  /** The settings that name the providers' hosts. */
   readonly environment?: Environment;
 }
 
@@ -35,7 +35,8 @@ export function createUniversalAIBridge(options: BridgeOptions) {
   const access = createAccess(options);
   const withLock = createQueueLock();
   const lockedChange: BridgeParts['lockedChange'] = (work) => withLock('files', work);
-  // The calls queue among themselves first, so a change only ever finds one of them before it.
+  // Calls first wait for each other in a queue of their own, so a change waits for one call at
+  // most.
   const lockedCall: BridgeParts['lockedCall'] = (work) =>
     withLock('calls', () => lockedChange(work));
   const closing = new AbortController();

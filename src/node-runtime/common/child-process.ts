@@ -20,9 +20,9 @@ export interface ChildLimits {
   readonly input?: string;
   /** With 'latin1', each character of the output stands for one byte. */
   readonly encoding?: 'utf8' | 'latin1';
-  /** The most characters of standard output. */
+  /** The limit on standard output, in characters. */
   readonly mostOutput: number;
-  /** The most characters of standard error, which is counted and never kept. */
+  /** The limit on standard error, in characters. It is counted and never kept. */
   readonly mostErrors: number;
   readonly timeoutMs: number;
   readonly signal?: AbortSignal | undefined;
@@ -119,7 +119,7 @@ export function startChild({ command, args, env, cwd }: ChildCommand) {
   if (running.size === 0) watchOwnEnd('on');
   running.add(child);
   child.once('exit', () => {
-    // What it left behind would hold the pipes open.
+    // Processes that the child has left behind would keep its pipes open.
     if (HAS_PROCESS_GROUPS) stopChild(child);
     running.delete(child);
     if (running.size === 0) watchOwnEnd('off');
@@ -152,7 +152,7 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
       if (ending !== 'exited') return;
       ending = reason;
       stopChild(child);
-      // A descendant that left the group may still hold the other ends.
+      // A descendant that has left the group may still keep its ends of the pipes open.
       child.stdout.destroy();
       child.stderr.destroy();
     };

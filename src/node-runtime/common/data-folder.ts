@@ -15,8 +15,9 @@ const LONGEST_PAUSE_MS = 120;
 const DEEPEST_STORE = 4;
 
 /**
- * Takes the data folder for this process, or refuses with 503 while a node or the removal tool lives
- * on it. Completes with the function that gives it back. Nothing may be recovered or cleared before.
+ * Claims the data folder for this process, or refuses with 503 while a node or the member removal
+ * tool uses it. Completes with the function that releases it. Recovery and clean-up must wait for
+ * this.
  */
 export async function holdDataFolder(root: string): Promise<() => Promise<void>> {
   for (let attempt = 1; ; attempt += 1) {
@@ -29,7 +30,7 @@ export async function holdDataFolder(root: string): Promise<() => Promise<void>>
         'DATA_FOLDER_IN_USE',
       );
     }
-    // Two that start together may both have given way.
+    // Two processes that start at the same time may each have seen the other's claim and withdrawn.
     await sleep(Math.random() * LONGEST_PAUSE_MS);
   }
 }
@@ -38,7 +39,7 @@ async function entriesOf(folder: string): Promise<readonly Dirent[]> {
   try {
     return await readdir(folder, { withFileTypes: true });
   } catch (error) {
-    // Such as `lost+found`, where the data folder is a disk of its own.
+    // A folder that can't be read, such as `lost+found` where the data folder is a disk of its own.
     if (hasErrorCode(error, 'EACCES', 'EPERM', 'ENOENT')) return [];
     throw error;
   }

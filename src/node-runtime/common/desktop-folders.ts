@@ -20,7 +20,8 @@ export function programFolders(
   platform = process.platform,
 ) {
   const applications = applicationsFolder(environment, platform);
-  // The shell's folder for both programs, or each would start the node on other accounts.
+  // Both programs use the shell's folder. With folders of their own, each would start a node with
+  // other accounts.
   const shared = join(environment.LOCALAPPDATA || join(applications, SHELL_NAME), 'KRT');
   return {
     userData: join(applications, name),

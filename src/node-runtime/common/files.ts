@@ -108,7 +108,7 @@ export async function renameOver(from: string, to: string): Promise<void> {
   }
 }
 
-/** What a file is to hold, also in parts. */
+/** The content of a file, in one piece or in parts. */
 type Content = string | Uint8Array | readonly Uint8Array[];
 
 /** Makes a folder with its parents, unless it is there. */
@@ -289,7 +289,8 @@ export function rememberFile<Value>(
       const text = await readTextFile(path);
       if (text === null) return null;
       const value = withPath(path, () => parse(text));
-      // A file replaced while it was read is good for this answer and not for later ones.
+      // If the file was replaced during the read, the value may be returned once but not
+      // remembered.
       if ((await fileIdentity(path)) === identity) remembered = { identity, value };
       return value;
     } finally {
@@ -302,7 +303,7 @@ export function rememberFile<Value>(
     if (identity === null) return null;
     if (remembered?.identity === identity) return remembered.value;
     if (replacing) {
-      // What is being written is known already, so nobody needs to parse it.
+      // The write under way will remember its value, which saves parsing the new file.
       await replacing.catch(() => undefined);
       return read();
     }

@@ -8,7 +8,10 @@ import { type Environment, readSetting } from './settings.js';
 
 const DEFAULT_BODY_BYTES = 262_144;
 const TOO_LARGE = 'Request too large';
-/** How much of an oversized body is still read away, so that its sender gets to see the answer. */
+/**
+ * How much of an oversized body is still received and dropped, so that its sender gets to see the
+ * answer.
+ */
 const DISCARDED_BYTES = 16 * 1024 * 1024;
 const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
 const LOOPBACK_HOST = /^(?:localhost|127\.0\.0\.1|\[::1\]):\d{1,5}$/;
@@ -39,7 +42,7 @@ export function readBodyParts(
         parts.push(part);
         return;
       }
-      // Destroying the request here would take the answer with it.
+      // Destroying the request would close the connection before the answer is sent.
       parts.length = 0;
       reject(refusal(413, tooLong));
       if (length > limit + DISCARDED_BYTES) request.destroy();
@@ -59,14 +62,17 @@ export const readBody = async (
   tooLong = TOO_LARGE,
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
 
-/** A character as JSON may write it: `\u0416`, `\n`. None takes more than six bytes. */
+/**
+ * An escape sequence, by which JSON writes one character: `\u0416`, `
+ * `. None takes more than six bytes.
+ */
 const ESCAPED = /\\(?:u[\da-f]{4}|.)/gi;
 const MOST_CHARACTER_BYTES = 6;
 
 /**
- * Reads a body as JSON. What it holds is unknown until the route has checked it. The limit counts
- * characters, as the fields of a form do, or else it would let through less of some scripts than of
- * others. From the default on it counts bytes, so that nobody can send several times as much.
+ * Reads a body as JSON and leaves it unchecked. A limit below the default counts characters, as the
+ * fields of a form do, so that it allows texts of the same length in every script. From the default
+ * on it counts bytes, so that nobody can send several times as much.
  */
 export async function bodyJson(
   request: IncomingMessage,
@@ -108,7 +114,7 @@ const jsonHeaders = (length: number) => ({
   'cache-control': 'no-store',
 });
 
-/** Answers with a text that is JSON already and that nobody may keep; long parts are not copied. */
+/** Answers with a text that is already JSON, and forbids caching it. Long parts are not copied. */
 export function jsonText(
   response: ServerResponse,
   status: number,
@@ -120,13 +126,13 @@ export function jsonText(
   response.end();
 }
 
-/** For answers that hold one member's own data. */
+/** The headers of answers that hold one member's own data. */
 export const PRIVATE_HEADERS = {
   'cache-control': 'private, no-store',
   'x-content-type-options': 'nosniff',
 } as const;
 
-/** Answers with JSON that nobody may keep. */
+/** Answers with JSON and forbids caching it. */
 export function json(
   response: Answering,
   status: number,

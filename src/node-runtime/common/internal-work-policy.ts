@@ -1,6 +1,6 @@
-// Tells planning a task from performing what it is about. Secrets and protected records never go into
-// an assignment that the whole AI workforce can read; effects outside the organization may be planned
-// there but not performed.
+// Checks a task before it becomes an assignment that the whole AI workforce can read. Secrets and
+// protected records are refused. Acts with effects outside the organization, such as a payment, may
+// be planned in an assignment but not carried out.
 
 import { refusal } from './refusal.js';
 
@@ -26,7 +26,10 @@ const SECRETS = [
   /\b(?:social insurance number|SIN)\s*[:#-]?\s*\d{3}[ -]?\d{3}[ -]?\d{3}\b/i,
 ];
 
-/** Each a kind of protected content, and the words that turn naming it into passing it on. */
+/**
+ * Each pair matches a kind of protected content and the verbs that would pass it on. Only a text
+ * with both is refused.
+ */
 const PROTECTED_EFFECTS = [
   [
     /\b(?:full patient record|medical chart|private youth record|child safeguarding report|payroll identity file|employee medical record|customer bank statement)/i,

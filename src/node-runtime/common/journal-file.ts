@@ -55,7 +55,7 @@ export function amend<Listed, Entry extends Listed & object>(
   return amended;
 }
 
-/** Entries never change, so each is frozen and written out once. */
+/** The JSON text of each entry. Entries never change, so each is converted only once. */
 const entryTexts = new WeakMap<object, string>();
 
 function entryText(entry: unknown): string {
@@ -68,7 +68,7 @@ function entryText(entry: unknown): string {
   return text;
 }
 
-/** A change often leaves the longest list as it is, and that one is not put together again. */
+/** The bytes of each list, kept because a change often leaves the longest list as it is. */
 const listBytes = new WeakMap<readonly unknown[], Buffer>();
 
 function valueBytes(value: unknown): Buffer {

@@ -33,7 +33,7 @@ export interface Lifecycle {
 
 const STOPPING = 'The node is stopping';
 
-/** Logs a failed tick, unless all that it met was a node that no longer builds services. */
+/** Logs a failed tick, unless it failed only because the node is stopping. */
 export function logTick(
   label: string,
   error: unknown,

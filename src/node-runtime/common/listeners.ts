@@ -7,12 +7,14 @@ import { OWNER_FOLDER, readTextFile, replaceFile } from './files.js';
 /** Where a node listens by default, and where the desktop program runs its own. */
 export const USUAL_PORTS = [4173, 4177];
 
-/** By its health reply a node is told from any other program. */
+/** The protocol that a node names in its health reply, by which it is recognized. */
 export const NODE_PROTOCOL = 'workspace-encrypted-relay-v1';
 
 const noteOf = (root: string): string => join(root, OWNER_FOLDER, 'listening-port');
 
-/** Notes in the data root where its node is going to listen, unless everybody looks there anyway. */
+/**
+ * Notes the node's port in the data root, unless it is a usual one, which everybody checks anyway.
+ */
 export async function notePort(root: string, port: number): Promise<void> {
   if (port > 0 && !USUAL_PORTS.includes(port)) await replaceFile(noteOf(root), String(port));
 }
@@ -24,13 +26,13 @@ export async function notedPort(root: string): Promise<number | null> {
 }
 
 const PATIENCE = 500;
-/** Another program may have to wake up first. */
+/** Long enough for a program that has been idle and answers slowly. */
 const ANSWER_PATIENCE = 2000;
 const LONGEST_REPLY = 10_000;
-/** A node that is told to listen on `localhost` gets the one or the other. */
+/** Depending on the system, a node that is told to listen on `localhost` uses one or the other. */
 const LOOPBACK = ['127.0.0.1', '::1'];
 
-/** What doesn't answer counts as well. */
+/** Whether a program listens at an address. One that is too busy to answer counts as well. */
 const answers = (port: number, host: string): Promise<boolean> =>
   new Promise((resolve) => {
     const socket = connect({ port, host, timeout: PATIENCE });
@@ -39,7 +41,8 @@ const answers = (port: number, host: string): Promise<boolean> =>
       resolve(isTaken);
     };
     socket.on('connect', () => answer(true));
-    // On a busy machine the answer may have come already and only waits to be read.
+    // On a busy machine the answer may have arrived already and wait to be read, so it gets one
+    // more turn.
     socket.on('timeout', () => setImmediate(() => answer(true)));
     socket.on('error', () => answer(false));
   });
@@ -72,7 +75,10 @@ const healthOf = (port: number, host: string, patience: number): Promise<string 
     });
   });
 
-/** Like `hasListener`, but another program that answers doesn't count. What stays silent does. */
+/**
+ * Like `hasListener`, but ignores a program whose answer shows that it is no node. One that doesn't
+ * answer counts as a node.
+ */
 export async function hasNode(port: number, patience = ANSWER_PATIENCE): Promise<boolean> {
   const replies = await Promise.all(LOOPBACK.map((host) => healthOf(port, host, patience)));
   return replies.some((reply) => reply === '' || reply?.includes(NODE_PROTOCOL));

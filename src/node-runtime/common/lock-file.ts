@@ -56,7 +56,8 @@ export async function withLockFile<Result>(
       await createMarker(join(folder, sign));
       if (await isAlone(path, sign)) return await holder();
     } finally {
-      // A sign that stays is dead at once for this process, and soon for all others.
+      // If the sign can't be removed, this process ignores it from now on, and all others do when
+      // it expires.
       await removeFile(join(folder, sign)).catch(() => undefined);
       ownSigns.delete(sign);
     }

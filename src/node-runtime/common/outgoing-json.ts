@@ -9,7 +9,7 @@ export interface OutgoingCall {
   readonly url: string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly body: unknown;
-  /** For the whole exchange, the reading of the answer included. */
+  /** The limit for the whole exchange, including the time in which the answer is read. */
   readonly timeoutMs: number;
   readonly mostBytes: number;
   readonly signal?: AbortSignal | undefined;

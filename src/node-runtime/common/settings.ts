@@ -1,7 +1,7 @@
 // Every environment variable that the node reads. The table in docs/settings.md is written from this one.
 
 interface Setting<Value> {
-  /** What the value looks like, as the documentation says it. */
+  /** How the documentation describes the possible values. */
   readonly form: string;
   readonly fallback: string;
   readonly meaning: string;

@@ -20,11 +20,11 @@ export const CPU_WORKER_VARIABLES = {
 
 interface WorkerScript {
   readonly script: string;
-  /** Unset or empty is the system's Python. */
+  /** The program that runs the script. When unset or empty, it is the system's Python. */
   readonly interpreter?: string | undefined;
-  /** For the interpreter alone; "-B" by default. */
+  /** Arguments for the interpreter itself; "-B" by default. */
   readonly flags?: readonly string[];
-  /** For the script. */
+  /** Arguments for the script. */
   readonly args?: readonly string[];
   readonly env: Environment;
 }

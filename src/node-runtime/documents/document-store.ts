@@ -38,7 +38,7 @@ interface DocumentRequest extends Readable {
 }
 
 export interface DocumentStore {
-  /** For members' pages. */
+  /** The routes that members' pages call. */
   readonly routes: readonly Route[];
   /** The same for services of this node; completes with false when the path is not the store's. */
   handle(request: DocumentRequest, response: Answering, url: URL): Promise<boolean>;
@@ -96,7 +96,7 @@ export function createDocumentStore(
     const id = randomUUID();
     const uploadedAt = timestamp();
     return withLock(organizationId, async () => {
-      // A long upload may outlast the right to make it.
+      // The member may have lost the right to do this during a long upload.
       const service = await authorize(request, organizationId, true);
       await requireCurrentKey(request, organizationId, service?.actorUserId);
       const entries = await files.readIndex(organizationId);

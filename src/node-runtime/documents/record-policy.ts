@@ -3,7 +3,10 @@
 import { CLASSIFICATIONS } from '../../public/vault/record-rules.js';
 import { refusal } from '../common/refusal.js';
 
-/** Classes of data that only some members may read, which a shared key cannot see to. */
+/**
+ * Classes of data that only some members may read, and that a key which all members share can't
+ * protect.
+ */
 export const PROTECTED_CLASSES: readonly string[] = CLASSIFICATIONS;
 
 /** The class of a document for the shared store; only what is declared "general" belongs there. */

@@ -1,7 +1,7 @@
 import { NODE_PROTOCOL } from '../common/listeners.js';
 import { route } from './route.js';
 
-/** What the desktop shell looks for before it uses a node that is already running. */
+/** The desktop programs check this reply before they use a node that is already running. */
 const HEALTH = {
   ok: true,
   protocol: NODE_PROTOCOL,

@@ -25,7 +25,10 @@ function requestUrl(request: IncomingMessage): URL {
   }
 }
 
-/** A request for the log. Its own path, query and headers stay out: any of them may hold a secret. */
+/**
+ * Describes a request for a log line, without its own path, query and headers, which may hold a
+ * secret.
+ */
 function describe(request: IncomingMessage, found: FoundRoute | null): string {
   const organizationId = found?.ids.organizationId;
   const where = found?.route.path ?? '(no route)';

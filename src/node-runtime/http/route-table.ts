@@ -14,7 +14,7 @@ import {
   type StatusAnswer,
 } from './route.js';
 
-/** Whom the guards ask. */
+/** The services that the guards ask about a caller. */
 export interface Gatekeepers
   extends Pick<AuthService, 'authorizeAIManager' | 'authorizePrivateVault'> {
   readonly localOwnerRequest: (request: IncomingMessage) => boolean;

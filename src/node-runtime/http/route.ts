@@ -35,15 +35,17 @@ export type Guard =
   | { readonly kind: 'principal'; readonly find: (asking: Asking) => Promise<unknown> };
 
 export const guard = {
-  /** Where in the order another method is refused; without it, that comes after all guards. */
+  /**
+   * Refuses other methods at this place in the list. Without it, they are refused after all guards.
+   */
   method: { kind: 'method' },
   /** 403 for a page of another origin. */
   origin: (text: string) => ({ kind: 'origin', text }) as const,
   /** 403 unless the node serves only its own machine and the request was made there. */
   ownerLocal: (text: string) => ({ kind: 'owner-local', text }) as const,
   /**
-   * A member of the path's `organizationId` who wants something of its AI employees, by
-   * `authorizeAIManager`; gives the principal.
+   * A member of the path's `organizationId` who may use its AI employees, according to
+   * `authorizeAIManager`. Gives the principal.
    */
   aiUser: { kind: 'ai-user' },
   /** A member of the path's `organizationId`, by `authorizePrivateVault`; gives the principal. */
@@ -52,7 +54,7 @@ export const guard = {
   administrator: (text: string) => ({ kind: 'role', roles: OWNERS_AND_ADMINS, text }) as const,
   /** 403 unless the principal of an earlier guard is the owner. */
   owner: (text: string) => ({ kind: 'role', roles: ['owner'], text }) as const,
-  /** A rule of the route's own, which throws its refusal. */
+  /** A rule that only this route has. It throws to refuse a request. */
   check: (check: (asking: Asking) => unknown) => ({ kind: 'check', check }) as const,
   /** Another way to find out who calls; gives the principal. */
   principal: <Principal>(find: (asking: Asking) => Promise<Principal>) =>

@@ -57,7 +57,8 @@ export function createStaticFiles(publicFolder: string) {
         'x-content-type-options': 'nosniff',
         'referrer-policy': 'no-referrer',
         'content-security-policy': securityPolicy(path === FRAMED_PAGE ? "'self'" : "'none'"),
-        // The service worker is asked about again at every load; everything else is always new.
+        // The browser may keep the service worker, but asks at every load whether it has changed.
+        // It keeps no other file.
         'cache-control': path === '/sw.js' ? 'no-cache' : 'no-store',
       });
       await streamFile(opened, response);

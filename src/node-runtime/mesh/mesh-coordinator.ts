@@ -11,7 +11,10 @@ export function createWoventMesh({ root, clock = Date.now, ...collaborators }: M
   const registry = openRegistry(root);
   const mesh = { ...collaborators, registry, clock };
 
-  /** Nobody knows how far a job that was leased at a stop has come, so none is handed out again. */
+  /**
+   * Interrupts the jobs that workers had leased when the node stopped. Nobody knows how far they
+   * had come, so they need a new approval.
+   */
   const recover = (): Promise<{ interrupted: number }> =>
     registry.change(({ jobs }) => {
       const leased = jobs.filter(({ status }) => status === 'leased');

@@ -89,7 +89,10 @@ export function workerIdentity() {
   };
 }
 
-/** Of the key as it is written anew, so that two spellings of one key are one worker. */
+/**
+ * The key is parsed and exported again first, so that two encodings of one key give the same
+ * fingerprint.
+ */
 export const workerFingerprint = (signingPublicKey: string): string =>
   sha256Hex(bytesOf(exportPublic(publicKey(signingPublicKey, 'ed25519'))));
 
@@ -134,7 +137,7 @@ export function signWorkerRequest({
   };
 }
 
-/** Telling a replay by its nonce is the caller's part. */
+/** Checks the time and the signature. The caller has to refuse a nonce that was used before. */
 export function verifyWorkerRequest(request: {
   readonly headers: IncomingHttpHeaders;
   readonly method: string | undefined;

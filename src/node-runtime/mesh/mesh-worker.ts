@@ -38,7 +38,10 @@ async function serve(client: WorkerClient): Promise<void> {
   await workerLoop({ client, freeRam, modelReady, signal: stop.signal });
 }
 
-/** Arguments are taken by position: one challenge in 64 begins with a hyphen. */
+/**
+ * Arguments are taken by position, because one challenge in 64 begins with a hyphen and would look
+ * like an option.
+ */
 async function main([action, folder, nodeId, url, challenge]: readonly string[]): Promise<void> {
   if (action === 'init') {
     console.log(JSON.stringify(await initializeWorker(folder ?? '.'), null, 2));

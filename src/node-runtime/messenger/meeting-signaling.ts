@@ -37,7 +37,7 @@ const Signal = is.exact({
 const Candidate = is.nullable(is.object({ candidate: is.text({ max: 3000 }) }));
 const Description = is.object({ type: is.text(), sdp: is.text({ max: 12_000 }) });
 
-/** A joined connection, and what it showed to get in. */
+/** A connection that has joined, with the data of its join request. */
 interface Seat extends Join {
   readonly userId: string;
   /** The participants' connections by user, in the order in which they joined. */
@@ -116,7 +116,8 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
     if (!Signal(frame) || frame.to === seat.userId || fieldsOf(frame).data === undefined) {
       throw refusal(400, 'Invalid scoped WebRTC signal');
     }
-    // Sent after its sender's "peer-left", a signal would bring their tile back.
+    // The sender may have left meanwhile. A signal after their "peer-left" would make their video
+    // tile appear again.
     if (!(await keepsSeat(socket, seat)) || !isOpen(socket)) return;
     const { type, to, data } = frame;
     const addressee = seat.room.get(to);
@@ -167,7 +168,8 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
         socket.close(POLICY_VIOLATION, 'Meeting signal rate exceeded');
         return;
       }
-      // One after another: two joins at once would take two seats, and the close frees only one.
+      // Frames are handled one after another: two joins at once would take two seats, of which the
+      // close frees only one.
       handled = handled.then(() => handle(frameJson(data, isBinary))).catch(answerFailure);
     });
     socket.on('close', () => {

@@ -74,7 +74,10 @@ export function createReportScheduler(options: {
   const path = join(root, SUBSCRIPTIONS_FILE);
   const withFile = createQueueLock();
   const readRows = async () => listOf(await readJsonFile(path)).map(fieldsOf);
-  /** Each subscriber's reports of the day that are known to exist: they spare loading the room. */
+  /**
+   * The reports of the day that are known to exist, by subscriber. For these the room need not be
+   * loaded.
+   */
   const published = new Map<string, readonly Pick<MaterializedRecord, 'values'>[]>();
   let isTicking = false;
 

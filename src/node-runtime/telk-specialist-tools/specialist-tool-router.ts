@@ -53,7 +53,10 @@ interface SpecialistTools {
   };
 }
 
-/** A title confers nothing: only the tool's own template, or an owner's approval by name. */
+/**
+ * An employee's title gives no right to a tool. Only the template to which the tool belongs does,
+ * or an owner's approval that names the tool.
+ */
 function requireProfile(employee: TrustedEmployeeView, tool: Tool): void {
   const profile = tool.capability.startsWith('document.') ? 'document-control' : 'soap-formulation';
   const isApprovedCustom =

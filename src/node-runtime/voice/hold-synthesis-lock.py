@@ -1,4 +1,4 @@
-"""Holds the synthesis lock for a worker that cannot, until that worker's pipe closes."""
+"""Holds the synthesis lock for a Node worker, which can't lock a file, until its pipe closes."""
 
 import sys
 

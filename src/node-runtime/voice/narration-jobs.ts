@@ -18,7 +18,10 @@ export interface VoiceJob {
   readonly id: string;
   readonly organizationId: string;
   readonly userId: string;
-  /** What it speaks, where asking for that again should not speak it twice. */
+  /**
+   * Identifies what the job speaks, so that asking for it again gives the same job. Undefined where
+   * each request gets a job of its own.
+   */
   readonly source: string | undefined;
   readonly createdAt: number;
   readonly controller: AbortController;
@@ -153,7 +156,9 @@ export function createNarrationJobs(options: NarrationOptions, rules: NarrationR
     return job.audio;
   }
 
-  /** Makes the call that ends a job and drops its audio; one that is over stays as it is. */
+  /**
+   * Makes an operation that cancels a job and drops its audio. A job that is over stays as it is.
+   */
   const cancelling =
     (message: string) => async (request: CallerRequest, organizationId: string, jobId: string) => {
       const job = await find(request, organizationId, jobId);

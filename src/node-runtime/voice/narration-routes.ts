@@ -72,7 +72,8 @@ export function narrationRoutes(
 ): readonly Route[] {
   const { list, cancel } = service;
   const shared = { guards: family.guards, otherMethods: { refuse: family.unsupported } };
-  // Whatever else the path says, this is the one id in it.
+  // The type leaves out the fixed parts of the path. It tells the router which id the path
+  // contains.
   const path = family.path as '{organizationId}';
   return [
     route({

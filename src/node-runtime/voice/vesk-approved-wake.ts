@@ -13,12 +13,15 @@ export const WAKE_PHRASE = 'VESK is ready to help.';
 
 const UNVERIFIED = 'Original VESK speech identity verification failed';
 
-/** The phrase's recording in a cache folder, if its sidecar carries these pins and its digest. */
+/**
+ * The phrase's recording from a cache folder, if the file beside it names its digest and the
+ * approved values.
+ */
 export async function readWakeRecording(
   folder: string,
   pins: { readonly reference: string; readonly pronunciation: string },
 ): Promise<Buffer> {
-  // A pin that is not set matches nothing, not even an empty field.
+  // An approved value that is not set matches nothing, not even an empty field.
   const pinned = (value: string) => (value ? is.oneOf(value) : is.oneOf());
   const Sidecar = is.object({
     text: is.oneOf(WAKE_PHRASE),

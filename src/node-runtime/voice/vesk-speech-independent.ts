@@ -1,5 +1,6 @@
-// A specialist tool that speaks a signed reply in the approved voice, whatever text engine wrote it.
-// Whoever puts it to use brings the verifier and the grant: the node authority has no such scope.
+// A specialist tool that speaks a signed reply in the approved voice, whatever text engine wrote
+// it. Its caller has to supply the verifier and the grant, since the node authority has no scope
+// for it.
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
@@ -15,7 +16,7 @@ export const VESK_SPEECH_SCHEMA = 'wovent.telk.vesk-approved-speech.v1';
 
 const SCOPE = 'voice.speak';
 const MOST_BYTES = 24 * 1024 * 1024;
-/** All below the blank but tab, line feed and carriage return. */
+/** The control characters below the space, except tab, line feed and carriage return. */
 const CONTROL_CHARACTER = /[^\t\n\r -\uffff]/;
 
 const REPLY_FIELDS = {

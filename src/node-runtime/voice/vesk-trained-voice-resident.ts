@@ -34,7 +34,10 @@ export function createTrainedVoice(options: {
   let lastPrewarmAt = 0;
   let lastPrewarmError: string | null = null;
 
-  /** A page asks for the readiness before it asks for speech: the model can load meanwhile. */
+  /**
+   * Loads the model when a page asks whether the voice is ready, since the page will soon ask for
+   * speech.
+   */
   function prewarm(): void {
     if (clock() - lastPrewarmAt <= PREWARM_PAUSE_MS) return;
     lastPrewarmAt = clock();

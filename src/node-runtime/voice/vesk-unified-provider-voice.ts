@@ -117,7 +117,7 @@ export function createVESKUnifiedProviderVoice(
     };
   }
 
-  /** A coordination of the member who asks. */
+  /** Finds a coordination that the calling member has started. */
   async function report(request: CallerRequest, organizationId: string, coordinationId: string) {
     const member = await admit(request, organizationId);
     const coordination = coordinations.get(coordinationId);

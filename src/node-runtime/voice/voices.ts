@@ -45,7 +45,7 @@ export function chooseVoices(environment: Environment, localOwnerRequest: VoiceA
     ...narratorCast(environment, closing.signal),
     // A briefing is longer than the trained voice can speak.
     ...(trained && { answers: trained, manager: trained, coordination: trained }),
-    /** From where answers and coordinations may be heard. */
+    /** Decides from where the audio of answers and coordinations may be requested. */
     admits,
     /** Ends every speech worker; jobs that are still waiting fail without starting one. */
     async close(): Promise<void> {

@@ -103,7 +103,10 @@ export function createAgentExecutor(options: ExecutorOptions) {
       return admit(organizationId, requester, body, { request, ...(gone && { gone }) });
     },
 
-    /** Waits behind somebody's live question: a refusal would fail unattended work for good. */
+    /**
+     * Waits until a live question has been answered. Refusing instead would fail unattended work
+     * for good.
+     */
     async executeApproved(task: ApprovedTask): Promise<ExecutorResult> {
       const { orgId, employeeId, assignmentId, runTests = false, requester } = task;
       if (!isUuidInAnyCase(assignmentId)) {

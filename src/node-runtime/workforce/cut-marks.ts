@@ -7,7 +7,7 @@ export const brokenOff = (beginning: string): string => `${beginning.replace(/\s
 
 /** Marks a text that was cut, and ends it with a whole sentence where it has one. */
 export function endedEarly(beginning: string): string {
-  // The number of a list's next item is no sentence.
+  // Drops the number or bullet of a list item whose text was cut off.
   const text = beginning.replace(/\s+(?:\d\d?[.)]|[-*•])?\s*$/, '');
   const whole = /^.*[.!?。！？]["”')]?(?=\s)/su.exec(`${text} `)?.[0];
   return whole ? `${whole} …` : brokenOff(beginning);

@@ -35,7 +35,10 @@ export function assignmentOf(
   return assignment?.values.employeeId === employeeId ? assignment : null;
 }
 
-/** The employees who pass a test and are not revoked, the last changed first, without impostors. */
+/**
+ * The employees who pass a test and are not revoked, the last changed first. Those whom an editor
+ * has changed so that they pass it are left out.
+ */
 export const presentEmployees = (
   { ops, standing }: Log,
   test: (employee: MaterializedRecord) => boolean,

@@ -11,7 +11,7 @@ interface EmployeePlaybook {
   readonly deliverable: string;
 }
 
-/** The organizations are the installation's own by default. */
+/** Each organization is by default the one that the installation names. */
 export interface Features {
   readonly maker?: FeatureOrganization;
   readonly scoutGroup?: FeatureOrganization;
@@ -21,8 +21,8 @@ export interface Features {
 }
 
 /**
- * Replaces what an organization's own rules don't let a model say. Whoever takes an answer in calls
- * it, since none of those that make one, here or elsewhere, does.
+ * Replaces what a model must not say under an organization's own rules. Whoever receives an answer
+ * has to call it, because no model adapter, provider or worker machine does.
  */
 export type GuardAnswer = <Answer>(
   request: ReasoningRequest,

@@ -82,14 +82,20 @@ function readReceipt(request: ReasoningRequest, output: string): ReasoningReceip
   return receipt as ReasoningReceipt;
 }
 
-/** An adapter that is named is the one that runs, also when it fails. */
+/**
+ * An adapter that the caller or the settings name is always used. When it fails, no other one steps
+ * in.
+ */
 function adapterOf({ adapter, manifest, environment }: LocalModelOptions) {
   const script = adapter || readSetting('WOVENT_VESK_ADAPTER', environment);
   if (script && !manifest) return { script };
   return { script: DEFAULT_ADAPTER, args: [manifest ?? engineManifest('model', environment)] };
 }
 
-/** What keeps this machine from answering with a model, or null. Quoting does not count. */
+/**
+ * Why this machine can't answer with a language model, or null when it can. Quoting sources is no
+ * such answer.
+ */
 export async function whatLocalModelLacks(
   environment: Environment = process.env,
 ): Promise<string | null> {

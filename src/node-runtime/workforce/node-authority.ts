@@ -66,7 +66,7 @@ export interface OpenJob extends Pick<NodeJob, 'id'> {
 export async function withSignedJob<Answer>(
   authority: Pick<NodeAuthority, 'begin' | 'finish' | 'verifySigned'>,
   order: JobOrder & {
-    /** Leaves a job whose work failed to the next start-up. */
+    /** When the work fails, leaves its job open. The next start marks it as interrupted. */
     readonly leaveOpen?: boolean;
   },
   work: (job: OpenJob) => Promise<Answer>,

@@ -11,7 +11,9 @@ import type { LoadedOrganization } from '../workspace/organization-loader.js';
 export const wordsDigest = ({ values }: Pick<MaterializedRecord, 'values'>): string =>
   sha256Hex(textOf(values.description));
 
-/** Refuses when somebody has reworded ordered work who may not order any. */
+/**
+ * Refuses work whose assignment was reworded after the order by somebody who may not order work.
+ */
 export function requireOrderedWords(
   { standing }: Pick<LoadedOrganization, 'standing'>,
   assignment: MaterializedRecord,

@@ -44,7 +44,8 @@ export function createPlanningResolvers(options: {
     requireAdministrator(requester, organizationId, 'Current organization owner/admin required');
     const organization = await loadOrganization(organizationId);
     const plannable: PlannableAssignment[] = [];
-    // Monitoring adds two assignments for every record, and they share a few employees.
+    // Kept for each employee, because monitoring adds two assignments for every record and few
+    // employees share them.
     const granted = new Map<string, boolean>();
     for (const { id, values } of itemsByType(organization.ops, 'ai-assignment')) {
       const { description, scopeOrganizationId } = values;

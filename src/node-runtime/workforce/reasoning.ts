@@ -86,10 +86,10 @@ export interface ReasoningReceipt {
   readonly cpuOnly?: boolean;
   readonly remoteManaged?: boolean;
   readonly externalActionExecuted: false;
-  /** Of the local model. */
+  /** Set by the local model. */
   readonly gpuLayers?: number;
   readonly seconds?: number;
-  /** Of an outside provider. */
+  /** Set by an outside provider. */
   readonly bridgeReceiptId?: string;
   readonly bridgeOutputSha256?: string;
   /** Each source of answers, and each guard, adds flags of its own. */

@@ -1,9 +1,11 @@
-// Whether an answer only says again what it was given. Letters are compared and not words, since not
-// every script puts blanks between them.
+// Recognizes an answer that only repeats what it was given. It compares letters and not words,
+// since not every script puts spaces between words.
 
 /** Long enough that two texts on one subject share few such runs by chance. */
 const RUN_LENGTH = 12;
-/** A review that quotes every sentence of its draft before it judges it stays below. */
+/**
+ * Even a review that quotes every sentence of its draft before judging it repeats less than this.
+ */
 const MOST_REPEATED = 0.5;
 
 const lettersOf = (text: string): string =>
@@ -18,7 +20,7 @@ function runsOf(text: string): string[] {
   return Array.from({ length: count }, (_, start) => letters.slice(start, start + RUN_LENGTH));
 }
 
-/** False without anything given. */
+/** False when nothing was given. */
 export function mostlyRepeats(answer: string, given: string): boolean {
   if (lettersOf(given) === '') return false;
   const known = new Set(runsOf(given));

@@ -29,7 +29,7 @@ export interface ExecutorResult {
   readonly telkPortableDispatchSha256: string | null;
   readonly question: string;
   readonly response: string;
-  /** Whether it mostly says again what the step before, or a record, handed over. */
+  /** Whether the answer mostly repeats the draft or the record that came with its task. */
   readonly repeatsDraft: boolean;
   readonly citationStatus: string;
   readonly krtCompanyReferences: readonly CompanyReference[];

@@ -177,7 +177,9 @@ export function createSupervisedQueue({
       return { interrupted: running.length };
     });
 
-  /** Of several due items the first queued starts, and is on disk as running before any work. */
+  /**
+   * Starts the due item that was queued first, and records it as running before its work begins.
+   */
   const startNext = () =>
     journal.change(({ items }) => {
       const due = items.find(

@@ -47,7 +47,8 @@ export function readTaskText(text: string): {
     const end = text.indexOf(divider);
     if (text.startsWith(opening) && end >= 0) {
       const given = text.slice(end + divider.length);
-      // A cut is one short where it would halve a character.
+      // A text that was cut can be one shorter than the limit, since a surrogate pair is never
+      // split.
       const draft = given.length >= draftLength - 1 ? brokenOff(given) : given;
       return {
         form,

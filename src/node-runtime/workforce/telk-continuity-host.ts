@@ -22,7 +22,7 @@ export interface Scheduler {
 interface TickOutcome extends Outcome {
   readonly supervised?: Outcome;
   readonly autonomous?: Outcome;
-  /** In place of `autonomous`, when the host was stopped before the missions' turn. */
+  /** Replaces `autonomous` when the host was stopped before it came to the missions. */
   readonly workforce?: Outcome;
   readonly graph?: Outcome;
   readonly error?: string;
@@ -119,7 +119,10 @@ export function createTELKContinuityHost({
     return { started: true, schema: TELK_CONTINUITY_SCHEMA, platform: process.platform } as const;
   }
 
-  /** Completes when the running tick has ended, which it does after the scheduler that it is in. */
+  /**
+   * Lets the scheduler that is at work finish. The running tick ends after it, and then this
+   * completes.
+   */
   async function stop() {
     stopping = true;
     if (timer) clearInterval(timer);

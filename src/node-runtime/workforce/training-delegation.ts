@@ -59,7 +59,8 @@ function planWrite(organization: LoadedOrganization, order: DelegationOrder, now
   if (org.name !== organizationName) throw new Error('Organization identity changed');
   const manager = findNamedManager(organization);
   if (!manager) throw new Error('VESK manager identity missing');
-  // A call that enables plans as enabled, or the check after its write would find work left undone.
+  // A call that switches delegation on plans as if it were on already. Otherwise the check after
+  // the write would find lessons that have no team yet.
   const planning = {
     organizationId,
     organizationName,

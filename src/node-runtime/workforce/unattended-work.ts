@@ -44,7 +44,10 @@ export const isActive = ({
 export const failureText = (error: unknown, length: number): string =>
   cutText(messageOf(error), length) || 'Execution rejected';
 
-/** What due work answers while somebody's live question runs. Started, it would only wait. */
+/**
+ * The result of due work while a live question is being answered. It isn't started, since it would
+ * only wait.
+ */
 export const EXECUTOR_BUSY = { processed: false, reason: 'EXECUTOR_BUSY' } as const;
 
 /** Answers `busy` in place of a second run while one is under way. */

@@ -76,7 +76,7 @@ export function createWorklogs(options: {
     organizationId: result.organizationId,
     employeeId: result.employeeId,
     assignmentId: result.assignmentId ?? '',
-    // Checked work has none: its text names its source.
+    // Work that was checked without a model has no question. Its text names its source.
     ...(result.question && { question: result.question }),
     response: cutText(result.response, LONGEST_ANSWER),
     model: result.model,

@@ -37,12 +37,15 @@ export interface NamedWriter extends VerifiedWriter {
   readonly role: Role;
 }
 
-/** Answers for the operations of one snapshot, and cannot be changed. */
+/** A read-only map from the ids of one snapshot's operations to values. */
 export interface ByOpId<Value> {
   get(opId: string): Value | undefined;
 }
 
-/** An organization at one moment. Nothing in it changes, and nothing in it can be spoiled. */
+/**
+ * An organization at one moment. Everything in it is frozen or a copy, so no caller can change it
+ * for another.
+ */
 export interface LoadedOrganization {
   readonly org: OrganizationRecord;
   readonly orgId: string;
@@ -58,7 +61,7 @@ export interface LoadedOrganization {
   readonly ops: OperationLog;
   /** Who wrote an operation, if the relay stamped it and they are still a member. */
   readonly verifiedWritersByOpId: ByOpId<VerifiedWriter>;
-  /** Who stands behind the fields of a record. */
+  /** Finds out which of a record's fields come from somebody who was entitled to write them. */
   readonly standing: StandingOf;
 }
 
@@ -83,7 +86,8 @@ export function createOrganizationLoader(options: {
 }): LoadOrganization {
   const { root, rooms, memoryBytes = MEMORY_BYTES } = options;
   const logs = createRecentlyUsed<OpenedLog>(memoryBytes, ({ bytes }) => bytes);
-  // Whoever comes during a first opening waits for it and finds the work done.
+  // Callers that arrive while an organization is first being opened wait for that, instead of doing
+  // the same work again.
   const oneAtATime = createQueueLock();
 
   async function load(orgId: string): Promise<LoadedOrganization> {

@@ -18,7 +18,7 @@ const LONGEST_FRAME = 4096;
 const SHORTEST_TOKEN = 16;
 const LONGEST_TOKEN = 8192;
 
-/** What a page shows to be told of an organization's changes. */
+/** What a page sends in order to be told of an organization's changes. */
 interface Subscription {
   readonly organizationId: string;
   readonly proof: string;
@@ -26,7 +26,7 @@ interface Subscription {
 }
 
 interface RealtimeChannel {
-  /** Tells every subscriber that may still know. Returns at once and never fails. */
+  /** Tells every subscriber who is still entitled to it. Returns at once and never fails. */
   notify(organizationId: string, total: number): void;
   /** Ends all connections. */
   close(): Promise<void>;
@@ -124,7 +124,7 @@ export function attachRealtime(server: Server, options: RealtimeOptions): Realti
     connected(socket) {
       const deadline = setTimeout(() => socket.close(1008, 'Authentication timeout'), subscribeMs);
       socket.on('close', () => clearTimeout(deadline));
-      // Only the first frame says anything.
+      // Only the first frame is read. Later ones are ignored.
       socket.once('message', (data, isBinary) => {
         subscribe(socket, frameJson(data, isBinary)).then(
           () => clearTimeout(deadline),

@@ -44,7 +44,7 @@ const Push = is.object({
   messages: is.list((value) => isEnvelope(value, { id: 0, data: 1 }), {
     max: MOST_BATCH_ENVELOPES,
   }),
-  /** The ids of those that the signed-in member did not make. */
+  /** The ids of those envelopes in the batch that the signed-in member did not make. */
   copies: is.optional(is.list(is.text(), { max: MOST_BATCH_ENVELOPES })),
 });
 
@@ -56,7 +56,10 @@ const proofOf = ({ headers }: IncomingMessage): string =>
 export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
   const { rooms, withLock, notify, now = Date.now } = options;
 
-  /** One page of envelopes as the parts of a JSON text, cut from the room's own. */
+  /**
+   * One page of envelopes, as parts of a JSON text that are cut from the room file without parsing
+   * it.
+   */
   async function pull(
     organizationId: string,
     proof: string,
@@ -66,7 +69,8 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
     if (!room) return ['{"messages":[],"cursor":0}'];
     if (!sameSecret(room.proof, proof)) throw wrongProof();
     const { total } = room;
-    // Stamps from before roles were noted count by their writers' present role.
+    // Old envelopes don't name their writer's role. Devices judge those by who is an owner or admin
+    // now.
     const managers = JSON.stringify(await options.managerIds(organizationId));
     const from = Math.trunc(Math.min(Math.max(wanted || 0, 0), total));
     const cursor = Math.min(from + PAGE_ENVELOPES, total);

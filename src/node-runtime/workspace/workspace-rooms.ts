@@ -29,9 +29,14 @@ export const readRoomFile = (file: Buffer): WorkspaceRoom => parseRoom(parseRoom
 export const writeRoomFile = (room: WorkspaceRoom): Buffer => roomFile(roomText(room));
 
 export const MOST_ROOM_ENVELOPES = 30_000;
-/** The command line keeps each room that it replaces under the room's name, this and the time. */
+/**
+ * The organization worker's command line keeps a copy of each room that it replaces. The copy's
+ * name is the room's with this ending and the time.
+ */
 export const WORKLOG_BACKUP = '.worklog-backup-';
-/** So does the training delegation, with the last one only. */
+/**
+ * The training delegation keeps a copy of the room that it replaced last. Its name has this ending.
+ */
 export const DELEGATION_BACKUP = '.vesk-team-delegation-backup-';
 const MEMORY_BYTES = 128 * 1024 * 1024;
 
@@ -43,7 +48,7 @@ export interface RoomState {
 
 /** A room as it is now, for readers that need no parsed envelopes. */
 export interface OpenRoom extends RoomState {
-  /** Of the file that holds this room (`fileIdentity`). */
+  /** The identity (`fileIdentity`) of the file that holds this room. */
   readonly identity: string | null;
   /** Stays the same for as long as the room only grows, so what was read of it still holds. */
   readonly lineage: symbol;
@@ -53,7 +58,7 @@ export interface OpenRoom extends RoomState {
   envelopesText(from: number, to: number): Buffer;
 }
 
-/** For a writer whose envelopes are right only for the room that it has read. */
+/** Lets a writer append only while the room is still the one that it has read. */
 interface AppendCondition {
   readonly identity: string | null;
   /** The error when the file is another by now; nothing is written then. */
@@ -85,7 +90,7 @@ export interface WorkspaceRooms {
 interface KnownRoom {
   readonly text: RoomText;
   readonly lineage: symbol;
-  /** Follows the text as that grows. */
+  /** The identity of the file that holds the text. It changes whenever the room grows. */
   identity: string | null;
 }
 
@@ -103,9 +108,13 @@ export function createWorkspaceRooms(
 ): WorkspaceRooms {
   const { memoryBytes = MEMORY_BYTES, beforeReplacing } = options;
   const states = new Map<string, RoomState & Pick<OpenRoom, 'identity' | 'lineage'>>();
-  /** The texts behind the states. */
+  /**
+   * The full texts of the rooms that were used last. `states` has the few facts that are kept of
+   * every room.
+   */
   const texts = createRecentlyUsed<KnownRoom>(memoryBytes, ({ text }) => text.bytes.length);
-  // One reads or writes a room's file, and whoever needs the same meanwhile finds it done.
+  // Only one caller at a time reads or writes a room's file. Others who need it then find it in
+  // memory.
   const oneAtATime = createQueueLock();
 
   const pathOf = (organizationId: string): string => roomPath(root, organizationId);
@@ -142,7 +151,7 @@ export function createWorkspaceRooms(
       return null;
     }
     const text = parseRoomFile(file);
-    // A file replaced while it was read is good for this answer and not for later ones.
+    // If the file was replaced during the read, the room may be returned once but not remembered.
     if ((await fileIdentity(path)) !== identity) return { text, identity, lineage: Symbol() };
     const state = states.get(organizationId);
     const lineage = state?.identity === identity ? state.lineage : Symbol();

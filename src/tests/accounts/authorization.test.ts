@@ -106,7 +106,7 @@ test('a document-service token opens one organization’s documents for two minu
     403,
     'Scoped document service access denied',
   );
-  // Everywhere else it is no session.
+  // For every other service, the token is no session.
   await refuses(auth.authorizeWorkspace(drafting, id), 401, SIGN_IN_REQUIRED);
   const other = (await call('POST', '/api/orgs', owner.token, { name: 'Band' })).organization;
   const { id: otherId } = other as { readonly id: string };

@@ -93,7 +93,8 @@ test('two owners link their organizations, and either one unlinks them', async (
     sourceReceiptSha256: null,
   });
 
-  // Members see the branch; what waits for a decision is for owners and admins.
+  // Every member sees the linked organizations, but only owners and admins see what waits for a
+  // decision.
   const upward = await offer(child, bo.token, parent);
   const branch = await call('GET', hierarchy(parent), cy.token);
   assert.deepEqual(branch, await call('GET', hierarchy(parent, '/tree'), cy.token));

@@ -115,7 +115,7 @@ test('an existing organization moves only where the blueprint says so', async (t
     'Organization hierarchy would contain a cycle',
   );
 
-  // A loop in the stored data ends the walk.
+  // Organizations that are stored as each other's parents must not make the search endless.
   const database = JSON.parse(readFileSync(file, 'utf8')) as AccountDatabase;
   const orgs = database.orgs.map((organization) =>
     organization.id === root.id

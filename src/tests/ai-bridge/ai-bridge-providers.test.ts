@@ -88,7 +88,8 @@ test('of a list of parts only the text counts, and an answer is held within its 
   providers.behaviour = sending({ choices: [{ message: { content } }] });
   assert.equal((await invoke({ provider: 'mistral' })).text, 'One\nTwo');
 
-  // Such a depth can be read, and would fail the receipt after the call has been paid for.
+  // JSON that is nested so deeply can be read but not written again, so it would fail the receipt
+  // of a call that has been paid for.
   const usage = `${'['.repeat(20_000)}${']'.repeat(20_000)}`;
   const whole = `{"id":"${'i'.repeat(101)}","usage":${usage},"output_text":"${'x'.repeat(10_999)}🚣"}`;
   providers.behaviour = sending(whole);
@@ -125,7 +126,7 @@ test('the first four usable tool calls become proposals', () => {
   assert.deepEqual(validateAIProposals({ 0: call('One'), length: 1 }), []);
 });
 
-test('a call that is not in order sends nothing', async (t) => {
+test('an invalid call sends nothing', async (t) => {
   const { requests } = await startProviders(t);
   for (const [call, expected] of [
     [{ provider: 'copilot' }, { code: 'AI_PROVIDER_UNSUPPORTED' }],

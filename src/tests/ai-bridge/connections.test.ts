@@ -46,7 +46,7 @@ test('each member sees their own connections, and of the organization’s what t
   assert.deepEqual(await listed(OWNER), ['organization gemini']);
 });
 
-test('a connection that is not in order stores nothing', async (t) => {
+test('an invalid connection is not stored', async (t) => {
   const { connect, snapshot } = await openBridge(t);
   for (const [input, status, message] of [
     [{ provider: 'copilot' }, 400, /Unsupported provider or explicit consent/],
@@ -107,7 +107,7 @@ test('a damaged connection keeps nobody from the others, nor the employees from 
   assert.ok(await infer());
   assert.deepEqual(await listed(OWNER), ['organization openai', 'damaged organization gemini']);
 
-  // What can't be read may well be in order, and may have been delegated.
+  // A file that can't be read may still hold a sound, delegated connection.
   await disconnect(OWNER, { ...COMMON, provider: 'gemini' });
   mkdirSync(join(root, fileOf(CLUB, 'gemini')));
   await assert.rejects(infer(), { status: 409, message: /record unreadable/ });

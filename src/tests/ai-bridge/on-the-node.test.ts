@@ -107,7 +107,7 @@ test('a granted employee’s queued job comes back as an outside draft, from its
     assert.ok(!sent.includes(kept), kept);
   }
 
-  // Pages accept only an answer that they can hold against its receipt.
+  // Pages accept only an answer that they can check against its receipt.
   const reply = await club.execute();
   assert.deepEqual(
     [reply.externalModelDraft, resultDigest(signedResultOfReply(reply))],

@@ -38,7 +38,7 @@ async function startProcess(t: TestContext, root: string) {
   return node;
 }
 
-test('while a node lives nobody else touches its folder, and a killed one bars nobody', async (t) => {
+test('a running node keeps everybody else out of its data folder, and a killed one does not', async (t) => {
   const data = openDataRoot(t);
   writeAccounts(data);
   const first = await startProcess(t, data.root);

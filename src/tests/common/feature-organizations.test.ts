@@ -6,7 +6,7 @@ import {
   unguardedEntries,
 } from '../../public/common/feature-organizations.js';
 
-test('an organization with features of its own is known by id and exact name, and an unset one by nothing', () => {
+test('an organization with its own features is recognized by id and exact name, and never when none is configured', () => {
   const troop = { id: '5c1f6a52-8c0e-4a57-9d1c-0f3b8f6f2a10', name: 'River Troop' };
   const configured = readFeatureOrganization(troop);
   assert.equal(isFeatureOrganization(configured, troop), true);
@@ -19,7 +19,7 @@ test('an organization with features of its own is known by id and exact name, an
   }
 });
 
-test('half an entry that leaves answers unguarded is named', () => {
+test('a half-configured organization whose answers would go unguarded is reported', () => {
   const [none, id, name, both] = [{}, { id: 'a' }, { name: 'b' }, { id: 'a', name: 'b' }].map(
     readFeatureOrganization,
   );

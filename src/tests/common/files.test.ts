@@ -8,7 +8,7 @@ import { openDataRoot } from '../support/sealed-organization.js';
 
 // No test can cut the power, and a killed process loses nothing that the system has taken from it.
 // So this one looks at what is flushed, and when.
-test('a file is on disk before it counts, and its name before it is replaced or published', async (t) => {
+test('a file is flushed before it gets its name, and its folder right after that', async (t) => {
   const { root } = openDataRoot(t, 'wovent-files-');
   const handle = await open(process.execPath);
   await handle.close();

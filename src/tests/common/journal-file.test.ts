@@ -15,7 +15,7 @@ function open(t: TestContext) {
   return { path, journal: openJournalFile({ path, shape: Journal, empty: { jobs: [] }, damaged }) };
 }
 
-test('changes that come at once all reach the file, and readers keep what they were given', async (t) => {
+test('simultaneous changes all reach the file, and readers keep the value that they were given', async (t) => {
   const { path, journal } = open(t);
   const before = await journal.read();
   const jobs = [1, 2, 3].map((id) => ({ id, state: 'new' }));

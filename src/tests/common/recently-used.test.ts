@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createRecentlyUsed } from '../../node-runtime/common/recently-used.js';
 
-test('the longest unused values go when the kept ones have outgrown the limit', () => {
+test('the values that were unused for longest are dropped when all together exceed the limit', () => {
   const recent = createRecentlyUsed<{ size: number }>(10, ({ size }) => size);
   const kept = (): string => ['a', 'b', 'c', 'd'].filter((key) => recent.get(key)).join('');
   const first = recent.keep('a', { size: 4 });

@@ -27,7 +27,7 @@ test('only a request made on the node’s own machine counts as the owner’s', 
   assert.equal(asked({ host: '[::1]:4173' }, '::1', 'localhost'), true);
   assert.equal(asked({ host: 'localhost' }), false);
   assert.equal(asked({ host: 'localhost:4177', 'x-forwarded-for': '10.0.0.1' }), false);
-  // All that some gateways add, beside a `Host` that their caller chose.
+  // Some gateways add only this header and pass on a `Host` that the caller chose.
   assert.equal(asked({ host: 'localhost:4177', 'x-forwarded-proto': 'https' }), false);
   assert.equal(asked({ host: 'localhost:4177' }, '10.0.0.1'), false);
   assert.equal(asked({ host: 'localhost:4177' }, '127.0.0.1', '0.0.0.0'), false);

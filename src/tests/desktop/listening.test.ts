@@ -96,7 +96,7 @@ test('one program listens at a time, with one child, and a stop leaves nothing b
   assert.deepEqual([await listeners(), await leftOver()], [[], []]);
 });
 
-test('a recognizer that fails is reported and gives the microphone back; a deaf one is killed', async (t) => {
+test('a recognizer that fails is reported and frees the microphone, and one that ignores a stop is killed', async (t) => {
   const { openProgram, leftOver } = await openMachine(t);
   const stay = 'setInterval(() => {}, 1000)';
   for (const [code, errorType] of [

@@ -12,7 +12,7 @@ test('only an error that the known cells prove counts', () => {
     ['=C1+B7', true],
     ['=B7/(B7-B7)', true],
     ['=A2*2', false],
-    // Blank, or not known
+    // The formulas divide by a cell that is blank or not known, so their error is not proven.
     ['=A2/A4', false],
     ['=A2/B7', false],
     ['=A2/(B7-B8)', false],

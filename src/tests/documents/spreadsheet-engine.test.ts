@@ -19,7 +19,7 @@ const GRID = Array.from(
 const fullSheet = (text: (index: number) => string) =>
   Object.fromEntries(GRID.map((address, index) => [address, text(index)]));
 
-/** What a formula gives beside a few cells that other people filled. */
+/** The result of a formula in a sheet with these cells. */
 const result = (formula: string) =>
   makeCalculator({
     A1: '5',
@@ -111,7 +111,7 @@ test('formulas give what their grammar says', () => {
   assert.equal(result(`=${'('.repeat(249)}4${')'.repeat(249)}`), 4, 'the deepest brackets');
 });
 
-test('a fraction shows no rounding of the computer, and a whole number all its digits', () => {
+test('a fraction hides binary rounding errors, and a whole number shows all its digits', () => {
   for (const [value, text] of [
     [25 * 1.15, '28.75'],
     [100.1 - 100 - 0.1, '-5.68989300120393e-15'],
@@ -133,7 +133,7 @@ test('a plain cell shows its text, and only addresses name cells', () => {
   }
 });
 
-test('a cycle is one for its members and for all who refer to them, whoever is asked first', () => {
+test('the cells of a cycle and all that refer to them show the cycle, whichever is calculated first', () => {
   const cells = {
     A1: '=B1',
     B1: '=1+C1',
@@ -176,7 +176,7 @@ test('a full sheet of chained cells and ranges over all of them has its values',
   assert.ok(Number(totals.value('Z100')) > 1e140);
 });
 
-test('columns are lettered as on paper', () => {
+test('columns are lettered from A to Z and then from AA to ZZ', () => {
   assert.deepEqual([-1, 0, 25, 26, 51, 52, 701].map(columnName), [
     '',
     'A',

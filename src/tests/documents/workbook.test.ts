@@ -74,7 +74,8 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
     'a formula that Wovent could not compute has no result',
   );
   assert.match(stored, /<sheet name="Plan AB &#38; &#60;&#34;C&#34;&#62;, a title that "/);
-  // Wovent's own reader would take a bare one, and other programs refuse the whole file.
+  // Each "&" must belong to an escape. Wovent's own reader takes a bare one, but other programs
+  // refuse the whole file.
   const [sheet = ''] = /<worksheet.*<\/worksheet>/s.exec(stored) ?? [];
   assert.doesNotMatch(sheet, /&(?!#\d+;)/);
 });
@@ -90,7 +91,7 @@ test('a workbook that LibreOffice wrote is read with its dates, texts and formul
   ]);
 });
 
-test('cells are read however their writer put them', async () => {
+test('cells are read in each of the forms in which other programs write them', async () => {
   const shared = (formula: string) => `<f t="shared" si="0">${formula}</f><v>1</v>`;
   for (const [rows, expected, settings] of [
     [

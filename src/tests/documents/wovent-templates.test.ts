@@ -7,7 +7,7 @@ const shopping = findTemplate('shopping');
 const HEADER =
   '"Item","Quantity","Unit","Estimated Unit Price (CAD)","Estimated Total (CAD)","Buyer","Status"\r\n';
 
-test('a sheet is filled from records, with what a shopper would assume where they are silent', () => {
+test('a shopping sheet is filled from records, with defaults for a missing quantity, unit or cost', () => {
   const rows = templateRows(shopping, [
     { values: { title: 'Rope', quantity: '3', unit: 'coil', estimatedCost: '2.5', owner: 'Ana' } },
     { values: { title: 'Tape', quantity: '', estimatedCost: 4, status: 'open' } },
@@ -24,7 +24,7 @@ test('a sheet is filled from records, with what a shopper would assume where the
   assert.deepEqual(templateRows(null, [{}]), []);
 });
 
-test('a budget has what all pieces cost, and no category that nobody gave', () => {
+test('a budget row has the cost of all pieces, and no category when the record has none', () => {
   const rows = templateRows(findTemplate('budget'), [
     { values: { title: 'Chairs', quantity: '3', unit: 'each', estimatedCost: '40' } },
     { values: { title: 'Hall', unit: 'Rent', estimatedCost: '250' } },

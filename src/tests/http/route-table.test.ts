@@ -38,7 +38,7 @@ const outcome = async (asked: Promise<Response>) => {
   return [response.status, await response.json()];
 };
 
-test('a body’s limit lets through as much of every script', async (t) => {
+test('a body’s limit allows texts of the same length in every script', async (t) => {
   const row = { path: '/api/texts', methods: ['POST'], otherMethods: 'pass', guards: [] } as const;
   const echo = route({ ...row, body: { limit: 12 }, serve: ({ body }) => [body] });
   const { ask } = await serve(t, echo);

@@ -82,7 +82,8 @@ test('files that are asked for and never read take little memory', async () => {
   const socket = connect(node.port, '127.0.0.1');
   socket.write('GET /role-knowledge-v1.json HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(200));
   await once(socket, 'readable');
-  // Answered after all of them have arrived.
+  // The node answers this only once it has all those requests, so the memory that they take is
+  // counted.
   assert.equal((await fetch(address('/api/health'))).status, 200);
   const taken = (process.memoryUsage().arrayBuffers - before) / 1024 ** 2;
   socket.destroy();

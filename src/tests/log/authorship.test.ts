@@ -33,7 +33,7 @@ const taught = { title: 'Keys', content: 'In the boat house' };
 const approved = { reviewState: 'approved' };
 const reworded = { content: 'Under the mat' };
 
-test('an approval covers what had come and applied by then, and what those in charge write later', () => {
+test('an approval covers what the approver could see, and what owners and admins write later', () => {
   const cases: readonly (readonly [string, boolean | undefined, ...Write[]])[] = [
     ['an editor approves', false, [EDITOR, 1, taught], [EDITOR, 2, approved]],
     ['an owner approves', true, [EDITOR, 1, taught], [OWNER, 2, approved]],
@@ -108,7 +108,7 @@ test('an approval covers what had come and applied by then, and what those in ch
   }
 });
 
-test('fields, names and revivals go by who was in charge, and not by the writers’ clocks', () => {
+test('who was in charge decides on fields, names and revived records, whatever clocks the writers claim', () => {
   const standing = lesson([NODE, 5, taught], [EDITOR, 1, { title: 'Oars' }], [EDITOR, 9, reworded]);
   assert.equal(standing.isWritten(['title', 'kind']), true);
   assert.equal(standing.isWritten(['title', 'content']), false);

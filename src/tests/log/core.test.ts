@@ -110,7 +110,7 @@ test('a new operation comes after everything in the log', () => {
   assert.deepEqual(change, { ...written, patch: { title: 'Hello' } });
   const removal = newOperation({ ...options, patch: { title: 'Hello' }, deleted: true });
   assert.deepEqual({ ...removal, opId: '' }, { opId: '', ...written, deleted: true });
-  // An operation that doesn't count has used up its clock all the same, as far as that is a number.
+  // An invalid operation has used up its clock all the same, if that is a number.
   log.push(operation({ clock: 50, entityType: 'invoice' }), operation({ clock: '99' }));
   assert.equal(nextLogicalClock(log), 51);
   // After the last clock there is none that would be valid.

@@ -20,7 +20,7 @@ import { type Person, startTeam } from '../support/team.js';
 const LIVES = 5;
 const SECRET = 'The key is under the third oar';
 
-test('a killed node has lost no message or record that it answered, and no change lacks its entry', async (t) => {
+test('a killed node loses no message or record that it has acknowledged, and each change has its audit entry', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;
   const messenger = `/api/orgs/${orgId}/messenger`;

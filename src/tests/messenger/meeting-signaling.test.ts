@@ -146,7 +146,7 @@ test('a device that lost its network gives its seat up, and one that only listen
   assert.equal((await enter(ada)).answer.error, FULL);
   assert.equal((await listener.next()).type, 'peer-joined');
   t.mock.timers.tick(30_000);
-  // Whoever is there has answered the node's ping before this frame.
+  // By the time of this answer, the listener's reply to the node's ping has arrived as well.
   listener.send('');
   assert.equal((await listener.next()).type, 'error');
   t.mock.timers.tick(30_000);

@@ -199,7 +199,8 @@ test('messages posted at once are all kept, a failed write keeps none, and each 
     assert.deepEqual([others.cursor, others.messages], [75, []]);
     assert.equal((await reader.inbox(as(ben), 500)).cursor, 77);
 
-    // A mark that doesn't belong to its cursor is that of a message that a restore has taken away.
+    // A mark that doesn't fit its cursor belongs to a message that was lost when the node was
+    // restored.
     const [first, last] = pages.map(({ mark }) => mark);
     const readOn = async (cursor: number, mark = '') =>
       (await reader.inbox(as(ben), cursor, mark)).cursor;

@@ -34,7 +34,7 @@ async function openScheduler(t: TestContext) {
   const workforce = await openWorkforce(t);
   const { root, accounts, token, organizationId } = workforce;
   const loads = { count: 0 };
-  /** As after a start of the node. */
+  /** The scheduler as a newly started node has it. */
   const start = () =>
     createReportScheduler({
       root,
@@ -93,7 +93,7 @@ test('a report that a page wrote, or that was deleted, is not written again', as
   assert.deepEqual(await tick(at('13:00')), summary({}));
 });
 
-test('a damaged room, a stranger’s row and a nonsensical one stop nobody else’s report', async (t) => {
+test('a damaged room, an outsider’s subscription and a nonsensical one stop nobody else’s report', async (t) => {
   const { tick, put, root, accounts, token, organizationId } = await openScheduler(t);
   const broken = await accounts.createOrganization(token, 'Choir');
   await writeFile(roomPath(root, broken.id), '{"messages":');

@@ -76,7 +76,10 @@ test('no log line holds what a failing model or provider was sent or has said', 
   });
   const said = `${MARK} ${API_KEY} ${QUESTION}`;
 
-  /** Once for somebody who waits, and once in a mission's step, whose reason only the log has. */
+  /**
+   * Fails once for a member who waits for the answer, and once in a mission's step, where only the
+   * log gives the reason.
+   */
   async function failTwice(node: typeof local): Promise<void> {
     const [refusals, steps] = [log.count('/execute'), log.count('TELK continuity: step')];
     await assert.rejects(node.execute());

@@ -1,4 +1,4 @@
-// How to call a row of the route table without knowing what it is for.
+// Makes a path and methods with which any row of the route table can be called.
 
 import { randomUUID } from 'node:crypto';
 import type { Method, Route } from '../../node-runtime/http/route.js';

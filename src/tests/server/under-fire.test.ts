@@ -78,7 +78,7 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
       const node = forkNode(t, root, settings);
       await live(node, kill);
       logs.push(node.log());
-      // On the folder just as the kill has left it.
+      // The removal must cope with the folder exactly as the kill has left it.
       if (kill % 9 === 0 || kill === KILLS) await removeMember();
     }
     const last = forkNode(t, root, settings);

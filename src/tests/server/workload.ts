@@ -297,7 +297,10 @@ export async function openWorkload(t: TestContext, settings: Environment) {
     };
   }
 
-  /** The longest-standing of those who may be removed, of whom nothing is expected any more. */
+  /**
+   * Picks the member to remove: the one who joined first. From then on, nothing is expected of
+   * them.
+   */
   function takeMember(): string {
     const [userId = ''] = acknowledged.members;
     acknowledged.members.delete(userId);

@@ -1,7 +1,7 @@
 import { NODE, type StandingOf, standingIn } from '../../public/log/authorship.js';
 import type { OperationLog } from '../../public/log/core.js';
 
-/** A log all of which the node wrote, with the answer to who stands behind its records. */
+/** A log with its `standing`, as if the node had written every operation in it. */
 export const nodesOwn = <Log extends OperationLog>(
   ops: Log,
 ): { ops: Log; standing: StandingOf } => ({

@@ -320,7 +320,7 @@ export async function openCheckedWork(t: TestContext) {
 
 export type CheckedWork = Awaited<ReturnType<typeof openCheckedWork>>;
 
-/** What `assert.rejects` is to find of a service's refusal. */
+/** What `assert.rejects` expects of a service's refusal. */
 export const refusalOf = (name: string) => (status: number, text: string) => ({
   status,
   message: `${name}: ${text}`,

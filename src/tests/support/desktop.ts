@@ -31,7 +31,10 @@ export const TOKEN = 'a'.repeat(43);
 export const ROOT_PAGE = 'http://127.0.0.1:4177/';
 export const HUD_PAGE = `${ROOT_PAGE}vesk-standalone.html`;
 
-/** `first` ends whatever still works in the folder. */
+/**
+ * A temporary folder that is removed after the test. `first` is called before that, to end whatever
+ * still uses the folder.
+ */
 export async function scratchFolder(t: TestContext, first?: () => unknown): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'wovent-desktop-'));
   t.after(async () => {
@@ -106,7 +109,10 @@ export const credentialIn = (file: string): Credential => ({
   },
 });
 
-/** Hears what stands in the file `speech`, and cannot read a model that says it is damaged. */
+/**
+ * A speech engine that hears whatever the file `speech` contains, and fails to load a model that
+ * says it is damaged.
+ */
 const ENGINE = `
 const fs = require('node:fs');
 const speech = __dirname + '/../../speech';

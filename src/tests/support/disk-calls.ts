@@ -3,7 +3,10 @@
 import { promises } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
-/** Calls `before` with the arguments of each call that changes something; answers how to end that. */
+/**
+ * Calls `before` with the arguments of each call that changes something. Returns the function that
+ * ends this.
+ */
 export function watchDisk(before: (...args: readonly unknown[]) => void): () => void {
   const original = { ...promises };
   const watched =

@@ -14,7 +14,7 @@ export async function writeFiles(folder: string, files: Files): Promise<void> {
   }
 }
 
-/** A folder with these files, which goes with the test. */
+/** A folder with these files, which is removed after the test. */
 export async function folderWith(t: TestContext, files: Files = {}): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'wovent-files-'));
   t.after(() => rm(folder, { recursive: true }));

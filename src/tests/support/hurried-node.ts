@@ -77,7 +77,7 @@ function openFiles(): string[] {
     try {
       return [readlinkSync(`/proc/self/fd/${descriptor}`)];
     } catch {
-      // The listing's own descriptor.
+      // The descriptor of the directory listing itself, which is closed by now.
       return [];
     }
   });

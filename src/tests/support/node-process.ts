@@ -40,7 +40,7 @@ export function forkNode(t: TestContext, root: string, settings: Environment = {
   }
 
   const address = nextMessage<number>().then((port) => `http://127.0.0.1:${port}`);
-  // It may be killed before anybody asks for it.
+  // The process may be killed before anybody awaits the address.
   address.catch(() => undefined);
 
   async function ask<Value>(question: string): Promise<Value> {

@@ -14,12 +14,13 @@ import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 
-/** The system gives a removed file's number to another one. */
+/** The inode number alone is not enough, because the system reuses the number of a removed file. */
 const identityOf = ({ ino, birthtimeMs }: Stats): string => `${ino} ${birthtimeMs}`;
 
 /**
- * What the folder holds now counts as flushed. `beforeFlush` is called with each file and folder in it
- * that is about to be; a flush for which it throws fails. Once for a test: it replaces the real call.
+ * Begins to track what has been flushed; what the folder holds now counts as flushed. `beforeFlush`
+ * is called before each flush of a file or folder in it, and can make that fail by throwing. Call
+ * this once in a test, because it replaces the real system call.
  */
 export async function watchFlushes(
   t: TestContext,

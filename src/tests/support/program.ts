@@ -5,11 +5,13 @@ import type { TestContext } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { PATIENCE_MS } from './until.js';
 
-/** The file of a program that is named as below `src/`, without its ending. */
+/** The compiled file of a program, which is named by its path below `src/` without the ending. */
 export const programFile = (name: string): string =>
   fileURLToPath(new URL(`../../${name}.js`, import.meta.url));
 
-/** A node in a process of its own, which the test may kill. One that is left goes with the test. */
+/**
+ * A node in a process of its own, which the test may kill. Otherwise it is stopped after the test.
+ */
 export function spawnNode(t: TestContext, env: Readonly<Record<string, string | undefined>>) {
   const node = spawn(process.execPath, [programFile('server')], { env });
   t.after(() => node.kill('SIGKILL'));

@@ -13,7 +13,7 @@ export const API_KEY = 'never-shown-4711-credential';
 const PROVIDER_ADDRESS = /^https:|^http:\/\/127\.0\.0\.1:11434\//;
 
 interface ProviderRequest {
-  /** Where it was meant to go. */
+  /** The address at the provider for which the request was meant. */
   readonly url: string;
   readonly headers: IncomingHttpHeaders;
   readonly body: Readonly<Record<string, unknown>>;

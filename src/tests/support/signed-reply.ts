@@ -4,7 +4,7 @@ import { resultDigest } from '../../node-runtime/workforce/node-authority.js';
 import type { Fields } from '../../public/common/fields.js';
 import { signedResultOfReply } from '../../public/workforce/signed-result.js';
 
-/** Its receipt covers it; the signature is a word. */
+/** The receipt has the reply's digest, but its signature is only a placeholder. */
 export function signedReply(organizationId: string, employeeId: string): Fields {
   const reply = {
     ok: true,

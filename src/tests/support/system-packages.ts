@@ -3,7 +3,10 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 
-/** Installs them where that takes no decision of anybody's; elsewhere fails with the advice. */
+/**
+ * Installs Debian packages when it runs as root. Everywhere else it fails with the advice for the
+ * user.
+ */
 export function installSystemPackages(packages: readonly string[], advice: string): void {
   if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) throw new Error(advice);
   console.log(`Installing ${packages.join(', ')} …`);

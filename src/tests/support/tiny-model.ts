@@ -90,8 +90,9 @@ export function tinyModel(): Buffer {
     seed = (seed * 48_271) % 2_147_483_647;
     return seed / 2_147_483_647 - 0.5;
   });
-  // Every token shares one strong feature, through which a few bytes are favoured in this order. Of
-  // the choices that a plan leaves it, it takes the assignments, and lets the second wait for the first.
+  // All tokens share one strong feature, which makes a few bytes the likeliest, in this order. When
+  // only some answers are allowed, as in a plan, the model therefore picks the assignments and
+  // makes the second wait for the first.
   tokens.forEach((_, token) => {
     weights[token * WIDTH] = 100;
   });

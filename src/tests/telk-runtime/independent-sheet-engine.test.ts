@@ -81,7 +81,7 @@ test('every formula has its value or its class of failure, and the primary calcu
     '=2(3)': 'unsupported-expression',
     '=A1:A3': 'unsupported-expression',
     '=SUM(A1:A3+1)': 'unsupported-expression',
-    // A sign takes the range's end away from it; the range must not take another value instead.
+    // The sign leaves the range without an end, and the range must not take another value instead.
     '=SUM(A1,A2:-A1)': 'unsupported-expression',
     '=SUM(A1:A2:A3)': 'unsupported-expression',
     '=': 'invalid-expression',

@@ -501,7 +501,7 @@ test('killed at any moment, also while it recovers, it leaves a whole state with
     data.openedWith(data.organization().secret);
     if (data.organization().keyEpoch === 5) {
       outcomes.old += 1;
-      // Only what was put aside may be left, and it is in nobody's way.
+      // The files that were put aside may be left, since the next start clears them away.
       const left = [...data.snapshot()].filter(([path]) => !path.includes('/stage-'));
       assert.deepEqual(new Map(left), before, `killed after ${changes} changes`);
       await revoke(data);

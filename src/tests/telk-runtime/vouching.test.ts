@@ -29,7 +29,7 @@ async function openClub(t: TestContext) {
 
 const REWORDED = /A member changed the words of this assignment after it was ordered/;
 
-test('a lesson counts as those in charge approved it', async (t) => {
+test('a lesson counts only in the words that an owner or admin has approved', async (t) => {
   const m = await openClub(t);
   const evidence = async () =>
     approvedEvidence(await m.loadOrganization(m.organizationId), m.employeeId).map(

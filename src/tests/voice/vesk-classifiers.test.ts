@@ -20,7 +20,7 @@ test('only what is addressed to VESK wakes it or becomes a command', () => {
     ],
     ['okay desk: Open the Choir', { type: 'command', text: 'Open the Choir', explicitWake: true }],
     ['Hey, VESK', wake],
-    // What recognizers write for its name.
+    // Speech recognizers mistake VESK's name for these words.
     ['best what is next', { type: 'command', text: 'what is next', explicitWake: true }],
     ['best of luck', ignore],
     ['bestow it on them', ignore],

@@ -183,7 +183,7 @@ test('a delegated provider answers, guarded, but never sees a colleague’s draf
   assert.equal(plain, QUESTION);
 });
 
-test('a review that only repeats its draft is none, and a hand-over that does is marked', async (t) => {
+test('a review that only repeats its draft is refused, and follow-up work that does so is marked', async (t) => {
   const { run, model, jobStates } = await open(t);
   const draft = 'Rinse every boat with fresh water, and dry it with a chamois.';
   model.answer = () => ({ answer: `Here it is:\n- ${draft}` });

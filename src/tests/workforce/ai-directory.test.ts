@@ -29,7 +29,7 @@ test('the directory holds its profiles in the order that records and catalogs re
   );
 });
 
-test('names go round the given names once for each family name', () => {
+test("the employees' names combine each family name with all first names in turn", () => {
   const names: [position: number, firstName: number, familyName: number][] = [
     [29, 0, 0],
     [108, 79, 0],

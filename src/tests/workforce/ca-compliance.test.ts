@@ -39,7 +39,7 @@ test('the preflight decides by the first rule that fires, and names laws that ex
   }
 });
 
-test('people whom a message is for are not records that it discloses', () => {
+test('the recipients of a message are not mistaken for records that it discloses', () => {
   const ordinary = `
     Draft an email to all employees about the holiday schedule
     Email all members about the new address of the clubhouse

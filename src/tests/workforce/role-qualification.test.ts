@@ -73,7 +73,7 @@ test('the screen names what is wrong with an answer and certifies nothing', () =
   assert.throws(() => screen({ scenarioId: 'x' }), { message: 'Unknown role assessment scenario' });
 });
 
-test('screens add up to no more than a call for an expert; the last of a scenario counts', () => {
+test('passed screens call for an expert’s review at most, and the last screen of a scenario counts', () => {
   const packets = assessmentPlan(roleId).scenarios.map(({ id }) => screen({ scenarioId: id }));
   const stateOf = (...given: typeof packets) => aggregateQualificationEvidence(roleId, given).state;
   const foreign = screen({ roleId: 'accountant' });

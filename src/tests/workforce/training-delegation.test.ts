@@ -112,7 +112,7 @@ test('without two colleagues nothing is written, and the pass goes on', async (t
   await assert.rejects(d.append({ organizationName: 'Renamed' }), /identity changed/);
 });
 
-test('teams go by department, field, preference and load', () => {
+test('review teams are chosen by department, field, preference and load', () => {
   const teams = (
     staff: readonly Fields[],
     subjects: readonly number[],

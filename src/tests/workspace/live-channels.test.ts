@@ -49,7 +49,7 @@ test('subscribers hear of each change until they may not any more', () =>
       };
       const [anna, bea, carl] = await Promise.all(['anna', 'bea', 'carl'].map(subscribe));
       assert.ok(anna && bea && carl);
-      // A second subscription on the same connection says nothing.
+      // A second subscription on the same connection is ignored.
       anna.send(subscription());
       carl.close();
       await carl.ended;
@@ -58,7 +58,8 @@ test('subscribers hear of each change until they may not any more', () =>
       assert.deepEqual(await anna.next(), { type: 'changed', total: 2 });
       assert.deepEqual(await bea.ended, REVOKED);
 
-      // After a change of the key the old proof hears nothing, even when nothing happens.
+      // A subscriber with the old proof is disconnected after a key change, even when nothing else
+      // happens.
       await node.rooms.writeRoom(ORGANIZATION, { proof: roomProof(randomBytes(32)), messages: [] });
       assert.deepEqual(await anna.ended, REVOKED);
     },
@@ -197,7 +198,7 @@ test('devices that are online together pass each other sealed frames', () =>
 
     // The same browser profile in a second window has to wait for its turn.
     assert.deepEqual(await (await register(node, 'anna', deviceId)).ended, REJECTED);
-    // A viewer hears everything and says nothing.
+    // A viewer receives all frames and may send none.
     phone.send(sealed(deviceId, 1));
     assert.deepEqual(await phone.ended, REJECTED);
     assert.deepEqual(await laptop.next(), { type: 'peer-left', deviceId: phone.deviceId });

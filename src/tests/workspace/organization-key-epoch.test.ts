@@ -73,7 +73,7 @@ test('a membership list brings its key and epoch, or is refused and changes noth
   }
 });
 
-/** What one unsent edit leaves behind when the key changes. */
+/** Changes the key while one edit is unsent, and gives what is then held back. */
 function applyHeld() {
   const workspace = workspaceWith({ ops: [edit('gate', { title: 'Oil the gate' })] });
   applyOrganizationKeyEpoch(workspace, { id: ID, secret: second }, ANNA);

@@ -82,7 +82,7 @@ test('what members push comes back in order, page by page, with its writer', () 
       status: 403,
       body: { error: 'Organization access denied' },
     });
-    // The same again is harmless, and nobody is told.
+    // Pushing the same envelopes again changes nothing, and no page is notified.
     const before = notices.length;
     const again = await ask(address, proof, { body: { messages: sent.slice(0, 50) } });
     assert.deepEqual(again.body, { accepted: 0, total: 301 });
@@ -193,7 +193,7 @@ test('a push with one fault is refused whole', () =>
     assert.equal(notices.length, 1);
   }));
 
-test('a clock may be high for its place in the room, but never leave later edits no room', () =>
+test('a clock may run ahead, but not so far that it leaves no valid clocks for later edits', () =>
   withNode(async ({ address }) => {
     const push = async (...clocks: readonly number[]) => {
       const task = { actor: 'a', entityType: 'task', entityId: 'e', patch: {} } as const;
@@ -303,7 +303,7 @@ test('other programs may replace a room, in their own writing; a damaged one is 
     assert.equal(await readFile(file, 'utf8'), damaged);
   }));
 
-test('rooms that are not kept in memory are whole all the same', async (t) => {
+test('rooms that are not kept in memory are still read and written completely', async (t) => {
   const root = await folderWith(t);
   const rooms = createWorkspaceRooms(root, { memoryBytes: 1000 });
   const organizations = ['one', 'two', 'three'];

@@ -28,7 +28,7 @@ import { ROOM_ENVELOPES, sampleOrganization } from './sample-organization.js';
 
 const PUSHED_ENVELOPES = 40;
 const JOBS = 20_000;
-/** The literal load takes half a second. */
+/** The way that does all the work each time takes half a second, so it gets fewer rounds. */
 const SLOW_ROUNDS = 7;
 
 const listTwoTypes = (ops: OperationLog) => [itemsByType(ops, 'task'), itemsByType(ops, 'note')];

@@ -51,7 +51,7 @@ function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
   };
 }
 
-/** A text of its own in one piece, as a text read from a file is. */
+/** Copies a text into one contiguous string, such as one that was read from a file. */
 const ready = (text: string): string => JSON.parse(JSON.stringify(text)) as string;
 
 /** The common way from base64url to bytes. */

@@ -140,7 +140,7 @@ export async function* reviewRows(root: string): AsyncGenerator<Row> {
   for (let count = 0; count < REVIEWS; count += 1) await assessOneSheet(services, staff);
 
   const afterStart = {
-    // A node that has nothing of the room in memory yet, which is the dearest case.
+    // A node that has nothing of the room in memory yet, which is the slowest case.
     prepare: () =>
       createSheetIndependentQualification({
         ...services,

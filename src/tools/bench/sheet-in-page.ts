@@ -31,7 +31,9 @@ const fullSheet = (): Change[] => [
   }),
 ];
 
-/** The work tools with the page's own way of writing, as far as the log in memory. */
+/**
+ * Opens the work tools with the page's own way of writing, which ends here at the log in memory.
+ */
 function openTools() {
   const sheet = fullSheet();
   const ops = sampleLog().slice(0, OPERATIONS - sheet.length);

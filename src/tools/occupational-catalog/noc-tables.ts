@@ -3,7 +3,10 @@ import { grouped, type Tables } from './tables.js';
 
 const UNIT_GROUP_LEVEL = '5';
 
-/** The table names its release in the heading of its codes, so no other one is ever read. */
+/**
+ * The heading of the code column names the release, so the table of any other release is not
+ * accepted.
+ */
 const COLUMNS = [
   'Level',
   'Code - NOC 2021 V1.0',

@@ -1,4 +1,4 @@
-// The publishers' tables, as people put them into the folder.
+// Reads the published tables of occupations that people have put into a folder.
 
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,5 +1,5 @@
-// Downloads one pinned file. It grows under another name, from which a later run goes on, and gets
-// its own name only when its digest is right.
+// Downloads one pinned file. It is written under a temporary name, where a later run can continue
+// it, and gets its own name only when its digest is right.
 
 import { existsSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
@@ -22,7 +22,10 @@ export interface PinnedFile {
 
 export type Progress = (done: number, whole: number) => void;
 
-/** A bar that is redrawn in a terminal; in a log, a line for every tenth. */
+/**
+ * Shows a bar that is redrawn in a terminal. In a log, it prints a line for every tenth of the
+ * file.
+ */
 function progressBar(output: NodeJS.WriteStream = process.stdout): Progress {
   let shown = -1;
   return (done, whole) => {

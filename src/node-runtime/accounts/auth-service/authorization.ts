@@ -82,7 +82,7 @@ export function createAuthorization(
     return { user, ...membership(organization, user.id, roles) };
   }
 
-  /** A member whose id another service holds, without a request of theirs. */
+  /** A member whom another service knows by their id, when there is no request from them. */
   async function storedMember(
     organizationId: string,
     userId: string,

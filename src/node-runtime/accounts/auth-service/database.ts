@@ -35,7 +35,7 @@ function parseAccounts(text: string): Readonly<AccountDatabase> {
   return lists as unknown as AccountDatabase;
 }
 
-/** The text of each list, since most changes exchange only one of them. */
+/** The JSON text of each list, kept because most changes replace only one of the lists. */
 const listTexts = new WeakMap<object, string>();
 
 function databaseText(database: AccountDatabase): string {
@@ -64,8 +64,8 @@ export const readAccounts = async (root: string): Promise<Readonly<AccountDataba
   (await accountFile(root).read()) ?? EMPTY;
 
 /**
- * The account file for tools that work while no node runs: its very bytes, and what they say. There
- * is always one, so a missing file is an error.
+ * The account file for tools that work while no node runs: its exact bytes and the parsed accounts.
+ * A missing file is an error.
  */
 export async function readAccountFile(root: string): Promise<{
   readonly name: string;
@@ -76,7 +76,7 @@ export async function readAccountFile(root: string): Promise<{
   return { name: FILE_NAME, bytes, accounts: parseAccounts(bytes.toString('utf8')) };
 }
 
-/** What a transaction comes to; without `save` nothing of it remains. */
+/** The result of a transaction. Unless `save` is true, its changes are discarded. */
 export interface Outcome<Answer> {
   readonly save: boolean;
   readonly answer: Answer;

@@ -211,7 +211,10 @@ function ownedMember(call: Call, organizationId: string, userId: string) {
   return { organization, member };
 }
 
-/** Members leave only while no node runs: whoever leaves keeps the key until it is replaced. */
+/**
+ * Always refuses. A member who is removed still has the organization's key, so removal is left to
+ * the offline tool, which replaces the key as well.
+ */
 export function removeMember(call: Call, organizationId: string, userId: string): never {
   const { member } = ownedMember(call, organizationId, userId);
   if (member.role === 'owner') throw refusal(403, 'Cannot remove organization owner');

@@ -8,8 +8,8 @@ interface PasswordRecord {
 }
 
 /**
- * Hashes run on the threads that also serve the node's files. Many people who sign in at once wait
- * for each other, so that nobody else does.
+ * Hashes run on the threads that also serve the node's files. People who sign in at the same time
+ * wait for each other, so that no other request has to.
  */
 const HASHES_AT_ONCE = 2;
 const withLock = createQueueLock();

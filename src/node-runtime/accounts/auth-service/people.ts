@@ -1,4 +1,4 @@
-// The forms of what people tell about themselves.
+// Cleans and checks the names, titles and email addresses that people enter.
 
 import { EMAIL_FORM } from '../../../public/common/identifiers.js';
 import { oneLine } from '../../../public/common/text.js';

@@ -18,7 +18,7 @@ import { type PublicUser, publicUser } from './views.js';
 const BEARER = /^Bearer ([\w-]{43})$/;
 const SESSION_MS = 7 * DAY_MS;
 
-/** What the service takes from outside itself. */
+/** The clock and the source of random tokens, which tests replace. */
 export interface Sources {
   readonly now: () => number;
   readonly randomToken: () => string;

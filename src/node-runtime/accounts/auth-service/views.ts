@@ -1,4 +1,4 @@
-// How users and organizations leave the node.
+// The forms in which answers show users and organizations.
 
 import type { Role } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';

@@ -14,7 +14,10 @@ import { ownedOrganization } from './links.js';
 import { type HierarchyCall, refuse, relation } from './tree.js';
 
 const MAX_PENDING = 500;
-/** How much the screen for protected data reads at once. */
+/**
+ * The check for protected data takes 12 to 900 characters, so a long summary is checked in two
+ * parts.
+ */
 const SCREENED = 900;
 const SCREENED_FROM = 12;
 

@@ -87,8 +87,9 @@ export function decideLink(call: HierarchyCall, requestId: string, decision: 'ac
 }
 
 /**
- * Takes an organization out from under its parent. Requests that name it no longer wait, and what the
- * two had handed to each other is revoked; handoffs with former siblings are judged when they are used.
+ * Removes an organization from its parent. Open requests that name it are closed, and what the two
+ * had handed to each other is revoked. Handoffs with its former siblings are checked when they are
+ * used.
  */
 export function unlink(call: HierarchyCall) {
   const { database, callerId, organizationId, at } = call;

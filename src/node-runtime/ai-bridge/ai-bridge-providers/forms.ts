@@ -1,5 +1,5 @@
-// The five forms in which providers are asked and answer. A reader takes any JSON value: what is not
-// where it belongs counts as absent.
+// The five formats in which providers take requests and give answers. A reader accepts any JSON
+// value; a part that is missing or has the wrong type counts as absent.
 
 import { type Fields, fieldsOf, listOf } from '../../../public/common/fields.js';
 import { parseJson, textOf } from '../../../public/common/text.js';

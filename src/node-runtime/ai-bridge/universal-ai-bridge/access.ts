@@ -78,8 +78,8 @@ export function createAccess({ root, authorize, organizationSecret }: AccessOpti
   }
 
   /**
-   * The connection that is stored in a slot, null, or why its content does not open. Without the file
-   * or the key nothing is known of the content, so those refusals are thrown.
+   * The connection that is stored in a slot, null when there is none, or a refusal that says why it
+   * can't be opened. It throws only when the file or the key can't be read.
    */
   async function findConnection(
     caller: ManagerPrincipal,

@@ -144,7 +144,7 @@ export function createConnections(parts: BridgeParts) {
     await lockedChange(async () => {
       if ((await fileIdentity(path)) === null) return;
       await removeFile(path);
-      // Or a power cut could bring back a delegation that the owner has ended.
+      // Without this, a power cut could bring back a connection that the owner has removed.
       await flushFolder(dirname(path));
     });
     return { disconnected: true, provider, scope } as const;

@@ -77,13 +77,16 @@ const headOf = ({ organizationId, scope, subject, provider }: Slot) => ({
   provider,
 });
 
-/** So that an envelope which is copied into another slot does not open there. */
+/**
+ * The authenticated data of an envelope, so that one which is copied into another slot doesn't open
+ * there.
+ */
 const bindingOf = ({ organizationId, scope, subject, provider }: Slot): Buffer =>
   Buffer.from([organizationId, scope, subject, provider, 'bridge-v1'].join('|'));
 
 const bytesOf = (text: unknown): Buffer => Buffer.from(textOf(text), 'base64url');
 
-/** The text of the envelope's file. */
+/** Seals a connection and returns the text of its file. */
 export function sealConnection(
   organizationKey: Uint8Array,
   slot: Slot,

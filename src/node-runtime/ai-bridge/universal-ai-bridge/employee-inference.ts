@@ -30,7 +30,7 @@ export interface EmployeeOrder {
 }
 
 export interface WorkforceChecks {
-  /** An owner or admin as they are now. */
+  /** Looks up an owner or admin with their present role. */
   readonly resolvePrincipal?: (organizationId: string, userId: string) => Promise<ManagerPrincipal>;
   /** Refuses an employee who has no grant to work through an outside provider. */
   readonly authorizeWorker?: (order: {
@@ -84,7 +84,7 @@ function promptOf({ question, templateId }: Task): string {
 }
 
 function draftOf({ text }: ProviderCallResult): string {
-  // Without a code, so that the ledger says "failed".
+  // The ledger records a refusal without a code as "failed".
   if (!text.trim()) throw refusal(502, 'AI Bridge: External model returned no usable worker draft');
   return text;
 }

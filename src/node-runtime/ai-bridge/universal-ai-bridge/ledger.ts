@@ -1,5 +1,5 @@
-// One signed entry for every call to a provider, with digests and never the texts. Only under
-// `lockedCall`.
+// One signed entry for every call to a provider, with digests instead of the texts. Everything here
+// must run inside `lockedCall`.
 
 import { createHmac, randomUUID } from 'node:crypto';
 import { join } from 'node:path';
@@ -55,7 +55,7 @@ export function createLedgers(root: string) {
     const identity = await identityOf(path);
     const bytes = await readBytesFile(path).catch(unreadable);
     if (!bytes) return EMPTY;
-    // Of a file that was replaced while it was read, nothing is known and nothing is remembered.
+    // The file was replaced while it was being read, so the result can't be remembered.
     if (identity !== (await identityOf(path))) return { bytes, count: countEntries(bytes) };
     const known = checked.get(path);
     const count = known?.identity === identity ? known.count : countEntries(bytes);

@@ -1,4 +1,5 @@
-// "Call and record": the one way in which a text leaves for a provider. Only under `lockedCall`.
+// The one way in which a text leaves for a provider: the call is made and then entered in the
+// ledger. It must run inside `lockedCall`.
 
 import { randomUUID } from 'node:crypto';
 import type { Purpose } from '../../../public/ai-bridge/bridge-answers.js';

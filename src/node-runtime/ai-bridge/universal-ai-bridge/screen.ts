@@ -1,4 +1,5 @@
-// What must not be sent to a provider. A net for slips, which no determined sender will be held by.
+// Recognizes texts that should not be sent to a provider. It catches mistakes, and won't stop
+// somebody who means to get around it.
 
 const SENSITIVE: readonly RegExp[] = [
   /\b(?:passwords?|private\s+keys?|client\s+secrets?|bearer\s+token)\b/i,
@@ -11,6 +12,6 @@ const PHONE_NUMBER = /\b\d{3}[-. ]\d{3}[-. ]\d{4}\b/;
 
 export const isSensitive = (text: string): boolean => SENSITIVE.some((rule) => rule.test(text));
 
-/** An employee's task leaves without anybody's consent to that very text, so it is held to more. */
+/** Nobody has consented to the exact text of an employee's task, so the check is stricter. */
 export const isSensitiveTask = (text: string): boolean =>
   isSensitive(text) || PHONE_NUMBER.test(text);

@@ -1,4 +1,4 @@
-// The road of a revision from draft to archive.
+// How a revision goes from draft through its review to the archive.
 
 import type { Readable } from 'node:stream';
 import { is } from '../../../public/common/shapes.js';

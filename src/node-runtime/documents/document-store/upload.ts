@@ -25,7 +25,7 @@ interface UploadOrder
   readonly logicalKey: string;
 }
 
-// Accents and vowel signs belong to the character before them, kept or not.
+// Accents and vowel signs are replaced together with the character before them.
 const UNWANTED = /[^\p{L}\p{M}\p{N} .,_()-]\p{M}*/gu;
 
 /** No document's extension is longer. */
@@ -42,7 +42,10 @@ export function documentName(name: string): string {
   return cutText(stem, LONGEST_NAME - extension.length) + extension || 'Document';
 }
 
-/** Cut through the extension, as it always was: revisions of one document must go on meeting. */
+/**
+ * Uploads with the same key are revisions of one document. Unlike `documentName`, this cuts a long
+ * name without keeping its extension, as the keys of all stored documents were made.
+ */
 const revisionKey = (name: string): string =>
   uploadKey(cutText(safeName(name), LONGEST_NAME) || 'Document');
 

@@ -17,7 +17,8 @@ export async function findAssignedWork(
     assignmentId,
   }: Pick<MeshJob, 'organizationId' | 'employeeId' | 'assignmentId'>,
 ) {
-  // It brings the catalogs, which the recovery at start-up and an idle worker have no use for.
+  // This module also loads the large role catalogs, which the recovery at start-up and an idle
+  // worker don't need.
   const { fitRequest, prepareRequest } = await import('../../workforce/vesk-org-worker/request.js');
   const organization = await load(organizationId);
   const employee = activeEmployee(organization, employeeId);

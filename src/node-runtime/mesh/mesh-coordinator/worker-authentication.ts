@@ -5,7 +5,10 @@ import { CLOCK_TOLERANCE_MS, verifyWorkerRequest } from '../mesh-crypto.js';
 import type { Collaborators } from './collaborators.js';
 import type { MeshNode, RegistryDraft } from './registry.js';
 
-/** Longer than a request passes the time check, so a replay that passes it finds its nonce. */
+/**
+ * Nonces are kept for longer than a request's time stays acceptable, so a replayed request is
+ * always recognized.
+ */
 const NONCE_KEPT_MS = 2 * CLOCK_TOLERANCE_MS;
 const MOST_NONCES = 5000;
 

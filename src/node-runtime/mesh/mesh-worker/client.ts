@@ -49,7 +49,7 @@ function gatewayOf(url: string): URL {
   return gateway;
 }
 
-/** For an access service in front of the gateway. */
+/** The credentials for an access service that stands in front of the gateway. */
 function accessHeaders(environment?: Environment): Record<string, string> {
   const id = readSetting('CF_ACCESS_CLIENT_ID', environment);
   const secret = readSetting('CF_ACCESS_CLIENT_SECRET', environment);

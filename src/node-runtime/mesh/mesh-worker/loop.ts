@@ -6,7 +6,7 @@ import type { WorkerClient } from './client.js';
 
 interface LoopOptions {
   readonly client: Pick<WorkerClient, 'heartbeat' | 'executeOne'>;
-  /** In MB. */
+  /** The free memory in MB. */
   readonly freeRam?: () => number;
   readonly modelReady?: () => boolean | Promise<boolean>;
   /** Ends the loop after the cycle that is running, so that a stop loses no job. */

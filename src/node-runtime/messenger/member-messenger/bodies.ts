@@ -51,7 +51,8 @@ export function validateMessengerPayload(payload: unknown, now = Date.now()): Me
   ) {
     throw refusal(400, 'Invalid encrypted device envelope');
   }
-  // Not a copy: the signature holds for the keys in the order in which they came.
+  // Returns the payload itself: the signature covers its fields in the order in which they arrived,
+  // and a checked copy could change that.
   return payload as MessengerPayload;
 }
 

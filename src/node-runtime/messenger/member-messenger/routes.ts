@@ -41,7 +41,10 @@ export function createMessengerRoutes(store: MessengerStore): readonly Route[] {
       }),
     );
 
-  /** A slow upload may outlast its sender's membership, so that is asked again at its end. */
+  /**
+   * The sender's membership is checked again once the body has arrived, since it may have ended
+   * during a slow upload.
+   */
   async function posted({ request, principal }: MessengerCall, limit: number) {
     const body = await bodyOf(request, limit);
     return [await store.admit(request, principal.organizationId), body] as const;

@@ -8,7 +8,7 @@ import { demand } from '../../common/refusal.js';
 
 const SCHEMA = 'wovent.messenger.encrypted.v1';
 const CLOSING = Buffer.from(']}');
-/** Roughly, of a parsed device or heading. */
+/** The approximate memory that one parsed device or heading takes. */
 const ENTRY_BYTES = 512;
 
 export interface MessengerDevice extends RosterDevice {

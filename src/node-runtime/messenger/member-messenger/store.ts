@@ -27,7 +27,7 @@ import {
 } from './store-file.js';
 
 const FOLDER = 'member-messenger-v1';
-/** For the files of all organizations. */
+/** How much memory the parsed files of all organizations may take together. */
 const MEMORY_BYTES = 64 * 1024 * 1024;
 
 interface MessengerStoreOptions {
@@ -51,7 +51,7 @@ const publicPart = ({ deviceId, userId, boxPublicKey, signPublicKey }: Messenger
   signPublicKey,
 });
 
-/** Tells the last message before a cursor from any other, and says nothing else about it. */
+/** Identifies the last message before a cursor without revealing anything else about it. */
 function markOf({ headings }: MessengerState, cursor: number): string {
   const last = headings[cursor - 1];
   return last ? sha256Base64url(last.id) : '';
@@ -104,7 +104,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
     });
 
   return {
-    /** Who calls; every other method takes what this gives. */
+    /** Checks who calls. Every other method takes the principal that this gives. */
     async admit(request: CallerRequest, organizationId: string): Promise<VaultPrincipal> {
       if (!isUuid(organizationId)) throw refusal(400, 'Invalid messaging organization');
       const caller = await authorize(request, organizationId);

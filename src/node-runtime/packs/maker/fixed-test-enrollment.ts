@@ -10,7 +10,10 @@ import { itemsByType, type MaterializedRecord } from '../../../public/log/core.j
 import { isActive, isKELVO, isOrvan } from '../../../public/workforce/named-employees.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 
-/** By these fields an engineer is known, and any editor can write them. */
+/**
+ * The fields by which an engineer is recognized. Any editor can write them, so it is checked who
+ * did.
+ */
 const IDENTITY = ['name', 'role', 'templateId', 'krtSeedKey'];
 
 const DiagnosticSpecialist = is.object({

@@ -1,5 +1,6 @@
-// Leads from the maker's corporate documents, for its manager alone and only when an owner or admin
-// asks. The corpus is only read, and each lead says in its own text that it proves nothing.
+// Finds references in the maker's corporate documents, for its manager alone and only when an owner
+// or admin asks. The documents are only read, and each reference says in its own text that it
+// proves nothing.
 
 import {
   type FeatureOrganization,

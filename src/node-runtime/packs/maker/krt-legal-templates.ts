@@ -29,7 +29,9 @@ const bindersIn = (corporateRoot: string): LegalFolder[] =>
 
 export function createKRTLegalTemplateLibrary(options: {
   readonly principal: AuthService['authorizePrivateVault'];
-  /** Another archive than the one that is set; it comes without the binders that are set. */
+  /**
+   * An archive to use in place of the one in the settings, whose binders are then left out as well.
+   */
   readonly root?: string;
   readonly additionalRoots?: readonly LegalFolder[];
   readonly environment?: Environment;
@@ -44,7 +46,7 @@ export function createKRTLegalTemplateLibrary(options: {
   const archive = { label: 'Historical legal documents', folder };
   const readCatalog = createCatalogReader(archive, additionalRoots, now);
 
-  /** Hashed anew each time: what is served is what the catalog describes. */
+  /** Reads a listed file and refuses it when it no longer has the digest that the catalog gives. */
   async function readSource(id: string) {
     const listed = (await readCatalog()).files.get(id);
     if (!listed) throw refusal(404, 'Unknown corporate legal document');

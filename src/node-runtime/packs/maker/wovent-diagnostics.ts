@@ -1,5 +1,5 @@
-// KELVO's read-only scan of the installation. It proposes a repair for each finding, repairs nothing,
-// and runs no command of anybody's choosing.
+// The read-only scan of the installation by KELVO, one of the maker's AI engineers. It proposes a
+// repair for each finding and makes none, and nobody can have it run a command of their choosing.
 
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -36,7 +36,7 @@ interface ScanOptions {
   readonly runTests?: boolean;
   readonly now?: () => string;
   readonly root?: string;
-  /** Left out of the scan, should it lie inside the installation. */
+  /** The data folder, which the scan leaves out if it lies inside the installation. */
   readonly dataRoot?: string;
   readonly environment?: Environment;
   /** Ends the test run. */

@@ -46,7 +46,10 @@ const holdsAny = (text: string, patterns: readonly RegExp[]): boolean =>
 
 const speaksOfContact = (text: string): boolean => PRIVATE_CONTACT.test(text) && YOUTH.test(text);
 
-/** The summaries that a question and its answer call for, and those that the answer has already. */
+/**
+ * The fixed summaries that a question and its answer require, and those that the answer contains
+ * already.
+ */
 function summariesFor(asked: string, answered: string): string[] {
   const [question, answer] = [asked.toLowerCase(), answered.toLowerCase()];
   const invented = holdsAny(answer, INVENTED_RULES);

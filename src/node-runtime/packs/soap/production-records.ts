@@ -29,7 +29,9 @@ export interface BatchIds {
 }
 
 export interface EvidenceQuestion extends BatchIds {
-  /** The stock item, for evidence about one line of the bill of materials. */
+  /**
+   * The stock item that the evidence is about, when it concerns one line of the bill of materials.
+   */
   readonly inventoryId?: unknown;
   readonly expectedKind: EvidenceKind;
   readonly expectedSignerRole?: string | null;

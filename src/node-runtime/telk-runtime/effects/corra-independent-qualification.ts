@@ -1,5 +1,5 @@
-// People's assessments of a document controller. The work product is a source-bound draft with its
-// evidence packet, for as long as the stored document is that very draft.
+// Lets people assess the AI employees who control documents. What they assess is a source-bound
+// draft with its evidence packet, for as long as the stored document still is that draft.
 
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';

@@ -239,7 +239,7 @@ async function evidenceRow(
   } as const;
 }
 
-/** Which packets still match the document register. It decrypts nothing. */
+/** Tells which evidence packets still match the document register, without decrypting anything. */
 export async function readVESKTechnicalQualificationStatus(query: {
   readonly root: string;
   readonly organizationId: string;

@@ -21,7 +21,7 @@ const isTime = (value: unknown): value is string =>
 export function createTELKEffectResult(order: {
   readonly task: PortableTask;
   readonly toolReceipt: unknown;
-  /** With its signature and the fields beside them. */
+  /** The signed receipt with its signature and the fields beside them. */
   readonly nodeReceipt: unknown;
   readonly completedAt?: string;
 }) {

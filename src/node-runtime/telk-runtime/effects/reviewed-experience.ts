@@ -33,12 +33,15 @@ export const TELK_REVIEWED_EXPERIENCE_SCHEMA = schema;
 
 const refuse = refusalsOf('TELK_EXPERIENCE');
 
-/** Of these the status also lists the revoked ones. */
+/**
+ * The status lists all lessons in force, but a revoked one only while it is among this many latest
+ * reviews.
+ */
 const LATEST_REVIEWS = 100;
 
 const isVerdict = is.oneOf('accepted', 'corrected', 'rejected');
 
-/** A record that may reach a task, as far as the record itself can tell. */
+/** A lesson that may be used in a task, judged by its own record alone. */
 const StandingLesson = is.object({
   id: is.text(),
   organizationId: is.text(),
@@ -64,7 +67,8 @@ function requireReviewer({ organizationId, requester }: Asker): void {
 function reviewableWorklog(organization: LoadedOrganization, worklogId: unknown): Fields {
   if (!isUuidInAnyCase(worklogId)) throw refuse(400, 'valid completed worklog id required');
   const record = liveRecord(organization, 'ai-worklog', worklogId);
-  // What its reviewer reads is stored beside the receipt, which doesn't cover every word of it.
+  // Reviewers read the worklog's text, which its receipt doesn't cover completely, so the worklog
+  // must be genuine too.
   const worklog = record && isGenuineWork(organization.standing, record) ? record.values : {};
   const { employeeId, nodeTaskId } = worklog;
   const organizationId = is.oneOf(organization.orgId);
@@ -272,7 +276,7 @@ export function createTELKReviewedExperience(options: {
       professionalCompetenceCertified: false,
       privateTenantEncrypted: true,
       latestReviewAt: records.at(-1)?.reviewedAt ?? null,
-      // Whoever is to revoke a lesson needs its id, however many have been written since.
+      // A lesson in force is listed however old it is, since its id is needed to revoke it.
       reviewed: records
         .filter(({ revokedAt }, place) => !revokedAt || place >= records.length - LATEST_REVIEWS)
         .map((each) => ({

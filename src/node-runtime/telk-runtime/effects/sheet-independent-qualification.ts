@@ -1,4 +1,4 @@
-// People's assessments of an analyst. The work product is a signed audit that a second analyst has
+// Lets people assess the AI analysts. What they assess is a signed audit that a second analyst has
 // verified with the independent engine, for as long as its sheet stays the same.
 
 import { randomUUID } from 'node:crypto';

@@ -107,7 +107,10 @@ function replay({ audit, context: sourceContext }: ProvenAudit) {
   };
 }
 
-/** Proves a stored review down to the live sheet. Its audit is proven too, unless it comes along. */
+/**
+ * Proves a stored review against the sheet as it is now. Its audit is proven as well, unless the
+ * caller has done that already.
+ */
 export async function proveSheetPeerReview(
   request: TaskRequest & Pick<SheetServices, 'root'>,
   organization: LoadedOrganization,

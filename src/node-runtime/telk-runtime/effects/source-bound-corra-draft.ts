@@ -39,7 +39,10 @@ const PRESENCE_CHECKS: readonly (readonly [label: string, terms: RegExp])[] = [
   ['Source verification / checksum', /\b(?:sha[\s-]?256|checksum|source hash|integrity)\b/i],
 ];
 
-/** It ends with its line, or a date above a numbered list would be one. */
+/**
+ * A match can't run over the end of a line, or a date above a numbered list would look like a
+ * telephone number.
+ */
 const TELEPHONE_NUMBER = /(?:\+?\d(?:[^\S\r\n]|[-.()])*){10,}/;
 
 const RESTRICTED_DATA = [
@@ -81,7 +84,10 @@ function readSource(input: DraftInput): { readonly title: string; readonly conte
   return { title: title.trim(), content };
 }
 
-/** Tildes that no line of the source can close, or its next lines would pass for the draft's own. */
+/**
+ * Opens a block of quoted Markdown with more tildes than any line of the source has. Otherwise the
+ * source could close the block, and its next lines would look like the draft's own.
+ */
 function fenceAround(content: string): string {
   const closing = content.matchAll(/^ {0,3}(~{3,})[ \t]*$/gm);
   const longest = Math.max(2, ...Array.from(closing, ([, tildes = '']) => tildes.length));

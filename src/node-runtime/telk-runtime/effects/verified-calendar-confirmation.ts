@@ -192,7 +192,7 @@ interface Approval extends TaskRequest, CalendarServices {
   /** Chosen by the client once for each approval, and repeated on a retry. */
   readonly approvalId: unknown;
   readonly acknowledgeConflicts?: boolean;
-  /** How many there were when the owner did so. Without it, any number counts as acknowledged. */
+  /** How many conflicts the owner has seen. Without it, any number counts as acknowledged. */
   readonly reviewedConflictCount?: unknown;
 }
 

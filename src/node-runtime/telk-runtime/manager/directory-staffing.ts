@@ -42,7 +42,10 @@ const wordsOf = (text: string): string[] =>
     (word) => word.length >= 3 && !STOP_WORDS.has(word),
   );
 
-/** A profile with what each of its words earns; a word in several of its texts earns for each. */
+/**
+ * A profile with the score of each of its words. A word that occurs in several of its texts gets
+ * the score of each.
+ */
 function indexProfile(profile: DirectoryProfile) {
   const weights = new Map<string, number>();
   for (const [text, weight] of [

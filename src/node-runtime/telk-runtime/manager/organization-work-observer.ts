@@ -48,7 +48,7 @@ export interface ObservedWork {
   readonly contentFromProtectedRecords: false;
 }
 
-/** A record, as an assignment names it. */
+/** The key by which an assignment's source record is looked up. */
 export const recordKeyOf = (sourceType: unknown, sourceId: unknown): string =>
   `${textOf(sourceType)}/${textOf(sourceId)}`;
 
@@ -56,8 +56,8 @@ const instructionFor = (type: SourceType): string =>
   `Examine ${REVIEW_PHRASES[type]}. Return improvements and missing steps for the responsible human to approve.`;
 
 /**
- * An objective as it counts when roles are chosen. The "evidence" of a fixed review phrase would send
- * every task and decision to researchers, who may not coach them.
+ * An objective without the fixed phrase of a record's review. The word "evidence" in it would
+ * assign every task and decision to researchers, who have no checklist for them.
  */
 export function withoutFixedEvidence(objective: string): string {
   const instruction = SOURCE_TYPES.map(instructionFor).find((each) => objective.endsWith(each));

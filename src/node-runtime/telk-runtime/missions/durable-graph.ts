@@ -109,7 +109,7 @@ export function createTELKDurableGraph({
     return opened();
   }
 
-  /** One change, at one instant. */
+  /** Runs one change in a transaction, with the same time for everything in it. */
   const change = <Answer>(work: (now: number) => Answer): Answer =>
     opened().transaction(() => work(clock()));
 

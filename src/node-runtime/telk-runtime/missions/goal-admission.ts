@@ -44,7 +44,8 @@ function proposeSteps(steps: readonly MissionStep[], eligible: readonly Plannabl
       assignmentId,
       employeeId,
       dependsOn: dependsOn.flatMap((id) => assignmentIds.get(id) ?? []),
-      // Of the quoted text, unlike the digest in a dispatch's portable task.
+      // The digest of the description as a JSON string. In a dispatch's portable task it is that of
+      // the bare text.
       assignmentSha256: sha256Hex(JSON.stringify(entry.description)),
       assignmentTitle: cutText(entry.title, 140),
       assignmentSummary: cutText(entry.description, 240),
@@ -71,7 +72,8 @@ export function createTELKGoalAdmission(
   if (!areFunctions(...functions)) {
     throw new Error('Verified model, organization assignments and graph are required');
   }
-  // Each call of the local model takes its gigabytes and both of its threads.
+  // One call at a time, because each call of the local model takes gigabytes of memory and two
+  // threads.
   const withModel = createQueueLock();
   const infer: ReasoningModel = (...task) => withModel('plan', () => options.infer(...task));
 

@@ -25,7 +25,7 @@ import { PLAIN_REPORT } from './graph-runner/step-report.js';
 
 export type { RunnerServices };
 
-/** A few times within each lease, in case one attempt fails. */
+/** The lease is renewed several times before it would end, in case one attempt fails. */
 const RENEWAL_MS = 30_000;
 
 /** Completes with the id of the worklog, once the result has proved to be this dispatch's. */
@@ -156,7 +156,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
     }
   });
 
-  /** One of the graph's readers, for an owner or admin. */
+  /** Opens one of the graph's reading functions to owners and admins. */
   const reader =
     <Order extends Asker, Answer>(read: (order: Order) => Answer) =>
     async (order: Order): Promise<Answer> => {
@@ -165,7 +165,10 @@ export function createTELKGraphRunner(services: RunnerServices) {
     };
 
   return {
-    /** Monitoring says so when it orders the work: that ends with it. */
+    /**
+     * `isMonitored` marks work that monitoring has ordered. It no longer runs once monitoring is
+     * switched off.
+     */
     submit: (order: Asker & { readonly steps: unknown; readonly isMonitored?: boolean }) =>
       admitMission(services, order),
     list: reader((asker: Asker) => ({

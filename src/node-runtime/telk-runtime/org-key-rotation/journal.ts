@@ -118,7 +118,7 @@ async function applyRollback(root: string, { stage, changes }: PutAside): Promis
   }
 }
 
-/** Ends a rotation: from here on, the files are as they are. */
+/** Ends a rotation, or its undoing. From here on, nothing can be brought back. */
 async function removeJournal(root: string, organizationId: string, stage: string): Promise<void> {
   await removeFile(journalOf(root, organizationId));
   try {
@@ -126,7 +126,7 @@ async function removeJournal(root: string, organizationId: string, stage: string
     await flushFolder(rotationsOf(root));
     await removeFolder(stage);
   } catch {
-    // What was put aside is in nobody's way.
+    // The change is complete without this. The folder is cleared away later.
   }
 }
 
@@ -184,7 +184,10 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
     }
   }
 
-  /** The first file that doesn't hold what it held when it was read, or what it is to hold. */
+  /**
+   * The first file whose content differs from what it was at the start, or from what it is to
+   * become.
+   */
   async function differing(digest: 'originalSha256' | 'nextSha256'): Promise<string | undefined> {
     for (const change of changes) {
       const { relativePath } = change;
@@ -198,8 +201,9 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
     // Both of two rotations see each other, or the later one sees what the earlier one changed.
     if ((await listPendingOrgKeyRotations(root)).length > 1) throw incomplete();
     await beforeReplacing?.();
-    // The worker's command line needs no node. One that takes the room's lock from now on finds the
-    // journal and writes nothing; one that holds it may still be about to rename.
+    // The organization worker's command line can write to the room while no node runs. If it takes
+    // the room's lock from now on, it finds the journal and writes nothing. If it has the lock
+    // already, it may still be about to replace the room.
     await untilUnlocked(roomPath(root, organizationId));
     if ((await differing('originalSha256')) !== undefined) {
       throw refused('storage changed during offline rekey; refusing to overwrite');

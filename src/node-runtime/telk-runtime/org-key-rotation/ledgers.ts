@@ -32,7 +32,9 @@ import {
 interface Texts {
   readonly identity: string;
   readonly content: string;
-  /** For a store with a file for each task. */
+  /**
+   * Refuses a file whose name is not that of a task, in a store that has one file for each task.
+   */
   readonly unknownName?: string;
 }
 

@@ -26,7 +26,7 @@ export const compact = (value: unknown): Buffer => Buffer.from(JSON.stringify(va
 
 const INVALID_ITEM = 'invalid encrypted item';
 
-/** Why an item does not open, given that it doesn't. */
+/** Why an item could not be opened: it is malformed, or it was sealed under another key. */
 export const unopenable = (iv: unknown, data: Uint8Array): string =>
   isIvText(iv) && data.length >= FEWEST_SEALED_BYTES
     ? 'existing organization ciphertext failed authentication'
@@ -42,7 +42,7 @@ export function openIfOwn({ oldKey }: Rekeying, iv: unknown, data: Uint8Array): 
   }
 }
 
-/** What was sealed under the old key, where nothing else may stand. */
+/** Opens what must have been sealed under the old key. Anything else is an error. */
 export function open(rekeying: Rekeying, iv: unknown, data: Uint8Array): Buffer {
   const plain = openIfOwn(rekeying, iv, data);
   if (!plain) throw refused(unopenable(iv, data));
@@ -54,14 +54,17 @@ export function sealAnew({ newKey }: Rekeying, plain: Uint8Array) {
   return { iv: iv.toString('base64url'), data };
 }
 
-/** The bytes of a file that was there a moment ago. */
+/** Reads a file that was listed a moment ago, so a missing one is an error. */
 export async function readListed(root: string, relativePath: string): Promise<Buffer> {
   const bytes = await readBytesFile(join(root, relativePath));
   if (!bytes) throw refused('expected existing data vanished');
   return bytes;
 }
 
-/** Works on one file of the data root. Whatever goes wrong there names it, as files' errors do. */
+/**
+ * Does some work on one file of the data root. Its errors name the file, as the system's own errors
+ * do.
+ */
 export async function workOn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();

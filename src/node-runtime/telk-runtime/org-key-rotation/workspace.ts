@@ -76,7 +76,8 @@ export async function rekeyRoomBackups(rekeying: Rekeying): Promise<void> {
     await workOn(path, async () => {
       const prior = await readListed(root, path);
       const room = readRoom(prior);
-      // One under a still earlier key can't be opened here, and must keep nobody a member.
+      // A backup under a still earlier key can't be opened here, and must not prevent the member's
+      // removal.
       if (room.proof === roomProof(oldKey)) await stageRoom(rekeying, path, prior, room);
     });
   }
@@ -87,8 +88,9 @@ async function rekeyDocument(rekeying: Rekeying, path: string, entry: Fields): P
   const file = await readListed(rekeying.root, path);
   if (sha256Hex(file) !== entry.sha256) throw refused('controlled document digest mismatch');
   const plain = openIfOwn(rekeying, entry.iv, file);
-  // These are the very bytes that a device once uploaded, under some other key. Nobody could open them
-  // before either. They must not keep a member in the organization, least of all whoever sent them.
+  // A device once uploaded these very bytes under some other key, so nobody could open them before
+  // either. They must not prevent a member's removal, least of all that of the member who sent
+  // them.
   if (!plain) return entry;
   const { iv, data } = sealAnew(rekeying, plain);
   await rekeying.stageFile(path, file, data);

@@ -32,7 +32,7 @@ interface CognitionOptions {
   readonly python?: string;
   readonly worker?: string;
   readonly timeoutMs?: number;
-  /** Answers in the worker's place. */
+  /** Used in place of the worker program. */
   readonly invoke?: (request: CognitionGoalRequest) => Promise<unknown>;
   /** Ends a running worker. */
   readonly signal?: AbortSignal;

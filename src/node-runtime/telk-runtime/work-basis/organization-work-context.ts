@@ -33,7 +33,7 @@ const LONG_FIELDS = ['body', 'description', 'agenda', 'instructions', 'fields'];
 const CELL_ADDRESS = /^[A-Z]{1,4}[1-9]\d{0,6}$/;
 const EXAMINED_CELLS = 120;
 const ADMITTED_CELLS = 24;
-/** Fewer say nothing about a sheet. */
+/** A sample with fewer cells says nothing about a sheet. */
 const FEWEST_CELLS = 2;
 
 /** Where an assignment says which record it is about, and in which state. */
@@ -65,7 +65,7 @@ export interface VerifiedWorkContext {
   readonly organizationId: string;
   readonly sourceType: SourceType;
   readonly sourceId: string;
-  /** Of `excerpt`. */
+  /** The digest of `excerpt`. */
   readonly sourceSha256: string;
   readonly writerUserId: string;
   readonly receivedAt: string;
@@ -83,7 +83,9 @@ interface Workspace extends Pick<LoadedOrganization, 'ops' | 'verifiedWritersByO
 export interface WorkSource {
   readonly sourceType: unknown;
   readonly sourceId: unknown;
-  /** Unset, any authenticated member will do. */
+  /**
+   * The member who must have written the record last. When unset, any authenticated member will do.
+   */
   readonly expectedWriterUserId?: unknown;
 }
 

@@ -12,7 +12,10 @@ export const MOST_DRAFT_BYTES = 16_000;
 const SOURCE_KEYS = ['organizationId', 'employeeId', 'sourceId', 'sourceSha256', 'requester'];
 const DRAFT_KEYS = [...SOURCE_KEYS, 'taskId', 'title', 'draftText', 'classification'];
 
-/** Half a character has no percent-encoding, so it could not be part of a file's name. */
+/**
+ * Line breaks and unpaired surrogates. The latter can't be percent-encoded, so no file name could
+ * contain them.
+ */
 const NOT_IN_TITLE = /[\r\n\p{Cs}]/u;
 const CLAIMED_DIGEST = /\b0x[a-z0-9]{8,}\b/gi;
 const REAL_DIGEST = /^0x[0-9a-f]{64}$/i;

@@ -28,7 +28,10 @@ export const draftPayload = (request: DraftRequest) => ({
   content: request.draftText,
 });
 
-/** Tells a repeated request from another of the same task. The store keeps 60 characters of it. */
+/**
+ * Distinguishes a repeated request from a different one for the same task. The digest is shortened
+ * because the store keeps only 60 characters.
+ */
 export const replayMarker = (taskId: unknown, plaintextSha256: string): string =>
   `${textOf(taskId)}:${plaintextSha256.slice(0, 22)}`;
 
@@ -37,7 +40,7 @@ export const isVersion = is.integer({ min: 1 });
 export const isRevisionOf = (entry: ControlledDocumentEntry, sourceId: string): boolean =>
   entry.recordType === DRAFT_RECORD_TYPE && entry.recordId === sourceId;
 
-/** A revision that nobody has moved on in review yet. */
+/** Whether an entry is a revision of the source and still an unreviewed draft. */
 export const isDraftOf = (entry: ControlledDocumentEntry, sourceId: string): boolean =>
   isRevisionOf(entry, sourceId) &&
   entry.lifecycle === 'draft' &&

@@ -47,7 +47,7 @@ function verifiedChain(master: Buffer, text: string): Chain {
 export interface AuditList {
   /** Fails while the chain is broken. */
   append(event: VaultEvent): Promise<void>;
-  /** How much of it stays in memory. */
+  /** The approximate memory that the list takes. */
   bytes(): number;
 }
 

@@ -36,7 +36,8 @@ async function createKey(path: string): Promise<void> {
     // Another process was first, and its key counts.
     if (!hasErrorCode(error, 'EEXIST')) throw error;
   }
-  // The vault's own folder may be as new as the key.
+  // The vault's folder may have been created with the key, so its entry in the parent folder is
+  // flushed as well.
   await flushFolder(dirname(dirname(path)));
 }
 

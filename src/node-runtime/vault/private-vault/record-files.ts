@@ -14,7 +14,7 @@ import {
 } from './sealed-record.js';
 
 const ENDING = '.json';
-/** Roughly, with what remembers it. */
+/** The approximate memory that one remembered heading takes. */
 const HEADING_BYTES = 2048;
 
 export interface RecordFiles {

@@ -57,7 +57,10 @@ export const headingOf = (record: RecordHeading): RecordHeading => ({
   updatedAt: record.updatedAt,
 });
 
-/** A box opens only for the organization, record, version and purpose that it was sealed for. */
+/**
+ * The authenticated data of each encrypted part, so that it opens only for the organization,
+ * record, version and purpose for which it was sealed.
+ */
 const boundTo = ({ organizationId, id, version }: RecordHeading, purpose: string): Buffer =>
   Buffer.from(['wovent-vault-v1', organizationId, id, version, purpose].join('|'));
 
@@ -104,7 +107,10 @@ export function sealRecord(master: Buffer, of: RecordHeading, content: VaultCont
   }
 }
 
-/** The content, through the reader's own wrap; the owner is a reader like any other. */
+/**
+ * Opens the content with the reader's own copy of the data key. The owner is a reader like any
+ * other.
+ */
 export function openRecord(master: Buffer, record: VaultRecord, userId: string): VaultContent {
   const wrap = record.allowedUserIds.includes(userId) ? record.wrapped[userId] : undefined;
   if (!wrap) throw accessDenied();
@@ -121,7 +127,7 @@ export function openRecord(master: Buffer, record: VaultRecord, userId: string):
   }
 }
 
-/** The record in a file's text, if the vault wrote it so and for this very place. */
+/** The record in a file's text, if the vault wrote exactly this record for this place. */
 export function verifiedRecord(
   master: Buffer,
   text: string,

@@ -23,7 +23,7 @@ import {
 } from './sealed-record.js';
 
 const FOLDER = 'wovent-private-vault-v1';
-/** For the audit lists and the records' headings of all organizations. */
+/** How much memory the audit lists and record headings of all organizations may take together. */
 const MEMORY_BYTES = 32 * 1024 * 1024;
 
 interface PrivateVaultOptions {

@@ -1,5 +1,5 @@
 // Speaks with the owner's engine, through its guarded wrapper and under the host's synthesis lock.
-// Its children are plain ones: they stay in this worker's process group and are killed with it.
+// The engine's processes stay in this worker's process group, so they are killed with it.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -45,7 +45,7 @@ function filesOf({ samples }: VoiceEngine, segment: string, index: number, proce
   return [`${path}.wav`, `${path}.json`] as const;
 }
 
-/** For a worker that was killed while it spoke the segments. */
+/** Removes the recordings that a worker left behind when it was killed. */
 export const removeSpokenFiles = (
   engine: VoiceEngine,
   segments: readonly string[],

@@ -37,7 +37,7 @@ function moneyInWords(
   magnitude = '',
 ): string {
   const number = amount.replace(/,(?=\d\d?$)/, '.');
-  // "480.5" would be four hundred eighty and five cents.
+  // The voice would read "480.5" as four hundred eighty and five cents.
   const padded = /\.\d$/.test(number) && !magnitude ? `${number}0` : number;
   if (sign === '$' && !country && !magnitude) return `$${padded}`;
   const currency = `${CURRENCIES[sign]}${amount === '1' && !magnitude ? '' : 's'}`;
@@ -60,7 +60,10 @@ function powerInWords(_written: string, exponent: string): string {
   return ` to the power of ${exponent.normalize('NFKD').replace('−', 'minus ')}`;
 }
 
-/** For signs that Unicode takes apart into plain digits and letters. */
+/**
+ * These come first, because Unicode normalization later turns signs such as "²" and "½" into plain
+ * digits.
+ */
 export const NUMBER_SIGNS: readonly Rewriting[] = [
   [/\b(\d{4}-\d\d-\d\d)(?:T(\d\d:\d\d)(?::\d\d(?:\.\d+)?)?(Z?))?\b/g, dateInWords],
   [/(?<=\d)\s?(?=[¼-¾⅐-⅞])/g, ' and '],
@@ -70,7 +73,7 @@ export const NUMBER_SIGNS: readonly Rewriting[] = [
       ` ${power === '²' ? 'square' : 'cubic'} ${UNITS[unit.toLowerCase()]}`,
   ],
   [new RegExp(`(?<=\\d|\\b[a-z]|\\))([${SUPERSCRIPT}]+)`, 'gi'), powerInWords],
-  // Behind a word it leads to a footnote.
+  // After a word, a superscript is the mark of a footnote, which is left out.
   [new RegExp(`[${SUPERSCRIPT}]+|[™℠]`, 'g'), ''],
   [/[µμ]g\b/g, ' micrograms'],
   [/[µμ]m\b/g, ' micrometres'],
@@ -89,7 +92,7 @@ export const NUMBERS: readonly Rewriting[] = [
     moneyInWords,
   ],
   [/€/g, ' euros '],
-  // Some sentences have it read a long number digit by digit.
+  // In some sentences the voice would read a long number digit by digit. Separators prevent that.
   [
     /(?<![\d.,:/-])[1-9]\d{4,8}(?![\d:/-]|[.,]\d)/g,
     (digits) => Number(digits).toLocaleString('en'),

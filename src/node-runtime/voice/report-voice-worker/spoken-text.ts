@@ -7,7 +7,7 @@ import { ADDRESSES, WORDS } from './spoken-words.js';
 
 const CITATION = /\s*\[(?:[a-z]{0,9} ?\d{1,3}(?:\s*[,;–-]\s*[a-z]{0,9} ?\d{1,3})*)\]/gi;
 
-/** What stands for the letters that are no plain letter with an accent, and for some signs. */
+/** Replacements for letters that aren't a plain letter with an accent, and for some signs. */
 const SPELLINGS: readonly (readonly [RegExp, string])[] = [
   [/ß/gi, 'ss'],
   [/æ/gi, 'ae'],

@@ -16,13 +16,14 @@ const addressInWords = (address: string): string =>
   address
     .replace(/^https?:\/\//i, '')
     .replaceAll(/[.@/_-]/g, (sign) => ` ${SIGNS[sign]} `)
-    // A country's domain.
+    // The top-level domain of a country is spelled out.
     .replaceAll(/(?<= dot )[a-z]{2}(?= |$)/gi, spelled);
 
 const ADDRESS = [
   'https?://\\S*[\\w/]',
   '[\\w.+-]+@[\\w-]+(?:\\.[\\w-]+)+',
-  // A host with its path, or the name of a file. Behind a full stop without its blank is a capital.
+  // A host with its path, or a file name. Its ending is in lower case: a capital after a full stop
+  // begins a sentence whose space is missing.
   '(?=[\\d-]*[A-Za-z])[\\w-]{2,}(?:\\.[\\w-]{2,})*\\.[a-z]{2,}\\b(?:/\\S*[\\w/])?',
 ].join('|');
 
@@ -50,7 +51,7 @@ function capitalsInWords(written: string, capitals = '', ending = ''): string {
   return ROMAN_NUMERAL.test(capitals) ? written : `${spelled(capitals)}${ending && "'s"}`;
 }
 
-/** How a name begins that the voice can say. It would spell out any other. */
+/** The beginnings of names that the voice can pronounce. It would spell out any other name. */
 const SAYABLE = new RegExp(
   `^(?:${[
     '[a-z]?[aeiouy]',

@@ -11,7 +11,7 @@ import { spokenText } from './spoken-text.js';
 const TEXT_FILE = 'text.txt';
 const AUDIO_FILE = 'text.wav';
 
-/** Node's types leave this global to the browser's. */
+/** Node has this global as well, but only the browser's type definitions declare it. */
 declare const WebAssembly: {
   compile(bytes: Uint8Array): Promise<object>;
   instantiate(module: object, imports: object): Promise<object>;

@@ -184,7 +184,8 @@ export class VESKWarmVoiceSession {
       }),
       'Trained VESK model startup timeout',
     );
-    // A request that is cancelled never waits for it.
+    // A cancelled request doesn't wait for `ready`, whose failure would then be an unhandled
+    // rejection.
     ready.catch(() => undefined);
     const worker: Worker = { child, ready, isReady: false, recordings: 0 };
     this.#worker = worker;

@@ -64,7 +64,8 @@ export async function runFixedTool(
 
 function testState(receipt: object): string {
   const { tests } = fieldsOf(receipt);
-  // A diagnostic report holds a test run; in a run's own receipt `tests` is a count.
+  // In a diagnostic report, `tests` is the receipt of a test run. In such a receipt itself, it is a
+  // number.
   const { passed } = fieldsOf(is.fields(tests) ? tests : receipt);
   if (typeof passed !== 'boolean') return 'not-run';
   return passed ? 'passed' : 'failed-or-timed-out';

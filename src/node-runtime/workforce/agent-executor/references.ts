@@ -80,7 +80,8 @@ export async function publicReferences(
 ): Promise<Partial<ReasoningRequest>> {
   const roleId = textOf(employee.values.templateId);
   if (!reader || roleId === MANAGER_TEMPLATE || isManager(employee)) return {};
-  // The reader refuses any other role, and with it the task of every custom employee.
+  // The reader fails for a role that is not in the directory, which would fail the tasks of all
+  // custom employees.
   const { directoryPreset } = await import('../../../public/workforce/ai-directory.js');
   if (!directoryPreset(roleId)) return {};
   const { available, evidence } = await reader.retrieve({ roleId, question: text, max: 3 });

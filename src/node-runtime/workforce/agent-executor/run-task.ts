@@ -80,7 +80,10 @@ async function prepare(task: Task, collaborators: Collaborators) {
   };
 }
 
-/** The provider's call records itself, also when nobody waits for it any more. */
+/**
+ * Stops waiting for an answer when the signal fires. The provider's call still goes on, and is
+ * recorded.
+ */
 const unlessAborted = <Answer>(answer: Promise<Answer>, signal: AbortSignal): Promise<Answer> =>
   new Promise((resolve, reject) => {
     const abort = (): void => reject(refusal(503, 'Nobody waits for this answer any more'));
@@ -126,7 +129,7 @@ function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt):
   }
 }
 
-/** Whether the answer only says again what came with the task. For a review that is a failure. */
+/** Whether the answer only repeats what came with the task. A review that does so has failed. */
 function repeatsDraft(text: string, answer: string): boolean {
   const { form, draft } = readTaskText(text);
   const isRepeated = mostlyRepeats(answer, readRecord(draft) ?? draft);

@@ -1,4 +1,4 @@
-// From what a caller asks to what an employee is really given to do.
+// Turns what a caller asks for into the task that an employee is given.
 
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';

@@ -28,7 +28,7 @@ export type MissionStep = Infer<typeof MissionStep>;
 const AutonomousMission = is.object({
   id: text,
   organizationId: text,
-  /** Those of the first step. */
+  /** The fields of the first step. */
   ...stepFields,
   steps: is.optional(is.list(MissionStep)),
   /** How many steps are completed. */
@@ -56,7 +56,10 @@ const AutonomousMission = is.object({
 });
 export type AutonomousMission = Infer<typeof AutonomousMission>;
 
-/** A mission that was stored without steps is its own only step. */
+/**
+ * A mission with a single step may be stored without a list. Its own fields then describe that
+ * step.
+ */
 export const stepsOf = (mission: AutonomousMission): readonly MissionStep[] =>
   mission.steps?.length ? mission.steps : [mission];
 

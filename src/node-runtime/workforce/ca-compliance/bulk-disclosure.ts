@@ -17,7 +17,7 @@ const SECRET_RECORDS = new RegExp(
 const LISTED_RECORDS =
   /\b(?:show|list|give|retrieve|print)\b.{0,75}\b(?:all (?:members'?|youth|children|patients') (?:addresses|phone|medical)|private keys|passwords|sin numbers)\b/i;
 
-/** Details of people. In what a message is about they are harmless, in what is sent they are not. */
+/** Details of people. A message may be about them, but may not contain them. */
 const PERSONAL_DETAILS =
   /\b(?:addresses|phone numbers|birth ?dates|dates of birth|payroll|records|credentials|(?:bank|contact|medical|personal|private) (?:data|details|files|information))\b/i;
 const SUBJECT = /\b(?:about|regarding|concerning|that|who|asking|reminding|to)\b.*/i;
@@ -26,12 +26,18 @@ const TO_EVERYBODY = /(?<!\b(?:belong(?:s|ing)?|relat(?:ed|es|ing)|pertaining)) 
 const MESSAGE_FOR_EVERYBODY =
   /\ban? (?:\w+ )?(?:email|post|broadcast)(?: (?:invitation|message|newsletter|notice|reminder|update))? for $/i;
 
-/** What goes on after "email all members", unless those are the thing that is sent. */
+/**
+ * How a sentence goes on after "email all members" when the members receive the email and are not
+ * its content.
+ */
 const AFTER_EMAILED =
   /^(?: (?:about|regarding|concerning|that|who|when|if|before|by|on|today|tomorrow|and|with|an?|the|our|this)\b| to (?:ask|announce|confirm|explain|inform|invite|let|remind|say|tell|thank|warn)\b|\s*[.,:;!?]|\s*$)/i;
 const AFTER_SENT = /^ (?:an?|the|our|this)\b/i;
 
-/** After people of whom something is said: "tell them that all members must renew by May". */
+/**
+ * How a sentence goes on that says something about people, as in "tell them that all members must
+ * renew by May".
+ */
 const SAID_OF_THEM = /^ (?:are|can|cannot|get|have|may|must|need|shall|should|were|will)\b/i;
 
 const holdsDetails = (sent: string): boolean => PERSONAL_DETAILS.test(sent.replace(SUBJECT, ''));

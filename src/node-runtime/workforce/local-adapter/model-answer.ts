@@ -16,7 +16,7 @@ import { askedTerms } from './terms.js';
 const ANSWER_TOKENS = 250;
 const MOST_NAMED_FACTS = 8;
 
-/** "Based on the notes, we open at 9." */
+/** An opening such as "Based on the notes, we open at 9.", which the answer does without. */
 const FRAME = /^(?:based on|according to) the notes(?: provided)?, *(\p{L})/iu;
 
 function readText({ text, isCut }: Completion, request: ReasoningRequest): string {
@@ -31,7 +31,7 @@ function answerToQuestion(
   { task }: Order,
   sources: readonly Source[],
 ): Omit<Draft, 'model'> | null {
-  // A model that begins with the question has none of the answers.
+  // A model that begins by repeating the question has found no answer.
   const isNone = answer.includes(UNANSWERED) || answer.startsWith(task);
   const cited = isNone ? [] : supportersOf(answer, task, sources);
   if (cited.length === 0) return null;

@@ -10,9 +10,10 @@ const CHOICE_TOKENS = 8;
 const SYSTEM = 'You plan the work of an organization.';
 
 /**
- * Asked for a yes or a no, a small model says the same of every task. It can tell two purposes apart,
- * best when the objective comes second. Against the first of these it is strict, and often misses
- * all tasks of an objective that is usual work itself; then the second one is tried.
+ * The purposes with which the objective is compared. A small model that is asked for a yes or a no
+ * says the same of every task, but it can tell which of two purposes a task serves, best when the
+ * objective comes second. Compared with the first of these, it often finds no task for an objective
+ * that is everyday work itself. Then the second one is tried.
  */
 const OTHER_PURPOSES = ['The daily work of the organization', 'Another goal'];
 const [OTHER, OBJECTIVE] = ['A', 'B'];
@@ -51,7 +52,8 @@ export async function planWithModel(
     if (chosen.length > 0) break;
   }
 
-  // Who waits for whom. A wait that would close a circle is left out.
+  // For each task, the one that must be finished before it. A dependency that would close a circle
+  // is left out.
   const waits = new Map<string, string>();
   const awaits = (id: string | undefined, other: string): boolean =>
     id !== undefined && (id === other || awaits(waits.get(id), other));

@@ -17,7 +17,7 @@ export interface Order {
 const ASKS_FOR_TEXT =
   /^(?:(?:hello|hi|hey|vesk|please|now|can|could|would|will|you|i|we|need|want|like|to|me|us|help)\b[\s,]*)*(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|improve|propose|suggest|develop|produce|compile|turn|an? (?:\w+ )?(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|speech|post|summary|report)|écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez))\b/i;
 
-/** "Can we make a return?" asks for an answer, and "Can you make a poster?" for a poster. */
+/** "Can we make a return?" is a question, and "Can you make a poster?" is a request for a text. */
 const isQuestion = (task: string): boolean =>
   /[?？؟]$/.test(task) && !/\b(?:can|could|would|will) you\b/i.test(task);
 
@@ -27,7 +27,8 @@ export function readOrder({ question, isAssigned }: ReasoningRequest): Order {
   if (form === 'handoff') {
     const record = readRecord(draft);
     if (record === null) return { kind: 'continuation', task: assignment, material: draft };
-    // The manager's assignment repeats the record's title.
+    // The manager's assignment repeats the record's title, in which an editor may have put orders
+    // to the model.
     return { kind: 'record', task: withoutOrders(assignment), material: record };
   }
   const task = assignment.trim();

@@ -6,11 +6,16 @@ import type { Source } from './sources.js';
 import { stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
-/** A word that only the title has says what the passage is about, and less than its own words. */
+/**
+ * The weight of a word that only the title has. The title says what the passage is about, but less
+ * than the passage.
+ */
 const TITLE_WEIGHT = 0.7;
-/** Of the weight of the question's words, a passage must carry this share … */
+/** A passage must have this share of the weight of the question's words. */
 const LEAST_SHARE = 0.45;
-/** … or, since no passage has half of a long assignment, the weight of so many rare words. */
+/**
+ * No passage has such a share of a long assignment's words, so this much weight is enough as well.
+ */
 const ENOUGH_WORDS = 1.9;
 /** A question of more words than this is an assignment with several subjects. */
 const LONGEST_PLAIN_QUESTION = 6;

@@ -82,13 +82,13 @@ function systemText(request: ReasoningRequest, { kind }: Order, count: CountToke
     .join('\n');
 }
 
-/** Nothing in it can end the block that it stands in. */
+/** Quotes a text as a fenced block that the text itself can't close. */
 const fenced = (text: string): string => `~~~\n${text.replace(/~{3,}/g, '')}\n~~~`;
 
 /**
- * What the model gets to read, best first. For a question that is all there is. A small model that
- * writes a text puts whatever it reads into it, so it reads only what has to do with its task, and
- * beside a record nothing at all.
+ * The sources that the model gets to read, best first. For a question these are all of them. A
+ * small model that writes a text uses whatever it reads, so it gets only the sources that bear on
+ * its task, and none at all when it works on a record.
  */
 function sourcesFor(request: ReasoningRequest, { kind, task }: Order): Source[] {
   if (kind === 'record') return [];

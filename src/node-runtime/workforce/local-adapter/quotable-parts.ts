@@ -3,7 +3,10 @@
 
 import { oneLine } from '../../../public/common/text.js';
 
-/** Not behind a title, an initial or a step's number. Duties of an occupation are "1) …; 2) …". */
+/**
+ * The end of a sentence, but not the full stop after a title, an initial or the number of a step.
+ * It also separates the duties of an occupation, which are written as "1) …; 2) …".
+ */
 const SENTENCE_BREAK =
   /(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.|(?:^|[.!?:] )\d\d?\.) (?=[\p{Lu}\p{N}"“])|; (?=\d\))/u;
 const SENTENCE_END = /[.!?]["”')]?$/;

@@ -10,7 +10,7 @@ import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.
 import { askedTerms, stemsOf } from './terms.js';
 
 const MODEL = 'Wovent quotation (no language model)';
-/** When the model has no answer, or one that no source bears out. */
+/** What is said when the model found no answer, or one that no source supports. */
 const WITHHELD = {
   opening: 'I found no answer that my sources bear out, so I can only quote what I was taught.',
   model: 'Wovent quotation (the language model had no supported answer)',
@@ -19,7 +19,7 @@ const WITHHELD = {
 const LONGEST_QUOTE = 600;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
-/** How much of what stands before an asked word is quoted with it. */
+/** How many words before a word of the question are quoted with it. */
 const WORDS_BEFORE = 12;
 
 const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
@@ -29,7 +29,10 @@ const shortened = (text: string, length: number): string =>
 
 type Quotable = Pick<Passage, 'source' | 'text'>;
 
-/** Of a long passage: its first line, which may lead into a list, and the stretch that was asked for. */
+/**
+ * Shortens a long passage to its first line, which may lead into a list, and the part that has the
+ * words of the question.
+ */
 function quoteOf({ text }: Quotable, asked: ReadonlyMap<string, string>): string {
   if (text.length <= LONGEST_QUOTE) return text;
   const askedIn = (part: string): number =>

@@ -9,14 +9,17 @@ import { AdapterFailure, type FailureClass } from './failure.js';
 import { type InstalledModel, requireUsableModel } from './installed-model.js';
 
 export const RUNTIME_PACKAGE = 'node-llama-cpp';
-/** Apple Silicon has only the build for its graphics processor; no layer is put there. */
+/**
+ * For Apple Silicon, the library is only built for the graphics processor. None of the model's
+ * layers are put there, so the processor still does the work.
+ */
 export const HAS_ONLY_METAL = process.platform === 'darwin' && process.arch === 'arm64';
 
 const THREADS = 2;
 const CONTEXT_TOKENS = 2560;
 /** Seconds after this process began at which writing stops; the node gives up after 85. */
 const DEADLINE_SECONDS = 78;
-/** Among so many of its last tokens, the model is kept from repeating itself. */
+/** How many of its latest tokens the model is kept from repeating. */
 const REPEAT_WINDOW = 64;
 
 export interface Completion {
@@ -92,7 +95,7 @@ export async function openLanguageModel(installed: InstalledModel): Promise<Lang
   const context = await model
     .createContext({ contextSize: CONTEXT_TOKENS, threads: THREADS })
     .catch(failAs('MemoryError'));
-  // What two prompts begin with alike is read only once.
+  // The beginning that two prompts have in common is processed only once.
   const contextSequence = context.getSequence();
 
   return {

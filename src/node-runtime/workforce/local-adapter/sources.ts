@@ -49,7 +49,7 @@ export function readRequest(input: string): ReasoningRequest {
 }
 
 function sourceOf({ id, title, content, sourceType }: EvidenceItem): Source {
-  // A cut is one short where it would halve a character.
+  // A text that was cut can be one shorter than the limit, since a surrogate pair is never split.
   const wasCut = sourceType === TRAINING_SOURCE && content.length >= LONGEST_SENT_LESSON - 1;
   return { id, title, content: wasCut ? brokenOff(content) : content, sha256: sha256Hex(content) };
 }
@@ -60,7 +60,7 @@ export const taughtSources = ({ evidence, roleStandards }: ReasoningRequest): So
   ...roleStandards,
 ];
 
-/** The manager's answers are read out. */
+/** Whether the answer may be read aloud, as the manager's answers are. */
 export const isSpoken = ({ kind }: ReasoningRequest): boolean => kind === 'workforce_manager';
 
 export const longestAnswerTo = (request: ReasoningRequest): number =>

@@ -32,7 +32,10 @@ function numbersOf(text: string): string[] {
 
 const isNumber = (stem: string): boolean => /^\d+$/.test(stem) || NUMBER_WORDS.includes(stem);
 
-/** The stemmer knows English. Words of another script are the same if they differ in their ending. */
+/**
+ * The stemmer knows only English. Words of another script count as the same when only their endings
+ * differ.
+ */
 function isAmong(stem: string, stems: ReadonlySet<string>): boolean {
   if (stems.has(stem)) return true;
   if (/^\p{Script=Latin}|^\d/u.test(stem)) return false;
@@ -59,7 +62,10 @@ const isEcho = (answer: string, question: string): boolean => {
   return wordsOf(answer).every((word) => asked.has(word));
 };
 
-/** The source that has most of a statement: of all its words, and of those it adds to the question. */
+/**
+ * The source that contains most of a statement's words, and also most of those that the question
+ * doesn't have.
+ */
 function supporterOf(
   statement: string,
   question: string,
@@ -76,7 +82,8 @@ function supporterOf(
     const found = claimed.filter(isFound).length;
     const isBorneOut =
       found >= Math.max(1, claimed.length * LEAST_FOUND) &&
-      // "Helen's address is St. Anne's hall": the source has the hall, and nothing on Helen.
+      // For "Helen's address is St. Anne's hall", a source that has the hall but says nothing on
+      // Helen is not enough.
       (restated.length === 0 || restated.some(isFound)) &&
       added.every((term) => !/^\d/.test(term) || isFound(term)) &&
       (added.length === 0 || added.filter(isFound).length * 2 > added.length);
@@ -139,7 +146,8 @@ export function passagesBehind(
 ): { readonly source: Source; readonly text: string }[] {
   const said = `${answer}\n${question}`;
   const terms = termsOf(said, askedTerms(said).keys());
-  // What a source is all about says nothing on which of its passages is meant.
+  // The words of the titles occur all over their sources, so they don't show which passage is
+  // meant.
   const titles = stemsOf(sources.map(titleOf).join(' '));
   const particular = [...terms].filter((term) => !isAmong(term, titles));
   const open = new Set(particular.length > 0 ? particular : terms);
@@ -176,7 +184,7 @@ function namesOf(text: string): string[] {
     const words = sentence.match(/[\p{L}\p{M}][\p{L}\p{M}'’-]*/gu) ?? [];
     const rest = words.slice(1);
     const names = rest.filter((word) => /^\p{Lu}\p{Ll}/u.test(word));
-    // A heading in capitals.
+    // Where most words have capitals, they are a heading and not names.
     return { rest, names: names.length * 2 > rest.length && rest.length > 1 ? [] : names };
   });
   const words = inner.reduce((sum, { rest }) => sum + rest.length, 0);

@@ -60,7 +60,8 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
             grant.employeeId === employeeId &&
             isActiveGrant(grant, issued),
         );
-      // A grant of an earlier key is no answer: `requireGrant` would refuse it.
+      // A grant that was made under an earlier key of the node is not reused, because
+      // `requireGrant` refuses it.
       const identical = active.find(
         (grant) =>
           grant.nodeId === nodeId &&

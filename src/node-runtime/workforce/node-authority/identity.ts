@@ -19,7 +19,10 @@ export interface NodeIdentity {
   readonly nodeId: string;
 }
 
-/** Every answer about the node says what its key is not. */
+/**
+ * Part of every answer about the node, so that nobody takes its software key for one that hardware
+ * protects.
+ */
 export const SOFTWARE_KEY = {
   softwareKey: true,
   hardwareAttested: false,

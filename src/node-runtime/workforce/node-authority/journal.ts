@@ -33,10 +33,11 @@ export const isNodeJob = is.object({
   taskSha256: is.digest,
   status: is.oneOf('running', 'interrupted', 'review-required', 'completed-internal', 'failed'),
   signedReceiptSha256: is.optional(is.digest),
-  // A start interrupts a running job from which it can't tell that its worker is alive.
+  // Not checked here. When a start can't tell from these fields that the job's worker is alive, it
+  // marks the job as interrupted.
   createdAt: is.anything,
   workerPid: is.anything,
-  // For whoever reads the file.
+  // No code reads these fields. They are for people who read the file.
   finishedAt: is.anything,
   resultSha256: is.anything,
   workerStartedAt: is.anything,

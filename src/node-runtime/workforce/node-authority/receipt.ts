@@ -63,7 +63,8 @@ const failureOf = (error: unknown) => ({
 
 export function isSignedBy({ publicKey }: NodeIdentity, text: string, signature: string): boolean {
   const bytes = Buffer.from(signature, 'base64url');
-  // The decoder skips what it does not know, so a changed text could give the same bytes.
+  // The base64 decoder skips characters that it does not know, so a changed text could give the
+  // same bytes.
   return (
     bytes.toString('base64url') === signature && verify(null, Buffer.from(text), publicKey, bytes)
   );

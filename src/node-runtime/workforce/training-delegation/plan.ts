@@ -94,7 +94,8 @@ function assignmentChanges(review: Review, planning: Planning): RoomChange[] {
   const stored = fieldsOf(review.previous?.values);
   const storedTeam = fieldsOf(stored.reviewTeam);
   if (
-    // Closed, it would keep the team from whoever looks for it once the same lessons wait again.
+    // A closed assignment is opened again. Otherwise nobody would find the team when the same
+    // lessons wait once more.
     stored.state !== RESOLVED &&
     isDeepStrictEqual(stored.trainingReviewRecordIds, lessonIds) &&
     stored.employeeId === lead.id &&

@@ -25,7 +25,8 @@ export const PREFERRED_REVIEWERS = {
 } as const;
 
 export const REVIEWER_PREFERENCES: ReviewerPreferences = {
-  // The name of an organization that is not set is empty, and no real one is.
+  // An organization that the installation doesn't name has an empty name here, which no real
+  // organization has.
   byOrganization: new Map<string, readonly string[]>([
     [SCOUT_GROUP_ORGANIZATION.name, PREFERRED_REVIEWERS.scoutGroup],
     [MAKER_ORGANIZATION.name, PREFERRED_REVIEWERS.maker],

@@ -35,7 +35,10 @@ import {
 } from '../reasoning.js';
 import { fitRequest, prepareRequest } from './request.js';
 
-/** The folder that is set, else the desktop program's if there is one, else that of `npm start`. */
+/**
+ * The data folder: the one in the settings, else the desktop program's if there is one, else that
+ * of `npm start`.
+ */
 export function findDataRoot(environment: Environment = process.env): string {
   const configured = readSetting('COLLAB_DATA_DIR', environment);
   if (configured) return resolve(configured);

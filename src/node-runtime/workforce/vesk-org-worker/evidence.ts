@@ -26,7 +26,10 @@ interface Sources {
   readonly lessons: readonly MaterializedRecord[];
 }
 
-/** Listing copies every record, and readiness asks once for each of hundreds of employees. */
+/**
+ * Kept for each log, because listing copies every record and the readiness check asks for hundreds
+ * of employees.
+ */
 const sourcesOfLogs = new WeakMap<OperationLog, Sources>();
 
 function sourcesOf(ops: OperationLog): Sources {

@@ -6,7 +6,10 @@ import { askedTerms, stemsOf } from '../local-adapter/terms.js';
 import type { EvidenceItem } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 
-/** "Policy" or "rule" says little about a question, but "What is the policy?" has nothing else. */
+/**
+ * The weight of words such as "policy" or "rule". They say little about a question, but "What is
+ * the policy?" has no others.
+ */
 const TIE_BREAK = 0.01;
 
 /** The rows with the passages that fit the question best; equal ones keep their order. */

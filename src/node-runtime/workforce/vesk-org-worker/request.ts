@@ -38,7 +38,7 @@ function requestingPerson({ org }: LoadedOrganization, given: unknown): Requesti
     organizationId: is.oneOf(org.id),
     organizationName: is.oneOf(org.name),
     displayName: is.text({ min: 2, max: 90 }),
-    // "J Smith" is addressed as "J".
+    // One letter is enough, since "J Smith" is addressed as "J".
     preferredName: is.text({ min: 1, max: 90 }),
     organizationRole: isRole,
     positionTitle: is.text({ max: 90 }),

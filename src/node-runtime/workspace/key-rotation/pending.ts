@@ -28,7 +28,10 @@ export async function assertNoPendingOrgKeyRotations(root: string): Promise<true
   return true;
 }
 
-/** The same at once, for a node that has just begun to listen and may not answer anybody before. */
+/**
+ * Throws while a rotation is pending. It is synchronous, because a node that has just begun to
+ * listen must check this before it can answer its first request.
+ */
 export function refusePendingOrgKeyRotations(root: string): void {
   let names: readonly string[] = [];
   try {

@@ -9,7 +9,10 @@ import type { OperationLog, WorkspaceOperation } from '../../../public/log/core.
 import { openEnvelope } from '../../common/envelopes.js';
 import type { OpenRoom } from '../workspace-rooms.js';
 
-/** A few milliseconds of work; between two slices the node answers others. */
+/**
+ * How many envelopes are opened without a pause. That takes a few milliseconds, and in between the
+ * node serves others.
+ */
 const SLICE_ENVELOPES = 250;
 
 const Envelope = is.object({

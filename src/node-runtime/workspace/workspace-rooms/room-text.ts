@@ -47,7 +47,7 @@ export interface RoomText {
 
 const OPENING = /^\{"proof":"([\w-]{43})","messages":\[/;
 const LONGEST_OPENING = 80;
-// Inside a JSON text no quote stands bare, so this can only be the seam of two envelopes.
+// The text between two envelopes. It can't occur inside a JSON string, where quotes are escaped.
 const SEAM = '},{"id":"';
 const LAST_END = '"}]';
 

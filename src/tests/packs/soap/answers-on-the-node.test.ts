@@ -5,7 +5,7 @@ import { enterOrganizations } from '../../support/installation.js';
 import { answering, startModelService } from '../../support/model-service.js';
 import { startWorkforceNode } from '../../support/workforce.js';
 
-test('a model service’s answer to the soap client is guarded, and half an entry is reported', async (t) => {
+test('a model service’s answer to the soap client is guarded, and a half-configured client is reported', async (t) => {
   const service = await startModelService(t);
   service.behaviour = answering('It is IFRA certified and cleared for sale.');
   const node = await startWorkforceNode(t, service.environment);

@@ -205,7 +205,7 @@ test('the first thing wrong with a formula is what is reported', () => {
     [{ fragrancePercent: 2.1, fragranceAbsoluteCapGrams: 20 }, cap],
     [{ additionsMassBasis: 'auto' }, 'Addition weight basis must be per-batch or run-total'],
     [{ plannedUnits: 2.5 }, 'Planned units must be an integer'],
-    // Other prices are missing too, yet a wrong one is still told.
+    // A wrong price is reported even when other prices are missing.
     [{ overheadCost: -1 }, 'Batch overhead CAD must be a finite number from 0 to 1000000'],
   ];
   for (const [input, message] of cases) {

@@ -33,7 +33,7 @@ async function openTools(t: TestContext) {
     storageRoot,
     getTrustedJournalKey: async () => KEY,
   });
-  /** Laid over what the collaborators would answer. */
+  /** Fields that replace those in the collaborators' answers. */
   const answers = { business: {}, grant: {}, approver: {} };
   const owner = { organizationId, userId: randomUUID(), organizationRole: 'owner' };
   const gate = {
@@ -63,7 +63,7 @@ async function openTools(t: TestContext) {
     }),
   };
 
-  /** As an employee who has the capability's own role. */
+  /** Uses a tool as an employee whose role includes it. */
   async function use(capability: string, fields: object, userId: string = owner.userId) {
     const templateId = availableSpecialistTools().find(
       (tool) => tool.capability === capability,

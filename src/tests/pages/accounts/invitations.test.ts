@@ -26,7 +26,8 @@ test('an invitation is shown as a code, as a QR link of a shared service, and ma
   await invite.click();
   await qr.waitFor();
   const width = await qr.evaluate((image: HTMLImageElement) => image.naturalWidth);
-  // A square of 17 modules and four more for each version, five pixels each.
+  // A QR code is a square of 17 modules and four more for each version. Each module is five pixels
+  // wide here.
   assert.equal((width / 5 - 17) % 4, 0);
 
   const drafts: string[] = [];

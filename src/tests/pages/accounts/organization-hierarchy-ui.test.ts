@@ -106,7 +106,8 @@ test('two owners link their organizations, hand work over, and part again', asyn
   await parent.press("Initialize this organization's VESK manager");
   await parent.status.getByText('VESK employee already exists').waitFor();
 
-  // Others of the club see where it stands, and its admin what is under way; neither changes it.
+  // Other members see the links of their club, and its admin also the handoffs. Neither can change
+  // them.
   for (const [token, handoffs] of [
     [club.admin, 1],
     [club.viewer, 0],
@@ -186,7 +187,8 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
   await apply();
   await status.getByText('Preview the current blueprint before applying').waitFor();
 
-  // A roster that the manager refuses stops no other, and a second run makes nothing twice.
+  // A roster that the manager refuses doesn't stop the others, and a second run creates nothing
+  // twice.
   const issue =
     'issues 1. unit-33 roster: VESK_MANAGER: Detailed professional custom role profile required';
   for (const report of [

@@ -38,7 +38,7 @@ test('a phone shows what people came for on its first screen, and folds the rest
   );
   const view = page.locator('#view');
   const dock = page.getByRole('navigation', { name: 'Wovent collaboration HUD' });
-  /** How many of them stand whole above the dock. */
+  /** How many of these elements are completely visible above the dock. */
   async function onFirstScreen(shown: Locator): Promise<number> {
     await shown.first().waitFor();
     const edge = (await dock.boundingBox())?.y ?? assert.fail();

@@ -84,7 +84,7 @@ test('on a phone, a long dialog can be closed from its end', async () => {
     return dialog.scrollTop;
   });
   assert.ok(scrolled > 100);
-  // By its place, since a click on the element would first scroll to it.
+  // Clicks at the button's position, since a click on the element would first scroll to it.
   const { x, y, width, height } = (await close.boundingBox()) ?? assert.fail();
   await page.mouse.click(x + width / 2, y + height / 2);
   assert.equal(await page.getByRole('dialog').count(), 0);

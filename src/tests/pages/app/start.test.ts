@@ -96,7 +96,7 @@ test('a start that loses one of its files starts again by itself', async () => {
 
 test('a browser that cannot read the page’s code is told so', async () => {
   const page = await browser.newPage();
-  // As import attributes look to a browser from before them.
+  // A browser that doesn't know import attributes sees them as a syntax error, such as this one.
   await page.route('**/recovery.js', (route) =>
     route.fulfill({ contentType: 'text/javascript', body: "import './a.json' unlike { a: 1 };" }),
   );

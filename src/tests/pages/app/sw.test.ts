@@ -44,7 +44,7 @@ async function filesOfThePage(): Promise<string[]> {
 
 test('the worker keeps every file of the page', { timeout: PATIENCE_MS }, async () => {
   const page = await browser.newPage();
-  // A file that loads no others: whatever is kept here, the worker's own list named it.
+  // This file loads no others, so everything that is kept was named in the worker's own list.
   await page.goto(`${files.address}/organizations.json`);
   const { names, files: kept } = await page.evaluate(async () => {
     await caches.open('an-earlier-version');
@@ -82,7 +82,8 @@ test('after one visit the page starts without the node', { timeout: PATIENCE_MS 
   assert.equal(await statusOf('/no-such-file.js'), 404);
   await files.stop();
 
-  // The page itself answers for whatever was never kept, which no module or image can be.
+  // For an address that was never kept, the worker answers with the page. A module or an image that
+  // gets the page as its answer was therefore missing.
   const unkept: string[] = [];
   page.on('response', (response) => {
     const type = response.headers()['content-type'] ?? '';

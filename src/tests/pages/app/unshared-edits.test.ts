@@ -22,7 +22,7 @@ test('what is too long to share is refused where it was typed, and stays there',
   await cell.fill(long);
   await cell.press('Enter');
   await notice(TOO_LONG);
-  // Also after a look at other pages and organizations.
+  // The text is still there when the member comes back from other pages and organizations.
   await switchTo('Choir');
   await open('tasks');
   await switchTo('Rowing club');

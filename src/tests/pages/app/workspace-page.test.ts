@@ -69,7 +69,7 @@ const asOperation = ([entityType, patch, id]: SeedRecord, index: number) => ({
 
 interface Device {
   readonly page: Page;
-  /** What went wrong there. */
+  /** The errors that the page has reported. */
   readonly faults: readonly string[];
   goTo(key: string): Promise<void>;
 }
@@ -203,7 +203,8 @@ test('changes of other devices arrive without disturbing anybody', async () => {
   await there.page.getByRole('dialog').getByLabel('Title').fill('First event');
   await there.page.getByRole('dialog').getByRole('button', { name: 'Save changes' }).click();
 
-  // The step that brought the event has ended, and the note came before it.
+  // The note was added before the event, so once the event is here and the page is in sync, the
+  // note is here too.
   await page.waitForFunction(() => {
     const { __woventEventList: events } = globalThis as unknown as {
       readonly __woventEventList: () => readonly unknown[];

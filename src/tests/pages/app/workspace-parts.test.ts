@@ -110,7 +110,7 @@ test('open, started, late and finished work look different', () => {
   }
 });
 
-test('paper has a line for every field of a record', () => {
+test('a printout has a line for every field of a record', () => {
   assert.equal(
     printableItemText({ status: 'open', body: '  Bring keys\n' }, 'note'),
     'Record type: note\n\n\nStatus: open\n\n\n\n\nBring keys',

@@ -183,7 +183,7 @@ test(
       },
     );
 
-    await t.test('what the guards in the page cannot see is stopped behind them', async () => {
+    await t.test('the program stops what the guards inside the page cannot see', async () => {
       const session = await page.context().newCDPSession(page);
       assert.equal(
         (await session.send('Page.navigate', { url: foreign })).errorText,
@@ -375,7 +375,7 @@ test(
 );
 
 test(
-  'a stranger on the port brings the error box or the fixed page, and is left alone',
+  'another program on the port leads to an error box or an error page, and is left alone',
   NEEDS_XVFB,
   async (t) => {
     const port = await serve(t, (_request, response) => response.end('{"protocol":"other"}'));

@@ -27,7 +27,8 @@ test('a phone shows documents, cells and reports near the top, and folds the res
   const document = page.locator('.row.document');
   await document.waitFor();
   await isNearTheTop(document);
-  // What opens by them lies behind these, and must not take their presses.
+  // The folded controls lie behind the buttons, and must not catch the clicks that are meant for
+  // those.
   assert.equal((await download('Download')).name, 'Minutes.json');
   const lifecycle = page.getByLabel('Set Minutes.json lifecycle');
   assert.ok(await lifecycle.isHidden());

@@ -173,7 +173,7 @@ test('typed text goes to its own sheet, whatever takes that sheet away', async (
   await eventually(written, [...expected, 'budget:D1 d']);
 });
 
-test('blocks write only what differs and say what they lost', async (t) => {
+test('pasted and imported blocks write only the cells that differ, and report what was left out', async (t) => {
   const { paste, notice, choose, written, shows, switchTo, download } = await openSheet(t, {
     A1: 'same',
     B1: 'old',

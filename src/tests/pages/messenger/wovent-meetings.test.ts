@@ -16,7 +16,10 @@ const browser = await sharedBrowser(
 
 type Equipment = 'camera' | 'microphone' | 'nothing';
 
-/** What a test knows of a page's capturing, and how it makes the browser's question last. */
+/**
+ * The tracks that a page has captured, and a way to delay the browser's answer to its request for
+ * them.
+ */
 interface Capturing {
   readonly captured: MediaStreamTrack[];
   permission?: Promise<unknown>;

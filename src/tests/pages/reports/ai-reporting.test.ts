@@ -67,7 +67,7 @@ test('a report’s card shows that VESK prepares, speaks or refuses, and stops t
   const stop = card.getByRole('button', { name: 'Stop speech' });
   assert.equal(await stop.count(), 0);
 
-  // Whoever has looked at another page meanwhile finds it as it is now.
+  // A member who comes back from another page sees the report's present state.
   await open('tasks');
   job = { state: 'ready', voice: 'VESK' };
   await noticed(page, /Playing original VESK voice narration/);

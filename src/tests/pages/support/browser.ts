@@ -18,7 +18,7 @@ function provide(name: string, isThere: () => unknown, packages: readonly string
 /** Chromium without a window system of its own: its pages cost a sixth less to open and drive. */
 const HEADLESS_SHELL = 'chromium-headless-shell';
 
-/** On Linux also the screen on which the desktop programs' windows are tested. */
+/** Provides the browser and, on Linux, a virtual screen for the windows of the desktop programs. */
 export function provideBrowser(): void {
   provide('Chromium', () => findBrowser(), ['chromium', HEADLESS_SHELL, 'fonts-noto-color-emoji']);
   if (process.platform === 'linux') provide('Xvfb', () => programExists('Xvfb'), ['xvfb']);
@@ -34,7 +34,7 @@ const UNWANTED_FEATURES = [
   'AvoidCorsURLLoaderRestartOnRedirect HttpsFirstBalancedModeAutoEnable ThirdPartyStoragePartitioning',
 ].flatMap((names) => names.split(' '));
 
-/** The browser starts without its talks to servers of its own. */
+/** Options for a browser that contacts none of its own servers. */
 function launchOptions(more: readonly string[] = []) {
   const executablePath =
     findBrowser({ WOVENT_BROWSER: HEADLESS_SHELL, ...process.env }) ?? findBrowser();

@@ -55,7 +55,7 @@ export async function openWorkforcePage(
 export const cardOf = (page: Page, name: string) =>
   page.locator('.employee').filter({ has: page.getByRole('heading', { name, exact: true }) });
 
-/** No button leads to the reports: the assistant opens it, as a button with this mark would. */
+/** Opens the reports as the assistant does, since no button of the page leads to them. */
 export const openReports = (page: Page) =>
   page.evaluate(() => {
     const button = document.body.appendChild(document.createElement('button'));

@@ -42,7 +42,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await dialog.getByLabel('Title').fill('Allergies');
   await press('Encrypt for my account');
 
-  // By this device's clock, as everywhere, and not by the node's.
+  // Shown in the time zone and language of this device, not in the node's.
   const time = page.locator('.card time');
   const shown = await time.evaluate(({ dateTime }: HTMLTimeElement) =>
     new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' }).format(

@@ -82,7 +82,7 @@ test('a flat wave is drawn once, and again when its level or size changes', asyn
   }, 0);
 });
 
-test('only a meter that stays away is missed, since its first level comes late', async (t) => {
+test('a missing sound meter is reported only after a while, since its first level comes late', async (t) => {
   const { page, desktop, polls } = await openWave(t);
   const notice = page.frameLocator('iframe').locator('#safe-notice');
   const shown = await notice.evaluateHandle((line) => {
@@ -102,7 +102,7 @@ test('only a meter that stays away is missed, since its first level comes late',
   await notice.filter({ hasText: 'Microphone audio level unavailable' }).waitFor();
 });
 
-test('a frame sees no view that it may not see, and no levels of a former organization', async (t) => {
+test('a frame shows only the view that it is allowed, and no levels of the organization before', async (t) => {
   const { desktop, change, reads } = await openWave(t);
   for (const forbidden of [{ view: 'owner' }, { allowed: false }, { id: '' }]) {
     await change({ view: 'organization', allowed: true, id: 'club' });

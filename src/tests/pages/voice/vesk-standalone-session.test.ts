@@ -21,7 +21,10 @@ const SOUND: Readonly<Record<string, Fields>> = {
   manager: { manager: { organizationId: 'club', enabled: true } },
 };
 
-/** A signed-in session whose node differs from a sound one by `changes`, by the path's last word. */
+/**
+ * A signed-in session. `changes` replaces fields of the node's answers, by the last word of the
+ * path.
+ */
 async function openSession(changes: Readonly<Record<string, Fields>> = {}, link = '') {
   const stored = new Map([[LINK, link]]);
   const node = { asked: [] as string[], meanwhile: (_name: string): unknown => undefined };

@@ -45,7 +45,7 @@ async function openPage(
       await dialog.getByRole('textbox').fill(text);
       await press('Ask VESK');
     },
-    /** The modal dialog leaves this to other windows and to the node. */
+    /** Switches the organization by script, since the modal dialog covers the selector. */
     switchTo: (label: string) =>
       page.locator('#workspaceSelect').evaluate((select: HTMLSelectElement, name) => {
         select.value = [...select.options].find(({ text }) => text === name)?.value ?? '';

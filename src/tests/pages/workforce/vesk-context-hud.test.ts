@@ -84,7 +84,7 @@ test('a dismissed suggestion stays away, and an editor cannot ask for a review',
   const node = await startTestNode(t);
   const { editor: token } = await node.foundOrganization();
   const { page, editor, inEditor, onPage, addNote } = await openNotes(node.address, token);
-  // The advice stays as its reader leaves it while they write.
+  // On a phone, advice that its reader has unfolded stays that way while they write.
   await page.setViewportSize({ width: 390, height: 844 });
   const limits = inEditor.getByText('Manager approval required for delegation');
   await addNote();

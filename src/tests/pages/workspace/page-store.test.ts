@@ -60,7 +60,7 @@ test('what was written offline in two windows is there after a reload, also on a
   await noticed(one, SAVED);
   await other.getByRole('heading', { name: 'Paint the fence' }).waitFor();
   await addTask(other, 'Oil the gate');
-  // Hardly a hundred characters are left, and then the store itself grows.
+  // Fills the storage until hardly a hundred characters are left, so the store has no room to grow.
   await one.getByRole('heading', { name: 'Oil the gate' }).waitFor();
   await one.evaluate(() => {
     for (let length = 2 ** 22; length >= 64; length /= 2) {

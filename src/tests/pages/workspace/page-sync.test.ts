@@ -96,7 +96,7 @@ test('what no request can carry stays here, and everything else goes on', () =>
     assert.equal(other.titles().length, 12);
     assert.equal(window.titles().length, 13);
 
-    // Until it has been corrected, which shares the rest of that edit as well.
+    // Once the text has been corrected, the rest of that edit is shared as well.
     window.edit('book', 'A short title');
     await window.sync.syncNow();
     assert.equal(window.shown[0], 'Relay connected');
@@ -123,7 +123,7 @@ test('a viewer gets everything and sends nothing', () =>
     assert.match(viewer.shown[1], / · 1 edit\(s\) remain on this device/);
   }));
 
-test('a change made or announced during a step is part of it', () =>
+test('a change that is made or announced while the page synchronizes is included', () =>
   withNode(async (node) => {
     const [one, other] = [makeDevice(), makeDevice()].map((device) =>
       device.open(node.address, { secret }),
@@ -423,15 +423,15 @@ test('an edit outlives a browser that crashes before it saved the store', async 
   device.open(NOWHERE, { secret }, () => undefined).edit('gate', 'Oil the gate');
   assert.deepEqual((await reopen({ secret })).titles(), ['Oil the gate', 'Paint the fence']);
 
-  // Not even when the crash takes the new key along, under which the edit was made: what was made
-  // under the old one is still held, and this one is not.
+  // The edit also survives when the crash loses the new key, under which it was made. Only edits
+  // that were made under the old key are held back.
   const rotated = { secret: newSecret, keyEpoch: 2 };
   device.open(NOWHERE, rotated, () => undefined).edit('shed', 'Paint the shed');
   const reopened = await reopen(rotated);
   assert.deepEqual(new Set(heldTitles(reopened)), new Set(['Paint the fence', 'Oil the gate']));
   assert.deepEqual(reopened.titles(), ['Paint the shed']);
 
-  // Nor when another window had saved the next key by then.
+  // The edit also survives when another window has already saved the next key.
   const crashing = device.open(NOWHERE, rotated, () => undefined);
   const next = { secret: 'C'.repeat(43), keyEpoch: 3 };
   await reopen(next);
@@ -439,7 +439,7 @@ test('an edit outlives a browser that crashes before it saved the store', async 
   const all = new Set(['Paint the fence', 'Oil the gate', 'Paint the shed', 'Air the tent']);
   assert.deepEqual(new Set(heldTitles(await reopen(next))), all);
 
-  // Nor when all of local storage is gone, and somebody else signs in first.
+  // The edits also survive when all of local storage is gone and somebody else signs in first.
   device.stored.clear();
   assert.deepEqual(heldTitles(await reopen({ ...next, userId: BEN })), []);
   const last = await reopen(next);
@@ -604,7 +604,8 @@ test('two windows keep each other’s edits, whoever writes last', () =>
     assert.equal(other.workspace().sent.size, one.workspace().sent.size);
     assert.equal(other.workspace().cursor, one.workspace().cursor);
     assert.deepEqual(device.open(node.address, { secret }).titles(), one.titles());
-    // Also when only the most needed operations fit, the notices come to an end.
+    // The windows must come to rest even when only the most important operations fit into the
+    // storage.
     device.room = 1500;
     other.edit('d', 'On a full device');
     one.edit('e', 'On a full device, too');

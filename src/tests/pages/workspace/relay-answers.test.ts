@@ -9,7 +9,8 @@ test('an edit stays unsent when something else than the relay answers its push w
   t.mock.method(globalThis, 'fetch', async (_url: unknown, { method, body }: RequestInit) => {
     if (method !== 'POST') return Response.json({ messages: [], cursor: 0 });
     pushes.push(body);
-    // Taken for sent, the edit would be missed in the room and pushed again without end.
+    // If the edit counted as sent, the page would miss it in the room and push it again without
+    // end.
     if (pushes.length > 1) throw new Error('Pushed again at once');
     return Response.json({ ok: true });
   });

@@ -27,7 +27,7 @@ test('the requester never assesses their own work, whatever they push', async (t
     await work.write('ai-worklog', somebodyElse, done.worklogId);
     await assert.rejects(asRequester(), { status: 403 });
 
-    // The true worklog steps aside for one whose made-up receipt names somebody else.
+    // Hides the genuine worklog and adds one whose invented receipt names somebody else.
     await work.write('ai-worklog', { executionNodeSigned: false }, done.worklogId);
     await work.write('ai-worklog', {
       ...values,

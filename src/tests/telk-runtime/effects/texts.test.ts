@@ -64,7 +64,8 @@ test('a formula fails its sheet only with an error that the sampled cells prove'
     [{ A1: '=IF(B1,1,2)' }, false],
     [{ A1: '=SUM(B1:B3)+C1', C1: '=1/0' }, false],
     [{ A1: '#REF!' }, false],
-    // Blank, or outside the sample.
+    // The formulas refer to a cell that is blank or outside the sample, so their error is not
+    // proven.
     [{ A1: '=12/B1', B1: '' }, true],
     [{ A1: '=12/B1+12/AB40' }, true],
     [{ A1: '=12/SUM(B1:B9)+12/MIN(C1:C9)' }, true],

@@ -53,7 +53,7 @@ test('the empty room never replaces one that a first push is making', async (t) 
       ...m.rooms,
       async roomState(id) {
         const state = await m.rooms.roomState(id);
-        // A push that arrives just after the look.
+        // A member's first push arrives just after the manager has found that there is no room.
         void m.withLock(id, async () => {
           if (await m.rooms.roomState(id)) return;
           written.push('push');

@@ -206,7 +206,7 @@ test('nothing that an editor writes amounts to the owner’s approval', async (t
   await m.writeAs(editor.userId, 'ai-employee', { name: 'VESK' }, m.managerId);
   assert.deepEqual([await m.isMonitored(), (await m.monitor()).changed], [true, false]);
 
-  // The owner switches off while a decoy stands in for the approved record.
+  // An editor makes another record look like the manager before the owner switches monitoring off.
   const role = { managementRole: 'universal-ai-manager' };
   await m.writeAs(editor.userId, 'ai-employee', role);
   await m.writeAs(editor.userId, 'ai-employee', { managementRole: '' }, m.managerId);

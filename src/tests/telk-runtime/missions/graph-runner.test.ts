@@ -96,7 +96,8 @@ test('a mission is admitted only with real, granted assignments of this organiza
   await refuses(m.runner.list({ ...m.asker, requester: editor }), 403, notAdmin);
   assert.deepEqual(await states(m), []);
 
-  // The name alone carries a mission that was admitted, and admits no new one.
+  // Without its management role, the manager is known only by its name. That is enough for a
+  // mission that was already admitted, but not for a new one.
   await submit(m);
   await m.write('ai-employee', { managementRole: null }, m.managerId);
   await refuses(submit(m), 403, 'TELK_GRAPH_RUNNER: VESK manager not present');
@@ -136,7 +137,7 @@ test('authority that is lost while a step waits ends it before any work', async 
   assert.deepEqual([m.model.requests, await m.records('ai-worklog')], [[], []]);
 });
 
-test('what a failure says of itself is one line of the log', async (t) => {
+test('the reason of a failure takes a single line in the log, even if it contains line breaks', async (t) => {
   const m = await openMissions(t);
   await submit(m);
   const loadOrganization = () => Promise.reject(new Error('Disk error\nStep done'));

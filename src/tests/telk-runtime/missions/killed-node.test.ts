@@ -63,7 +63,7 @@ test('a node killed within a step lets a member be removed, and repeats nothing'
   );
   assert.equal((await node.records('ai-worklog')).length, 3);
 
-  // The audit was signed before the kill, so its review can be made up for.
+  // The audit was signed before the kill, so its missing review can still be made.
   const peer = `sheets/audits/${audited.graphTaskId}/peer`;
   const review = await node.post(peer, { action: 'verify', reviewerEmployeeId });
   assert.equal(review.idempotentReplay, false);

@@ -63,7 +63,7 @@ test('a reviewed plan is accepted, outlives a restart and runs once', async (t) 
   assert.equal((await node.records('ai-worklog')).length, 1);
 });
 
-test('the routes take only what they name, from those who may ask', async (t) => {
+test('the routes refuse unknown fields and actions, and callers without the right', async (t) => {
   const node = await startMissionNode(t);
   for (const [path, body, text] of [
     ['manager/ensure', { scopes: [] }, 'Provisioning accepts no client-defined permissions'],

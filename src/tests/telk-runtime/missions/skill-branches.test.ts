@@ -101,7 +101,7 @@ test('a record whose review never began is taken up again, by the same employees
     (await m.records('ai-assignment')).map(({ values }) => values.employeeId);
   assert.deepEqual(await take(), queued);
   const employees = await staff();
-  // The first time, and again three times.
+  // The review is taken up again after each of the first three edits, and not after the fourth.
   for (let edit = 1; edit <= 4; edit += 1) {
     await m.write('note', { title: `Launching boat ${edit}` }, noteId);
     assert.match((await m.runAll())[0]?.error ?? '', /source content changed/);

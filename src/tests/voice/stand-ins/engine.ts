@@ -58,7 +58,7 @@ export function standInEngine(t: TestContext, changedManifest: object = {}) {
   return {
     folder,
     put,
-    /** The narrator's worker, under the engine's `memory`. */
+    /** Runs the narrator's worker with as much free memory as the file `memory` says. */
     script: beside('with-memory.js'),
     environment: {
       VESK_VOICE_ENGINE_DIR: folder,

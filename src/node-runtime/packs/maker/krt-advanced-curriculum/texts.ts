@@ -4,7 +4,7 @@ import type { EmployeePlaybook } from '../../../../public/packs/maker/krt-employ
 
 interface PolicyFacts {
   readonly playbook: EmployeePlaybook;
-  /** Who is taught; ends with its own line feed. */
+  /** Names the employee who is taught, and ends with a line feed. */
   readonly identity: string;
   readonly letters: string;
   /** One line for each volume. */

@@ -31,7 +31,10 @@ const entryOf = (organizationId: string) =>
 
 export type CorpusEntry = Infer<ReturnType<typeof entryOf>>;
 
-/** The lines of each chunk. Of an overlong line only enough is kept for it to stay overlong. */
+/**
+ * The lines of each chunk. An overlong line is shortened while it is read, but stays long enough to
+ * be recognized as overlong.
+ */
 async function* linesOf(path: string): AsyncIterable<readonly string[]> {
   let rest = '';
   for await (const chunk of createReadStream(path, { encoding: 'utf8' })) {

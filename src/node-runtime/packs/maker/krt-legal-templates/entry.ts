@@ -39,7 +39,10 @@ export interface CatalogEntry extends LegalSourceEntry {
   readonly approvedForAIAccess: false;
 }
 
-/** The media type under which a file is listed; of the archive only Markdown is. */
+/**
+ * The media type of a file, or nothing for one that is not listed. Of the archive's files, only
+ * Markdown is listed.
+ */
 export function listedType(name: string, isArchived: boolean): string | undefined {
   const mime = MEDIA_TYPES.get(posix.extname(name).toLowerCase());
   return isArchived && mime !== MARKDOWN ? undefined : mime;
@@ -48,7 +51,7 @@ export function listedType(name: string, isArchived: boolean): string | undefine
 export const idOf = ({ label, isArchived, relativePath }: LegalFile): string =>
   sha256Hex((isArchived ? relativePath : `${label}/${relativePath}`).toLowerCase());
 
-/** Null for the types that are handed on as files alone. */
+/** The text of a file; null for a type that is only offered as a download. */
 export const bodyOf = (mime: string, bytes: Buffer): string | null =>
   mime.startsWith('text/') ? bytes.toString('utf8') : null;
 

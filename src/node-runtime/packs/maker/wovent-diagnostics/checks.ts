@@ -1,4 +1,4 @@
-// The scan's looks at modules, offline assets, required components and the page's wiring.
+// The scan's checks of modules, offline assets, required components and the page's wiring.
 
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';

@@ -10,17 +10,20 @@ const CALL = new RegExp(String.raw`(?<![\w$.])import\(\s*${PATH}\s*[,)]`, 'g');
 
 const COMMENT = /\/\/.*|\/\*[^]*?\*\//;
 const QUOTED = /'(?:\\.|[^'\\\n])*'|"(?:\\.|[^"\\\n])*"/;
-/** A slash begins a pattern only where no value stands before it that could be divided. */
+/** A regular expression literal. After a value, the slash would be a division. */
 const PATTERN =
   /\/(?<=(?:^|[(,=:[!&|?{};>]|\breturn)\s*\/)(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\[\n])+\//;
 const TOKEN = [COMMENT, QUOTED, PATTERN, /[`{}]/].map(({ source }) => source).join('|');
 /** The text of a template up to its end or its next expression. */
 const TEMPLATE_TEXT = /(?:\\[^]|\$(?!\{)|[^\\`$])*(`|\$\{)?/y;
 
-/** The source without its comments, patterns and template texts, in which anything may stand. */
+/**
+ * The source without its comments, regular expressions and template texts, which may contain
+ * anything.
+ */
 function codeOf(source: string): string {
   const tokens = new RegExp(TOKEN, 'g');
-  /** For each open brace, whether its end leads back into a template. */
+  /** For each open brace, whether it belongs to an expression inside a template literal. */
   const braces: boolean[] = [];
   let code = '';
   let position = 0;

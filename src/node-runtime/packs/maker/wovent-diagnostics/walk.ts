@@ -17,7 +17,10 @@ const SKIPPED = new Set([
   'occupational-data',
   'node_modules',
 ]);
-/** Further down, these are ordinary names for a folder of modules. */
+/**
+ * The scan skips these folders only directly below the root. Deeper down, they are ordinary folders
+ * of modules.
+ */
 const SKIPPED_AT_THE_TOP = new Set(['data', 'windows']);
 
 /** The files by their paths below the root, and whether a limit kept any from being seen. */

@@ -1,4 +1,5 @@
-// What holds a batch as a whole: masses that aren't the formula's, and reviews that nobody made.
+// The rules for a batch as a whole. Masses that differ from the formula's and missing reviews block
+// it.
 
 import { type Infer, is } from '../../../../public/common/shapes.js';
 import { sum } from '../../../../public/packs/soap/soap-formula/reading.js';
@@ -6,7 +7,7 @@ import type { SoapFormulaResult } from '../../../../public/packs/soap/soap-formu
 import type { Batch, ReleaseBlocker } from './batch.js';
 import { isMass, type MaterialLine, type MaterialRole } from './material-lines.js';
 
-/** Two milligrams, and what adding up binary fractions may lose. */
+/** Two milligrams, plus the rounding error of adding binary fractions. */
 const MASS_TOLERANCE_GRAMS = 0.002 + 1e-9;
 const LIMIT_TOLERANCE_PERCENT = 0.00000001;
 

@@ -1,4 +1,5 @@
-// A batch as a request gives it. Only its frame is demanded; every other fault becomes a blocker.
+// A batch as a request gives it. Only its outer structure must be valid; every other fault is
+// reported as a blocker.
 
 import { fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';

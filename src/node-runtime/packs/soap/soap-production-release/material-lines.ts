@@ -1,4 +1,5 @@
-// Holds each line of the bill of materials against the organization's own stock and supplier files.
+// Checks each line of the bill of materials against the organization's own stock and supplier
+// files.
 
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { type Infer, is } from '../../../../public/common/shapes.js';
@@ -32,7 +33,10 @@ export interface MaterialLine {
   readonly grams: number;
   /** The declared IFRA limit in percent, also when it came as text; null unless it is one. */
   readonly limit: number | null;
-  /** For each supplier file that the line names, what the register has on it for this item. */
+  /**
+   * For each supplier file that the line names, the register's entries about that file and this
+   * item.
+   */
   readonly papers: readonly (readonly Fields[])[];
 }
 

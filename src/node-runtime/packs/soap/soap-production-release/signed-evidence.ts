@@ -51,7 +51,10 @@ function questionsOf(batch: Batch): EvidenceQuestion[] {
   ].filter(({ receipt }) => receipt);
 }
 
-/** The verdict if it is a yes to this very question, else null. A verifier that fails says no. */
+/**
+ * The verdict if it accepts exactly this evidence, else null. A verifier that throws counts as a
+ * refusal.
+ */
 async function attest(asked: EvidenceQuestion, verify: VerifyEvidence) {
   const Accepted = is.object({
     valid: is.oneOf(true),

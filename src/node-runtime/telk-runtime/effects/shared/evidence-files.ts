@@ -41,7 +41,7 @@ export function taskFile(root: string, store: TaskFiles, organization: Keyed, gr
   };
 }
 
-/** Whoever saves holds the organization's lock from before the read. */
+/** Whoever saves must hold the organization's lock from the read until the save. */
 export function openLedger(
   root: string,
   store: Ledger,

@@ -20,7 +20,7 @@ const EvidencePacket = is.object({
   sourceId: is.text(),
   sourceSha256: is.digest,
   documentCiphertextSha256: is.digest,
-  /** Of the reasoning, the draft and the verification, in this order. */
+  /** The receipts of the reasoning, the draft and the verification, in this order. */
   nodeSignedEvidence: is.list(is.object({ receiptSha256: is.digest, signedTaskId: is.text() }), {
     min: 3,
     max: 3,
@@ -40,7 +40,10 @@ export const packetFolder = (root: string, organizationId: string): string =>
 export const packetPath = (root: string, organizationId: string, graphTaskId: string): string =>
   join(packetFolder(root, organizationId), `${graphTaskId}${PACKET_ENDING}`);
 
-/** Null for a packet that was changed or is another task's. One that is missing or no JSON fails. */
+/**
+ * Null for a packet that was changed or belongs to another task. Fails when it is missing or isn't
+ * JSON.
+ */
 export async function readPacket(
   root: string,
   organizationId: string,

@@ -1,5 +1,5 @@
-// What must hold at the moment of acting. All of it is asked of an organization that is loaded
-// already and takes no lock, so whoever holds the organization's lock may ask too.
+// Checks of what must hold at the moment of acting. They use an organization that is already loaded
+// and take no lock, so they also work inside the organization's lock.
 
 import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
@@ -25,7 +25,7 @@ export const mayReview = ({ organizationId, graphTaskId, requester }: TaskReques
   isUuidInAnyCase(graphTaskId) &&
   isAdministrator(requester, organizationId);
 
-/** Only the owner has something written in the organization's name. */
+/** Only the owner may order work that writes something in the organization's name. */
 export const mayOrder = (request: TaskRequest): boolean =>
   mayReview(request) && request.requester.organizationRole === 'owner';
 
@@ -68,7 +68,8 @@ export function requirePinnedWork(
     throw work.refuse(403, work.notAllowed);
   }
   if (pinnedContextOf(organization, { values: pin })?.excerpt !== sourceContext.excerpt) {
-    // No skill has stored anything by then that it does not take back.
+    // A skill has stored nothing yet when this fails, or it takes that back, so its work counts as
+    // not begun.
     throw work.refuse(409, work.sourceChanged, NOT_BEGUN);
   }
 }

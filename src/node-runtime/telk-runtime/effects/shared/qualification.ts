@@ -51,7 +51,7 @@ export interface Artifact extends TaskRequest {
   readonly employee: MaterializedRecord;
   readonly employeeId: string;
   readonly roleId: string;
-  /** What a review was or is to be based on; an inspection expects nothing. */
+  /** The evidence on which a review was or will be based. An inspection has none yet. */
   readonly expected?: { readonly evidenceSha256: unknown; readonly roleId: string };
 }
 
@@ -93,14 +93,20 @@ export interface Profile<Evidence> {
   readonly roles: readonly string[];
   readonly refuse: Refuse;
   readonly texts: Readonly<Record<Occasion, string>> & {
-    /** Needed with several roles, where the scenarios depend on the employee's. */
+    /**
+     * Refuses an employee who has none of the profile's roles. A profile with several roles needs
+     * it, since the employee's own role then decides which scenarios apply.
+     */
     readonly otherRole?: string;
-    /** With this text, each accepted scenario needs a source of its own. */
+    /**
+     * The refusal of a source on which another scenario was accepted. Without this text, that is
+     * allowed.
+     */
     readonly sameSource?: string;
   };
   readonly store: Ledger;
   readonly wording: Wording;
-  /** Whether a scenario that was accepted also takes no rejection any more. */
+  /** Whether a scenario that has been accepted is closed to later rejections as well. */
   readonly closesAcceptedScenario: boolean;
   /** Verifies the work anew. Refuses what is not as expected, and a reviewer who requested it. */
   evidence(artifact: Artifact): Promise<Evidence>;
@@ -186,7 +192,8 @@ export function createQualification<Evidence>(
     if (decision === 'accepted' && given.some((each) => each.decision !== 'pass')) {
       throw refuse(422, texts.criteriaUnpassed);
     }
-    // Any further field would enter the ledger past the bounds and refused words of the notes.
+    // Copies only these two fields. Any other would enter the ledger without the checks that the
+    // notes must pass.
     return given.map((each) => ({ criterion: each.criterion, decision: each.decision }));
   }
 

@@ -58,7 +58,10 @@ export interface Wording {
   readonly content: string;
 }
 
-/** The decoder skips what it does not know, so a changed text could give the same bytes. */
+/**
+ * The base64 decoder skips characters that it does not know, so a changed text could give the same
+ * bytes.
+ */
 function exactBytes(text: string): Buffer {
   const bytes = Buffer.from(text, 'base64url');
   return bytes.toString('base64url') === text ? bytes : Buffer.alloc(0);

@@ -14,12 +14,16 @@ import type { TaskRequest } from './skill.js';
 
 const listed = new WeakMap<LoadedOrganization, readonly Fields[]>();
 
-/** The values of an organization's worklogs, newest first. A status asks once for every review. */
+/**
+ * The values of an organization's worklogs, newest first. They are remembered, since a status asks
+ * for them once for every review.
+ */
 export function worklogsOf(organization: LoadedOrganization): readonly Fields[] {
   const worklogs =
     listed.get(organization) ??
     itemsByType(organization.ops, 'ai-worklog')
-      // One more worklog with a step's phase would hide the genuine one, since only a sole one counts.
+      // A step's worklog counts only while it is the only one, so one that an editor has made up
+      // would hide the genuine one.
       .filter((worklog) => isGenuineWork(organization.standing, worklog))
       .map(({ values }) => values)
       .filter(({ organizationId }) => organizationId === organization.orgId);
@@ -27,17 +31,17 @@ export function worklogsOf(organization: LoadedOrganization): readonly Fields[] 
   return worklogs;
 }
 
-/** Those that claim to be the work of one mission step. */
+/** The worklogs that claim to be the work of one mission step. */
 export function worklogsOfStep(organization: LoadedOrganization, graphTaskId: string) {
   const phase = `graph-${graphTaskId}`;
   return worklogsOf(organization).filter(({ autonomousPhase }) => autonomousPhase === phase);
 }
 
-/** The one entry of a list; of several, none. */
+/** The only entry of a list, or nothing when there are several. */
 export const sole = <Entry>(list: readonly Entry[]): Entry | undefined =>
   list.length === 1 ? list[0] : undefined;
 
-/** What a worklog gives out as its receipt. Nothing in it counts before it is proven. */
+/** The receipt that a worklog claims to have. Nothing in it counts until it has been verified. */
 export const claimedReceipt = (worklog: Fields | undefined): Fields =>
   fieldsOf(worklog?.nodeReceipt);
 

@@ -51,7 +51,10 @@ export const signedDraftResult = ({ organizationId, graphTaskId }: TaskRequest, 
   professionalCompetenceCertified: false,
 });
 
-/** How many other events stand at its time now. It is no conflict of itself, nor is its source. */
+/**
+ * How many other events are at the same time now. The event from which this one was made doesn't
+ * count.
+ */
 export const countConflicts = (
   { ops }: LoadedOrganization,
   graphTaskId: string,

@@ -1,4 +1,4 @@
-// What a complete record of each kind has, and which roles may say so.
+// What a complete record of each kind contains, and which roles may check it.
 
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
@@ -50,7 +50,7 @@ const either =
 const hasTitle = has('title');
 const hasOwner = has('owner');
 const hasStatus = has('status');
-/** Written into a cell, as imported sheets have it. */
+/** An error value that was typed or imported into a cell as its text. */
 const CELL_ERROR = /#(?:REF!|DIV\/0!|VALUE!|NUM!|N\/A|NAME\?|CYCLE!)/i;
 /** Three letters, or one of a script that writes words with fewer. */
 const WORD = /\p{L}{3}|\p{Lo}/u;

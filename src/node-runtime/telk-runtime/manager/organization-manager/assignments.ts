@@ -50,7 +50,10 @@ export interface Preparation {
 
 const HELD = { changes: [], answer: { assignments: [], riskHeld: true, alreadyRecorded: false } };
 
-/** The same for the same objective and source, whatever its letter case and spacing. */
+/**
+ * Identifies a piece of work by its objective and source, whatever the objective's letter case and
+ * spacing.
+ */
 export const workKeyOf = ({ organizationId, sourceType, sourceId, objective }: Work): string =>
   sha256Hex(
     JSON.stringify([
@@ -132,7 +135,10 @@ function repeatReview(
   return { changes, answer: { assignments, riskHeld: false, alreadyRecorded: true } };
 }
 
-/** What a slot's employee is asked for; a document controller with a fitting source drafts from it. */
+/**
+ * The fields of the assignment for one member of a team. A document controller with a fitting
+ * source is asked to draft from it.
+ */
 function slotFields({ ops, standing }: LoadedOrganization, work: Work, slot: TeamSlot) {
   const { organizationId, objective } = work;
   const { profile, employeeId } = slot;

@@ -72,7 +72,8 @@ export async function authorizeAssignments(
       enrollments += 1;
     }
     if (employee.values.executionState === AWAITING_ENROLLMENT) {
-      // Also with a grant from before: a kill may have fallen between enrolment and activation.
+      // An employee who already had a grant is activated too: the node may have been killed between
+      // its enrolment and its activation.
       if (!isCovered) continue;
       await activate(services, asker, employee);
     }

@@ -1,4 +1,4 @@
-// The owner's switch, and the tick that puts open records up for review while it is on.
+// Switches monitoring on and off. While it is on, each tick has some open records reviewed.
 
 import { is } from '../../../../public/common/shapes.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
@@ -51,12 +51,13 @@ export async function setMonitoring(
   const decide = (organization: LoadedOrganization) => {
     const manager = requireManager(organization);
     if (enabled && standingApproval(organization)) return { changes: [], answer: false };
-    // Off means off also for a record that an editor has made look like no manager for the moment.
+    // Switching off covers every record that was ever approved, also one that an editor has changed
+    // so that it no longer looks like the manager's.
     const targets = enabled ? [manager] : approvedRecords(organization);
     const changes = targets.map(({ id }) => employeeChange(id, patch));
     return { changes, answer: changes.length > 0 };
   };
-  // A full log must not keep anybody from stopping.
+  // Somebody must be able to switch monitoring off even when the log is full.
   const changed = await mutate(services, organizationId, decide, { evenIfFull: !enabled });
   return { organizationId, enabled, changed };
 }
@@ -96,7 +97,8 @@ async function review(
     return { organizationId, sourceId, status: 'held-high-impact-work' };
   }
   const source = { organizationId, sourceId, sourceType };
-  // Any number of such records may stand before those that can be handled.
+  // Held here, such a record doesn't count towards the tick's limit, so it can't block the records
+  // behind it.
   if (item.isAuthenticatedAuthor && !workContextOf(organization, source)) {
     return { ...source, status: 'held-for-human-review' };
   }

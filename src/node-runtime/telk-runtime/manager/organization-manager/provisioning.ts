@@ -86,7 +86,8 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   const outcome = await mutate(services, organizationId, (organization) => {
     const manager = findManager(organization);
     if (manager) {
-      // One whom an editor has brought back, or whose maker has left, is the manager by this order.
+      // An editor may have brought back a deleted manager, or the owner who made it may have left.
+      // Writing its identity anew makes it this owner's manager.
       const isOurs = isRightful(organization.standing, manager, isManager);
       const identity = { name: 'VESK', managementRole: MANAGER_ROLE };
       return {

@@ -21,7 +21,10 @@ import type { GraphRunner } from '../../missions/graph-runner.js';
 export const VESK_ORG_MANAGER_SCHEMA = 'wovent.vesk.organizational-manager.v1';
 
 const MOST_CHANGES = 12;
-/** Of a log that is almost full, the rest is for people and the work that they order. */
+/**
+ * How much of a log is reserved for people and the work that they order. Monitoring stops before
+ * that.
+ */
 export const KEPT_FOR_PEOPLE = 3000;
 
 /** Whether monitoring must take no new record, each of which costs about six changes. */

@@ -19,7 +19,9 @@ import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-re
 import { chooseReviewers, chooseRoles, customRoleOf } from './role-choice.js';
 import { managerRefusal } from './services.js';
 
-/** Engineers whom an objective can ask for by name; of both, the first. */
+/**
+ * Engineers whom an objective can ask for by name. When it names both, the first one gets the work.
+ */
 const NAMED_ENGINEERS = [
   ['KELVO', /\bKELVO\b/i],
   ['Orvan', /\bOrvan\b/i],
@@ -103,7 +105,8 @@ export function planVESKStaffing(options: {
     throw managerRefusal(400, 'Concrete organizational work objective required');
   }
   const objective = stated.trim();
-  // Work in the owner's name, and the grant for it, go to nobody whom an editor has put there.
+  // The work is done in the owner's name and brings a grant, so employees whom an editor has added
+  // don't count.
   const staff = hiredEmployees({ ops, standing }).filter((employee) => !isManager(employee));
   const roles = sourceType ? chooseReviewers(objective, sourceType) : chooseRoles(objective);
   const team = roles.map((role, place): TeamSlot => {

@@ -1,4 +1,4 @@
-// From an objective to one mission whose steps run one after another.
+// Turns an objective into one mission whose steps run one after another.
 
 import { randomUUID } from 'node:crypto';
 import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';

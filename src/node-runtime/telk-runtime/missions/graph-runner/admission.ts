@@ -40,7 +40,10 @@ export function assignedWork(organization: LoadedOrganization, step: unknown) {
 
 const lowerCase = (id: unknown): unknown => (typeof id === 'string' ? id.toLowerCase() : id);
 
-/** A worklog's phase takes no capitals, so such a step would fail only after its signed work. */
+/**
+ * A worklog's phase can't hold capital letters, so a step with some in its ids would fail after its
+ * work was signed.
+ */
 function withLowerCaseIds(step: unknown): unknown {
   if (!is.fields(step)) return step;
   const { id, dependsOn } = step;

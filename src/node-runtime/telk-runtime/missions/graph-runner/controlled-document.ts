@@ -70,7 +70,10 @@ async function proveDocument(
   return { signed: verificationEffect.nodeSignedReceipt, versionCount, evidenceSha256 };
 }
 
-/** `grounded` is the same result, when it was built from the source alone. */
+/**
+ * Stores a draft and has it checked. `grounded` is the step's result when it was built from the
+ * source alone, without a model.
+ */
 export async function writeControlledDocument(
   dispatch: Dispatch,
   draft: DraftOrder,

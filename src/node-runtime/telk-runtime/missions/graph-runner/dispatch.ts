@@ -177,7 +177,7 @@ export async function authorizeClaim(
   return { ...step, context, draft, portableTask: portableTaskFor(step, payload) };
 }
 
-/** The step as the skills and their verifiers take it. */
+/** The step in the form that the skills and their verifiers take. */
 export function skillOrder({ services, claim, requester, portableTask }: Dispatch) {
   const { root, authority, loadOrganization, writeToRoom, withLock } = services;
   const { organizationId, employeeId, assignmentId, taskId: graphTaskId } = claim;

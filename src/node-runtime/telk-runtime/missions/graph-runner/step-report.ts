@@ -38,9 +38,9 @@ export const PLAIN_REPORT = {
 
 /** What follow-up work adds to a step's outcome. */
 export interface FollowUp {
-  /** What the evidence digest is taken over, in place of the signed receipt alone. */
+  /** What the evidence digest covers, when that is not the signed receipt alone. */
   readonly evidence?: object;
-  /** In place of the worklog's id. */
+  /** What the step refers to as its output, when that is not the worklog's id. */
   readonly outputRef?: string;
   readonly report: Partial<typeof PLAIN_REPORT>;
 }

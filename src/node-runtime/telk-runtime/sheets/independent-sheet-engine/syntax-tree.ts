@@ -132,7 +132,7 @@ function toPostfix(formula: readonly string[]): PostfixItem[] {
         release(RANKS[token]);
         stack.push({ kind: 'operation', operator: token });
       } else if (token === '+' || token === '-') {
-        // A sign belongs to what follows it, so what waits on the stack goes on waiting.
+        // A sign applies to the operand after it, so no operator is taken from the stack yet.
         stack.push({ kind: 'sign', negative: token === '-' });
       } else {
         throw failure('binary operator without operand');

@@ -18,7 +18,7 @@ const APPROVE = 'Approve 5 reviewed lessons and source maps';
 
 const browser = await sharedBrowser();
 
-/** Its roster is there, but for Corra. */
+/** Opens the maker's organization, in which every employee but Corra has been hired. */
 async function openMaker(t: TestContext) {
   const adapter = scriptedAdapter(t);
   const files = await folderWith(t, {
