@@ -73,8 +73,9 @@ test('an idle node loads no engine, and after its first ticks opens no room and 
     const { modules, ticks } = await node.observe();
     assert.equal(Object.keys(ticks).length, 4);
     assert.ok(modules.some((url) => url.endsWith('/training-delegation.js')));
+    // Of the effects, the mission engine needs only the small module that says what a result holds.
     const heavy =
-      /\/(packs|voice|mesh|effects|ai-bridge|ws)\/|agent-executor|catalog|ai-directory|law/;
+      /\/(packs|voice|mesh|effects(?!\/skill-result)|ai-bridge|ws)\/|agent-executor|catalog|ai-directory|law/;
     assert.deepEqual(
       modules.filter((url) => heavy.test(url.split('/dist/').at(-1) ?? '')),
       [],
