@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../public/common/text.js';
 import { logFailure } from './log.js';
-import { refusal } from './refusal.js';
+import { isRefusal, refusal } from './refusal.js';
 
 export interface Schedule {
   /** What the log line of a failed tick begins with. */
@@ -31,7 +31,8 @@ export interface Lifecycle {
   close(): Promise<void>;
 }
 
-const STOPPING = 'The node is stopping';
+/** The code of a refusal whose only reason is that the node is stopping. */
+export const NODE_STOPPING = 'NODE_STOPPING';
 
 /** Logs a failed tick, unless it failed only because the node is stopping. */
 export function logTick(
@@ -39,7 +40,8 @@ export function logTick(
   error: unknown,
   log: (line: string) => void = logFailure,
 ): void {
-  if (messageOf(error) !== STOPPING) log(`${label} ${messageOf(error)}`);
+  if (isRefusal(error) && error.code === NODE_STOPPING) return;
+  log(`${label} ${messageOf(error)}`);
 }
 
 export function createLifecycle(log: (line: string) => void = logFailure): Lifecycle {
@@ -63,7 +65,9 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
   function onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services> {
     let assembled: Promise<Services> | undefined;
     async function services(): Promise<Services> {
-      if (closing && !assembled) throw refusal(503, STOPPING);
+      if (closing && !assembled) {
+        throw refusal(503, 'The node is stopping', NODE_STOPPING);
+      }
       assembled ??= assemble();
       return assembled;
     }

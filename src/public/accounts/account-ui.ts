@@ -114,6 +114,7 @@ export function setupAccounts({
     await stylesLoaded();
     hierarchy ??= makeOrganizationHierarchyUI({
       request: session.request,
+      account: () => session,
       current: session.active,
       organizations: () => session.organizations,
       refresh: () => session.refresh('Authenticated account changed'),

@@ -7,6 +7,7 @@ import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, lineWriter } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import {
   blueprintSection,
@@ -47,12 +48,14 @@ type Action = (recordId: string, form: HTMLFormElement | null) => Promise<string
 
 export function makeOrganizationHierarchyUI({
   request,
+  account,
   current,
   organizations,
   refresh,
   workspace,
 }: {
   readonly request: AccountApi['request'];
+  readonly account: () => Pick<AccountApi, 'user'>;
   /** The active organization. */
   readonly current: () => OrganizationView | null;
   readonly organizations: () => readonly OrganizationView[];
@@ -81,15 +84,16 @@ export function makeOrganizationHierarchyUI({
     heading.focus({ preventScroll: true });
   }
 
-  /** Shows what the node says now; tells whether the organization is still the active one. */
+  /** Shows what the node says now, unless the member has left the organization meanwhile. */
   async function draw(id: string): Promise<boolean> {
     drawings += 1;
     const drawing = drawings;
+    const isSameMember = rememberMember({ workspace: current, account });
     const snapshot = readSnapshot(await request(`/api/orgs/${id}/hierarchy`));
     // A later drawing knows more, and may have been quicker.
     if (drawing !== drawings) return false;
     const organization = current();
-    if (organization?.id !== id) {
+    if (organization?.id !== id || !isSameMember()) {
       dialog.close();
       return false;
     }

@@ -7,6 +7,7 @@ import { type Action, onActions } from '../ui/actions.js';
 import type { Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
+import { rememberMember } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import { createNarrator } from '../voice/narration.js';
 import { connect, disconnect, pasteKey, refresh } from './universal-ai-bridge-ui/connections.js';
@@ -43,6 +44,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     if (state.organizationId !== workspace.id) startOver(workspace.id);
     const { user, token } = account;
     const own = state;
+    const isSameMember = rememberMember(options);
     return {
       ...options,
       state,
@@ -50,10 +52,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
       user,
       role,
       token,
-      isCurrent: () =>
-        state === own &&
-        options.workspace()?.id === workspace.id &&
-        options.account().user?.id === user.id,
+      isCurrent: () => state === own && isSameMember(),
       call: (route, ...rest) => account.request(routeOf(workspace.id, route), ...rest),
     };
   }

@@ -83,6 +83,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
     },
     workforce: {
       workspace,
+      account,
       commit: commits.quiet,
       commitBatch: commits.companyBatch,
       refreshRole: async () => account().checkMemberships({ atOnce: true }),
@@ -95,6 +96,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
     },
     livePanel: {
       workspace,
+      account,
       request: signedInRequest('Corporate account sign-in required'),
       commit: commits.strict('Organization required'),
       catchUp,
@@ -127,6 +129,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
     assistant: {
       getOrganizations: () => account().organizations,
       getWorkspace: workspace,
+      account,
       getToken,
       request,
       notify,

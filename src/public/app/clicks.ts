@@ -7,6 +7,7 @@ import { type EntityType, getRecord } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import type { Editor } from './editor.js';
 import type { PageModules } from './modules.js';
@@ -33,9 +34,10 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
       page.toast('Save failed: work item no longer exists');
       return;
     }
+    const isSameMember = rememberMember(page);
     const documentControl = await modules.load('documentControl');
-    // The record would be stored among the documents of whichever organization is active now.
-    if (page.workspace() !== workspace) throw new Error('Active organization has changed');
+    // The record would be stored for whoever is signed in now, among the active organization's documents.
+    if (!isSameMember()) throw new Error('Active organization has changed');
     const { name, version } = await documentControl.saveRecord(type, record);
     page.toast(`Saved ${name || 'work'} to Document Control v${version}`);
     page.setPage('documents');

@@ -5,6 +5,7 @@ import { type EntityType, getRecord } from '../log/core.js';
 import { whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { looksConfidential } from './editor/confidential.js';
 import { createItemForm, type ItemValues, isSoundPurchase } from './editor/item-form.js';
 import type { PageModules } from './modules.js';
@@ -22,6 +23,8 @@ interface Editing {
    * the controls cannot show as it is.
    */
   readonly shown: ItemValues;
+  /** Whether its member is still at work where it was opened. */
+  readonly isAtHome: () => boolean;
 }
 
 export interface Editor {
@@ -41,7 +44,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     const coach = modules.coach ?? (await modules.load('coach').catch(() => null));
     // Advice on an editor that was left while the coach loaded would come too late.
     if (!editing || editing !== observed || dialog.open !== wasOpen) return;
-    if (page.workspace() !== editing.workspace) return;
+    if (!editing.isAtHome()) return;
     coach?.observe({
       activity: editing.type === 'note' ? 'document' : editing.type,
       source,
@@ -64,7 +67,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     byId('itemId', HTMLInputElement).value = id ?? '';
     byId('itemDelete', HTMLButtonElement).hidden = id === null;
     form.fill(type, known);
-    editing = { workspace, type, id, shown: form.read() };
+    editing = { workspace, type, id, shown: form.read(), isAtHome: rememberMember(page) };
     if (!dialog.open) dialog.showModal();
     if (id === null) byId('itemTitle', HTMLInputElement).focus();
     const { title = '', body = '' } = known;
@@ -141,9 +144,9 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       page.toast('Enter a document title before printing');
       return;
     }
-    const { type, workspace } = editing;
+    const { type, isAtHome } = editing;
     const { printDraft } = await modules.load('printing');
-    if (page.workspace() === workspace) printDraft(page, type, title, values);
+    if (isAtHome()) printDraft(page, type, title, values);
   }
 
   byId('itemForm', HTMLFormElement).addEventListener('submit', (event) => {

@@ -2,12 +2,12 @@
 //
 //   const reviewHeldKeyRotationEdits = createHeldEdits(page, store);
 
-import { cutText, messageOf, textOf } from '../common/text.js';
+import { cutText, textOf } from '../common/text.js';
 import type { WorkspaceOperation } from '../log/core.js';
-import { whileDisabled } from '../ui/buttons.js';
-import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
+import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { KeyEpochQuarantine, Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
 import type { PageStore } from '../workspace/store.js';
 
@@ -44,6 +44,11 @@ const content = (edits: readonly WorkspaceOperation[]): Markup => html`
   </div>
 `;
 
+/** What the dialog shows, and whether the member who opened it is still there. */
+interface Review extends Pick<KeyEpochQuarantine, 'edits'> {
+  readonly isSameMember: () => boolean;
+}
+
 /** Makes the function that opens the review for the active workspace. */
 export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEdits'>): () => void {
   let dialog: PageDialog | null = null;
@@ -58,8 +63,8 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
   }
 
   /** Whether the member would decide on what they have seen, and on nothing else; says why not. */
-  function isStillReviewed({ organizationId, userId, edits }: KeyEpochQuarantine): boolean {
-    if (page.workspace()?.id !== organizationId || page.account().user?.id !== userId) {
+  function isStillReviewed({ edits, isSameMember }: Review): boolean {
+    if (!isSameMember()) {
       page.toast('Your identity or organization changed. Review cancelled');
       return false;
     }
@@ -76,7 +81,7 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
     return false;
   }
 
-  async function review(action: ReviewAction, reviewed: KeyEpochQuarantine): Promise<void> {
+  async function review(action: ReviewAction, reviewed: Review): Promise<void> {
     if (!isStillReviewed(reviewed)) return;
     const count = reviewed.edits.length;
     const question =
@@ -109,6 +114,7 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
       return;
     }
     const { edits } = held;
+    const reviewed = { edits, isSameMember: rememberMember(page) };
     dialog ??= createDialog('heldEditsDialog', { emptiesOnClose: true });
     dialog.fill(
       `Review ${edits.length} offline changes after organization key rotation`,
@@ -117,13 +123,10 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     for (const action of ['discard', 'reapply'] as const) {
       const button = dialog.part(`[data-review="${action}"]`, HTMLButtonElement);
-      button.addEventListener('click', () => {
-        say('');
-        void whileDisabled(button, () => review(action, held)).catch((error: unknown) => {
-          say(messageOf(error));
-          page.toast(messageOf(error));
-        });
-      });
+      button.addEventListener(
+        'click',
+        () => void attempt(button, say, () => review(action, reviewed), page.toast),
+      );
     }
     dialog.open();
   };

@@ -14,6 +14,7 @@ import { copyTextOf } from '../ui/clipboard.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 
 const QR_MODULE_PIXELS = 5;
 
@@ -115,15 +116,18 @@ export function createInvitations(page: Page): void {
       page.toast('Only organization administrators can invite members');
       return false;
     }
+    const isSameMember = rememberMember(page);
     try {
       const code = parseWoventInvitation(fieldsOf(await account.invite(workspace.id)).code);
       if (!code) throw new Error('Invalid invitation issued by the organization service');
-      // Whoever switched meanwhile would hand out the code of another organization.
-      if (page.workspace()?.id !== workspace.id) return false;
       empty();
       codeBox.value = code;
       await showQR(code);
-      return true;
+      // Whoever switched meanwhile would hand out the code of another organization, and whoever signed
+      // in may not be allowed to invite anybody.
+      if (isSameMember()) return true;
+      empty();
+      return false;
     } catch (error) {
       page.toast(messageOf(error));
       return false;
@@ -149,11 +153,13 @@ export function createInvitations(page: Page): void {
     }
     sayOfEmail('Creating recipient-bound invitation...');
     const email = emailAddress.value.trim();
+    const isSameMember = rememberMember(page);
     try {
       const answer = await account.request(`/api/orgs/${workspace.id}/invitations/email`, 'POST', {
         email,
         role: emailRole.value,
       });
+      if (!isSameMember()) return;
       const invitation = readEmailInvitation(answer, email.toLowerCase());
       if (dialog.open) showEmailCode(invitation.code);
       sayOfEmail(
@@ -161,7 +167,7 @@ export function createInvitations(page: Page): void {
       );
       location.assign(mailDraft(invitation));
     } catch (error) {
-      sayOfEmail(messageOf(error), true);
+      if (isSameMember()) sayOfEmail(messageOf(error), true);
     }
   }
 

@@ -5,6 +5,7 @@ import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
 import { update } from '../ui/render.js';
+import { rememberMember } from '../ui/same-member.js';
 import { closeRealtime } from '../workspace/realtime-client.js';
 import type { PageStore } from '../workspace/store.js';
 import type { PageModules } from './modules.js';
@@ -33,14 +34,13 @@ export function createOrganizations(
 ): Organizations {
   const { store, modules, sections } = options;
   const selector = byId('workspaceSelect', HTMLSelectElement);
-  /** The account and the organization whose work the modules hold. */
-  let owner = '';
+  /** Whether the modules hold the work of the member and the organization that are here now. */
+  let isSameMember = (): boolean => false;
 
   /** Ends a meeting, a draft and a preview when they are somebody else's or another organization's. */
   function closeForNewOwner(): boolean {
-    const before = owner;
-    owner = `${page.account().user?.id}/${page.workspace()?.id}`;
-    if (owner === before) return false;
+    if (isSameMember()) return false;
+    isSameMember = rememberMember(page);
     modules.messenger?.close();
     closePrintPreview();
     return true;

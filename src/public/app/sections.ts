@@ -5,6 +5,7 @@ import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { append, type Drawing, type Piece } from '../ui/render.js';
+import { rememberMember } from '../ui/same-member.js';
 import { showWaiting } from '../ui/waiting.js';
 import { dayOf } from './calendar-engine.js';
 import { calendarView } from './calendar-ui.js';
@@ -65,8 +66,10 @@ export function createSections(
   const failed = new Set<string>();
   let current = 'overview';
   let limit = CARDS;
-  /** The account and the organization that were drawn last. */
-  let owner = '';
+  /** Whether the page was last drawn for the member and the organization that are here now. */
+  let isSameMember = (): boolean => false;
+  /** Counts the members and organizations for which it was drawn. */
+  let visits = 0;
 
   function pieces(workspace: LocalWorkspace): readonly Piece[] {
     const today = dayOf(new Date());
@@ -86,11 +89,13 @@ export function createSections(
 
   function render(): void {
     const workspace = page.workspace();
-    const before = owner;
-    owner = `${page.account().user?.id}/${workspace?.id}`;
-    if (owner !== before) for (const module of modules.loaded()) module.reset?.();
+    if (!isSameMember()) {
+      isSameMember = rememberMember(page);
+      visits += 1;
+      for (const module of modules.loaded()) module.reset?.();
+    }
     renderSelector();
-    draw(workspace ? pieces(workspace) : SETUP, `${owner}/${current}`);
+    draw(workspace ? pieces(workspace) : SETUP, `${visits}/${current}`);
     if (!workspace) return;
     const more = element.querySelector('[data-more]');
     if (more) nearEnd.observe(more);

@@ -18,6 +18,7 @@ import {
 import { filterScoutsCards, renderScoutsTemplates } from '../packs/scouts/scouts-templates-ui.js';
 import { offerDownload } from '../ui/downloads.js';
 import type { Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { previewText } from './editor/printing.js';
 import type { Editor } from './editor.js';
 import type { ModuleTypes, PageModules } from './modules.js';
@@ -96,9 +97,9 @@ export function createTemplateActions(
         'Template created locally and queued for synchronization',
       );
     } else {
-      const workspace = page.workspace();
+      const isSameMember = rememberMember(page);
       const workTools = await modules.load('workTools');
-      if (page.workspace() === workspace) workTools.createTemplateSheet(template);
+      if (isSameMember()) workTools.createTemplateSheet(template);
     }
   }
 

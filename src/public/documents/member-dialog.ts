@@ -3,23 +3,33 @@
 
 import { createDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
-import type { AccountApi } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { rememberAccount, rememberMember } from '../ui/same-member.js';
 
-export function createMemberDialog(id: string, account: () => AccountApi) {
+interface MemberDialogOptions {
+  workspace(): LocalWorkspace | null;
+  account(): AccountApi;
+}
+
+export function createMemberDialog(id: string, { workspace, account }: MemberDialogOptions) {
   const dialog = createDialog(id);
-  let openedBy: string | undefined;
+  let isSameAccount = (): boolean => false;
+  let isAtHome = (): boolean => false;
 
   return {
     ...dialog,
+    /** Whether its member still works in the organization for which it was opened. */
+    isAtHome: (): boolean => isAtHome(),
     /** Opens it with new content. */
     show(title: string, content: Markup): void {
-      openedBy = account().user?.id;
+      isSameAccount = rememberAccount(account);
+      isAtHome = rememberMember({ workspace, account });
       dialog.fill(title, content);
       dialog.open();
     },
     /** Closes and empties it if the member who opened it is no longer signed in. */
     reset(): void {
-      if (account().user?.id === openedBy) return;
+      if (isSameAccount()) return;
       dialog.close();
       dialog.fill('', html``);
     },

@@ -5,10 +5,10 @@ import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
-import { whileDisabled } from '../ui/buttons.js';
-import { CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
+import { attempt, CLOSE_BUTTON, createDialog, type PageDialog, type Say } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
 import { activationBox, listingContent } from './mesh-ui/content.js';
 
@@ -18,9 +18,10 @@ const WAITING = html`<p class="muted">Verifying registered worker nodes...</p>
 
 interface MeshUIOptions {
   readonly workspace: () => LocalWorkspace | null;
+  readonly account: () => Pick<AccountApi, 'user'>;
   readonly request: AccountApi['request'];
   readonly getRole: () => Role | '';
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   /** Completes once the node has what this device wrote. */
   readonly catchUp: () => Promise<unknown>;
 }
@@ -28,6 +29,8 @@ interface MeshUIOptions {
 /** One opening of the dialog. A late answer changes only the visit that asked for it. */
 interface Visit {
   readonly organizationId: string;
+  /** Whether its member is still at work in that organization. */
+  readonly isCurrent: () => boolean;
   listing?: Listing;
   enrolment?: Enrolment | undefined;
   failure: string;
@@ -37,19 +40,17 @@ interface Visit {
 const answerOf = <Value>(shape: Shape<Value>, answer: unknown): Value =>
   read(shape, answer, () => new Error('The node gave an unexpected answer'));
 
-export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: MeshUIOptions) {
+export function makeMeshUI(options: MeshUIOptions) {
+  const { workspace, request, getRole, notify, catchUp } = options;
   let dialog: PageDialog | undefined;
   let current: Visit | undefined;
-
-  const workspaceOf = ({ organizationId }: Visit): LocalWorkspace | null =>
-    workspace()?.id === organizationId ? workspace() : null;
 
   const call = ({ organizationId }: Visit, path: string, body?: object): Promise<unknown> =>
     request(`/api/ai/mesh/orgs/${organizationId}/${path}`, body ? 'POST' : 'GET', body);
 
   function draw(visit: Visit): void {
-    const shown = workspaceOf(visit);
-    if (visit !== current || !shown) return;
+    const shown = workspace();
+    if (visit !== current || !visit.isCurrent() || !shown) return;
     const { listing, enrolment, failure } = visit;
     const waiting = failure ? '' : WAITING;
     dialog?.update(
@@ -84,14 +85,14 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
 
   async function refresh(): Promise<void> {
     if (!current || !dialog?.element.open) return;
-    if (workspaceOf(current)) await refreshVisit(current);
+    if (current.isCurrent()) await refreshVisit(current);
     else dialog.close();
   }
 
   /** A refresh that began before a change would show the state before it, so that one ends first. */
   async function refreshAfterChange(visit: Visit): Promise<void> {
     await visit.refreshing;
-    if (workspaceOf(visit)) await refreshVisit(visit);
+    if (visit.isCurrent()) await refreshVisit(visit);
   }
 
   async function revoke(visit: Visit, nodeId: string): Promise<void> {
@@ -118,7 +119,7 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     form.reset();
     form.closest('details')?.removeAttribute('open');
     await refreshAfterChange(visit);
-    if (!workspaceOf(visit)) throw new Error('Organization switched');
+    if (!visit.isCurrent()) throw new Error('Organization switched');
     // The challenge is never shown again, so it is shown also when the dialog was closed meanwhile.
     visit.enrolment = answerOf(isEnrolment, answer);
     current = visit;
@@ -149,12 +150,17 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     action: (visit: Visit) => Promise<void>,
   ): void {
     const visit = current;
-    if (!visit || !workspaceOf(visit)) return;
-    whileDisabled(button, () => action(visit)).catch((error: unknown) => {
-      visit.failure = prefix + messageOf(error);
+    if (!visit?.isCurrent()) return;
+    const say = (message: string): void => {
+      visit.failure = message && prefix + message;
       draw(visit);
-      notify(visit.failure);
-    });
+    };
+    void attempt(
+      button,
+      say,
+      () => action(visit),
+      (message, isFailure) => notify(prefix + message, isFailure),
+    );
   }
 
   function makeDialog(): PageDialog {
@@ -180,7 +186,7 @@ export function makeMeshUI({ workspace, request, getRole, notify, catchUp }: Mes
     const organizationId = workspace()?.id;
     if (!organizationId) return;
     dialog ??= makeDialog();
-    current = { organizationId, failure: '' };
+    current = { organizationId, isCurrent: rememberMember(options), failure: '' };
     dialog.fill(TITLE, html``);
     draw(current);
     dialog.open();

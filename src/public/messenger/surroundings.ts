@@ -21,8 +21,3 @@ export const currentOwner = ({ workspace, account }: Surroundings): Owner => ({
   orgId: workspace()?.id ?? '',
   userId: account().user?.id ?? '',
 });
-
-export function isCurrentOwner(surroundings: Surroundings, owner: Owner): boolean {
-  const { orgId, userId } = currentOwner(surroundings);
-  return orgId === owner.orgId && userId === owner.userId;
-}

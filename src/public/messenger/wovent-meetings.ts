@@ -6,9 +6,10 @@ import { isUuid } from '../common/identifiers.js';
 import { messageOf } from '../common/text.js';
 import type { Markup } from '../ui/markup.js';
 import { callNode, statusOf } from '../ui/node-calls.js';
+import { rememberMember } from '../ui/same-member.js';
 import { channelAddress } from '../workspace/live-channel.js';
 import type { Member } from './members.js';
-import { currentOwner, isCurrentOwner, type Owner, type Surroundings } from './surroundings.js';
+import { currentOwner, type Owner, type Surroundings } from './surroundings.js';
 import { blackPicture, captureLocal, stopTracks } from './wovent-meetings/capture.js';
 import { PANEL, ROOM_FIELD, renderPanel } from './wovent-meetings/panel.js';
 import { enterRoom, type Room, roomTitle } from './wovent-meetings/room.js';
@@ -21,6 +22,7 @@ const NETWORK_DENIED = 'Meeting network configuration access denied';
 interface Meeting {
   readonly roomId: string;
   readonly owner: Owner;
+  readonly isCurrent: () => boolean;
   local: MediaStream | null;
   /** What is sent in place of the camera. */
   presented: MediaStream | null;
@@ -99,8 +101,7 @@ export function createWoventMeetings(options: Surroundings) {
     // The member may have left, or joined another meeting, while the browser was asking them.
     if (meeting === current) meeting.local = local;
     else stopTracks(local);
-    if (!isCurrentOwner(options, owner))
-      throw new Error('Organization switched during meeting setup');
+    if (!meeting.isCurrent()) throw new Error('Organization switched during meeting setup');
     if (meeting !== current) return;
     const isViewOnly = local.getTracks().length === 0;
     const notices = isViewOnly
@@ -126,7 +127,7 @@ export function createWoventMeetings(options: Surroundings) {
       iceServers,
       local,
       mayStay() {
-        if (!isCurrentOwner(options, owner)) leave();
+        if (!meeting.isCurrent()) leave();
         return meeting === current;
       },
       onStatus: update,
@@ -149,6 +150,7 @@ export function createWoventMeetings(options: Surroundings) {
     const meeting: Meeting = {
       roomId,
       owner,
+      isCurrent: rememberMember(options),
       local: null,
       presented: null,
       screenRequests: 0,

@@ -5,8 +5,7 @@ import { isOwnerOrAdmin } from '../common/roles.js';
 import { cutText, messageOf, textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
-import { whileDisabled } from '../ui/buttons.js';
-import { createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
+import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { createLongLists } from '../ui/long-list.js';
 import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
@@ -168,13 +167,9 @@ export function makeAIReporting(options: ReportingOptions) {
     if (!(form instanceof HTMLFormElement) || form.id !== SCHEDULE_FORM) return;
     event.preventDefault();
     const [button, line] = [form.querySelector('button'), form.querySelector('[role="alert"]')];
-    if (!button || !line) return;
-    const say = lineWriter(line);
-    say('');
-    whileDisabled(button, () => saveSchedule(form)).catch((error: unknown) => {
-      say(messageOf(error));
-      notify(messageOf(error));
-    });
+    if (button && line) {
+      void attempt(button, lineWriter(line), () => saveSchedule(form), notify);
+    }
   });
 
   onActions(document, 'data-report-action', notify, {

@@ -6,6 +6,7 @@ import { isUuidInAnyCase } from '../common/identifiers.js';
 import { type Infer, is } from '../common/shapes.js';
 import { cutText, messageOf } from '../common/text.js';
 import type { AccountApi, Commit } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
 import { validateSchedule } from './reporting-engine.js';
 
 const ON_NODE = 'owner-local-server';
@@ -20,6 +21,11 @@ type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
   readonly backgroundMode: typeof ON_NODE | 'unavailable';
 };
 
+/** Something that concerns one member in one organization. */
+interface Own {
+  readonly isCurrent: () => boolean;
+}
+
 export function createReportScheduleBridge(options: {
   readonly workspace: () => { readonly id: string } | null;
   readonly getUser: () => { readonly id: string } | null;
@@ -28,25 +34,24 @@ export function createReportScheduleBridge(options: {
   readonly now?: () => number;
 }) {
   const { workspace, getUser, request, commit, now = Date.now } = options;
-  let remembered: { key: string; state: ScheduleState; at: number } | undefined;
-  let reading: { key: string; state: Promise<ScheduleState> } | undefined;
+  let remembered: (Own & { state: ScheduleState; at: number }) | undefined;
+  let reading: (Own & { state: Promise<ScheduleState> }) | undefined;
   let saves = 0;
 
-  const currentKey = (): string => `${workspace()?.id}:${getUser()?.id}`;
-  const state = (): ScheduleState | null =>
-    remembered?.key === currentKey() ? remembered.state : null;
+  const state = (): ScheduleState | null => (remembered?.isCurrent() ? remembered.state : null);
 
   function identify() {
-    const [organizationId, userId, key] = [workspace()?.id, getUser()?.id, currentKey()];
+    const [organizationId, userId] = [workspace()?.id, getUser()?.id];
     if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(userId)) {
       throw new Error('An authenticated Wovent organization is required');
     }
+    const isCurrent = rememberMember({ workspace, account: () => ({ user: getUser() }) });
     return {
-      key,
+      isCurrent,
       userId,
       path: `/api/ai/orgs/${organizationId}/reports/schedule`,
       requireUnchanged(): void {
-        if (currentKey() !== key) {
+        if (!isCurrent()) {
           throw new Error('Organization changed before reporting schedule was saved');
         }
       },
@@ -54,21 +59,21 @@ export function createReportScheduleBridge(options: {
   }
 
   async function read(): Promise<ScheduleState> {
-    const { key, path, requireUnchanged } = identify();
+    const { isCurrent, path, requireUnchanged } = identify();
     const savesBefore = saves;
     const answer = await request(path);
     requireUnchanged();
     if (!NodeSchedule(answer)) throw new Error('Wovent report scheduler did not confirm its state');
     // A read that began before a save and ends after it would bring the old schedule back.
-    if (saves === savesBefore) remembered = { key, state: answer, at: now() };
+    if (saves === savesBefore) remembered = { isCurrent, state: answer, at: now() };
     return state() ?? answer;
   }
 
   async function refresh(maxAgeMs = 120_000): Promise<ScheduleState> {
-    const { key } = identify();
-    if (remembered?.key === key && now() - remembered.at < maxAgeMs) return remembered.state;
-    if (reading?.key === key) return reading.state;
-    const own = { key, state: read() };
+    const { isCurrent } = identify();
+    if (remembered?.isCurrent() && now() - remembered.at < maxAgeMs) return remembered.state;
+    if (reading?.isCurrent()) return reading.state;
+    const own = { isCurrent, state: read() };
     reading = own;
     try {
       return await own.state;
@@ -78,7 +83,7 @@ export function createReportScheduleBridge(options: {
   }
 
   async function save(input: unknown) {
-    const { key, userId, path, requireUnchanged } = identify();
+    const { isCurrent, userId, path, requireUnchanged } = identify();
     const schedule = validateSchedule(input);
     const { enabled, timeZone, slots } = schedule;
     let failure = '';
@@ -93,7 +98,7 @@ export function createReportScheduleBridge(options: {
     requireUnchanged();
     saves += 1;
     remembered = {
-      key,
+      isCurrent,
       at: now(),
       state: failure
         ? { enabled: false, slots: [], backgroundMode: 'unavailable' }

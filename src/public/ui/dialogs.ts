@@ -74,22 +74,32 @@ export function createDialog(
 export type Say = (message: string, isFailure?: boolean) => void;
 
 /**
- * Runs an action whenever a form is submitted, with its submit button disabled meanwhile. What goes
- * wrong stands in the form's own line.
+ * Runs a pressed button's action with the button disabled meanwhile. What goes wrong stands in the
+ * dialog's own line. With `notify` it also shows as a notice, for whoever has closed the dialog.
  */
+export async function attempt(
+  button: HTMLButtonElement,
+  say: Say,
+  action: () => unknown,
+  notify?: Say,
+): Promise<void> {
+  await whileDisabled(button, async () => {
+    say('');
+    try {
+      await action();
+    } catch (error) {
+      say(messageOf(error), true);
+      notify?.(messageOf(error), true);
+    }
+  });
+}
+
+/** Attempts an action whenever a form is submitted, with its submit button. */
 export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<void>): void {
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const button = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
-    if (!button) return;
-    void whileDisabled(button, async () => {
-      say('');
-      try {
-        await action();
-      } catch (error) {
-        say(messageOf(error), true);
-      }
-    });
+    if (button) void attempt(button, say, action);
   });
 }
 

@@ -57,9 +57,9 @@ export interface KeyEpochQuarantine {
 }
 
 /**
- * This device's copy of one organization, for reading; `Page.append` writes. It stays the same object
- * for the page's life and is always current, so `page.workspace() === workspace` tells after a wait
- * whether it is still the active one.
+ * This device's copy of one organization, for reading; `Page.append` writes. It is always current and
+ * stays the same object for the page's life, whoever signs in. So it can't tell after a wait whether an
+ * action may go on: ask `rememberMember`.
  */
 export interface LocalWorkspace {
   readonly id: string;

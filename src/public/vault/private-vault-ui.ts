@@ -9,6 +9,7 @@ import { icon } from '../ui/icons.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { standingNote } from '../ui/phone.js';
+import { rememberMember } from '../ui/same-member.js';
 import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
 import { openRecord } from './private-vault-ui/open-record.js';
 import { closeVaultDialog, type VaultAccess } from './private-vault-ui/vault-dialog.js';
@@ -80,20 +81,17 @@ export function makePrivateVaultUI({
   /** The load that is under way; an earlier one that ends later counts for nothing. */
   let loading: VaultAccess | null = null;
 
-  const currentUserId = (): string => account().user?.id ?? '';
-
   function openVault(): VaultAccess | null {
     const { id, name = '' } = workspace() ?? {};
     if (id === undefined) return null;
-    const userId = currentUserId();
     return {
       organizationId: id,
       organizationName: name,
-      userId,
+      userId: account().user?.id ?? '',
       recordsPath: `/api/private/orgs/${id}/records`,
       request,
       notify,
-      isCurrent: () => workspace()?.id === id && currentUserId() === userId,
+      isCurrent: rememberMember({ workspace, account }),
       changed(message) {
         notify(message);
         void refresh();

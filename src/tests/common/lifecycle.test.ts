@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { createLifecycle } from '../../node-runtime/common/lifecycle.js';
+import { createLifecycle, logTick } from '../../node-runtime/common/lifecycle.js';
 
 test('close stops everything once, the last first, also behind a stop that fails', async () => {
   const { onClose, close } = createLifecycle();
@@ -53,6 +53,10 @@ test('services on demand are built once, and none after close has begun', async 
   await lifecycle.close();
   assert.equal(await used.ifAssembled(), first);
   await assert.rejects(unused(), { status: 503 });
+  const lines: string[] = [];
+  await unused().catch((error: unknown) => logTick('Reports:', error, (line) => lines.push(line)));
+  logTick('Reports:', new Error('The node is stopping'), (line) => lines.push(line));
+  assert.deepEqual(lines, ['Reports: The node is stopping'], 'only a stopping node is no failure');
   assert.equal(await unused.ifAssembled(), undefined);
   assert.equal(assemble.mock.callCount(), 1);
 });

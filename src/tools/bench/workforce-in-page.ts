@@ -37,6 +37,7 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
   appendChanges(workspace, staff, 'device');
   const callbacks = {
     workspace: () => workspace,
+    account: () => ({ user: null }),
     getRole: () => 'owner' as const,
     request: async () => ({}),
     commit: async () => true,

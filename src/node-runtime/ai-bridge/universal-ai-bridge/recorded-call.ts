@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import type { Purpose } from '../../../public/ai-bridge/bridge-answers.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { sha256Hex } from '../../common/digests.js';
+import { NODE_STOPPING } from '../../common/lifecycle.js';
 import { isRefusal } from '../../common/refusal.js';
 import {
   invokeExternalModel,
@@ -43,7 +44,7 @@ export function createRecordedCall({ root, access, clock, ...transport }: Record
   return async ({ caller, slot, connection, status, outputOf, ...question }: Order) => {
     const organizationKey = await access.organizationKey(caller);
     await ledgers.check(slot);
-    if (transport.signal.aborted) throw refused(503, 'The node is stopping');
+    if (transport.signal.aborted) throw refused(503, 'The node is stopping', NODE_STOPPING);
 
     const id = randomUUID();
     const createdAt = clock().toISOString();

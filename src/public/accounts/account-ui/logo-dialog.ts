@@ -4,6 +4,7 @@ import { isOwnerOrAdmin } from '../../common/roles.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
 import type { Session } from './session.js';
 
@@ -48,6 +49,7 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
     const form = dialog.part('form', HTMLFormElement);
     const chooser = dialog.part('input', HTMLInputElement);
     const say = lineWriter(dialog.part('[role="status"]', HTMLElement));
+    const isSameMember = rememberMember({ workspace: session.active, account: () => session });
 
     onSubmit(form, say, async () => {
       const file = chooser.files?.[0];
@@ -57,9 +59,7 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
           'Upload a PNG, JPEG or WebP logo up to 2 MB. SVG and HEIC must be converted to PNG first.',
         );
       }
-      if (session.active()?.id !== organization.id) {
-        throw new Error('Organization changed; upload refused');
-      }
+      if (!isSameMember()) throw new Error('Organization changed; upload refused');
       say('Saving organization branding…');
       const response = await send(`/api/orgs/${organization.id}/logo`, {
         method: 'POST',

@@ -2,19 +2,33 @@
 // ids that it needs and hands it out ready to run.
 
 import { findDesktopLogin } from '../../common/desktop-bridge.js';
+import { desktopFolders } from '../../common/desktop-folders.js';
 import { copyTextOf } from '../../ui/clipboard.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
 import type { Member } from './answers.js';
 
+const POWERSHELL = {
+  variable: (name: string): string => `$env:${name}`,
+  join: (...parts: readonly string[]): string => parts.join('\\'),
+};
+
+const POSIX_SHELL = {
+  variable(name: string, otherwise?: string): string {
+    if (otherwise === undefined) return `$${name}`;
+    // Only Windows sets this one.
+    return name === 'LOCALAPPDATA' ? otherwise : `\${${name}:-${otherwise}}`;
+  },
+  join: (...parts: readonly string[]): string => parts.join('/'),
+};
+
 /** The node's data folder as a terminal spells it. In the shell's window the node is on this machine. */
 function dataFolder(): string {
   if (!findDesktopLogin()) return '$PWD/data';
   const { userAgent } = navigator;
-  if (userAgent.includes('Windows')) return '$env:LOCALAPPDATA\\KRT\\Tarnwell';
-  return userAgent.includes('Macintosh')
-    ? '$HOME/Library/Application Support/Wovent/KRT/Tarnwell'
-    : `\${XDG_CONFIG_HOME:-$HOME/.config}/Wovent/KRT/Tarnwell`;
+  if (userAgent.includes('Windows')) return desktopFolders('win32', POWERSHELL).dataRoot;
+  const system = userAgent.includes('Macintosh') ? 'darwin' : 'linux';
+  return desktopFolders(system, POSIX_SHELL).dataRoot;
 }
 
 export const commandOf = (organizationId: string, memberId: string): string =>

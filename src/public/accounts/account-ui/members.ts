@@ -4,6 +4,7 @@ import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit, type Say } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { type Member, readMembers } from './answers.js';
 import { renderRemoval, wireRemoval } from './member-removal.js';
 import type { Session } from './session.js';
@@ -102,6 +103,7 @@ export function createMembers(
   return async () => {
     const organization = session.active();
     if (!organization) return;
+    const isSameMember = rememberMember({ workspace: session.active, account: () => session });
     let members: readonly Member[] = [];
     let failure = '';
     try {
@@ -110,7 +112,7 @@ export function createMembers(
       failure = messageOf(error);
     }
     // The member may have signed out, or pressed twice, while the node was asked.
-    if (session.active()?.id !== organization.id || dialog.element.open) return;
+    if (!isSameMember() || dialog.element.open) return;
     if (failure === '') fill(organization, members);
     else {
       dialog.fill(

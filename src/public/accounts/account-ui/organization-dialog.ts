@@ -2,6 +2,8 @@
 
 import { lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
+import type { OrganizationView } from '../../ui/page.js';
+import { rememberAccount } from '../../ui/same-member.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
 import type { Session } from './session.js';
@@ -48,14 +50,22 @@ export function createOrganizationDialog({
     (joins ? invitation : name).focus();
   }
 
-  onSubmit(createForm, say, async () => {
-    const answer = await session.request('/api/orgs', 'POST', {
-      name: name.value.trim(),
-      kind: kind.value,
-    });
-    const organization = readOrganization(answer);
-    await session.ensureManager(organization.id);
+  /** Adds the answered organization for the member who asked; somebody else may have signed in. */
+  async function obtain(ask: () => Promise<OrganizationView>): Promise<OrganizationView> {
+    const isSameAccount = rememberAccount(() => session);
+    const organization = await ask();
+    if (!isSameAccount()) throw new Error('Your signed-in session changed');
     session.add(organization);
+    return organization;
+  }
+
+  onSubmit(createForm, say, async () => {
+    const organization = await obtain(async () => {
+      const chosen = { name: name.value.trim(), kind: kind.value };
+      const created = readOrganization(await session.request('/api/orgs', 'POST', chosen));
+      await session.ensureManager(created.id);
+      return created;
+    });
     dialog.close();
     name.value = '';
     if (session.active()?.id !== organization.id) {
@@ -69,9 +79,9 @@ export function createOrganizationDialog({
         'Enter a valid Wovent invitation URL or WVN- invitation code. Do not create another account to join.',
       );
     }
-    const answer = await session.request('/api/invitations/redeem', 'POST', { code });
-    const organization = readOrganization(answer);
-    session.add(organization);
+    const organization = await obtain(async () =>
+      readOrganization(await session.request('/api/invitations/redeem', 'POST', { code })),
+    );
     session.activate(organization.id);
     dialog.close();
     invitation.value = '';

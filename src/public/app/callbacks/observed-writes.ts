@@ -6,6 +6,7 @@ import type { ControlledDocumentEntry } from '../../documents/document-entry.js'
 import { type EntityType, getRecord, itemsByType } from '../../log/core.js';
 import type { Change, Page } from '../../ui/page.js';
 import { roleIn } from '../../ui/roles.js';
+import { rememberMember } from '../../ui/same-member.js';
 import type { CoachObservation } from '../../workforce/vesk-context-coach.js';
 import type { PageModules } from '../modules.js';
 
@@ -19,9 +20,9 @@ export function createObservedWrites(page: Page, modules: PageModules) {
 
   /** The coach loads after the sign-in, and may still be on its way. Without it the write stands. */
   async function tellCoach(observation: CoachObservation): Promise<void> {
-    const workspace = page.workspace();
+    const isSameMember = rememberMember(page);
     const coach = modules.coach ?? (await modules.load('coach').catch(() => null));
-    if (page.workspace() === workspace) coach?.observe(observation);
+    if (isSameMember()) coach?.observe(observation);
   }
 
   function observeVESKSharedWrite({ entityType, entityId, deleted }: Change): void {

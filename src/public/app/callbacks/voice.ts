@@ -6,6 +6,7 @@ import { itemsByType } from '../../log/core.js';
 import { byId } from '../../ui/elements.js';
 import type { AccountApi, Page } from '../../ui/page.js';
 import { pause } from '../../ui/pause.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { askVESK } from '../../voice/spoken-answers.js';
 import type { SignedReply } from '../../workforce/signed-execution.js';
 import { findVESK } from '../../workforce/vouched.js';
@@ -51,11 +52,10 @@ export function createVoiceCallbacks(
   const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
 
   async function onAsk({ id }: { readonly id: string }, question: string): Promise<SignedReply> {
-    const userId = page.account().user?.id;
-    if (!userId) throw new Error('VESK requires an authenticated human identity');
-    const isUnchanged = () => isActive(id) && page.account().user?.id === userId;
-    if (isUnchanged()) await page.catchUp();
-    if (!isUnchanged()) throw new Error('Active organization has changed');
+    if (!page.account().user) throw new Error('VESK requires an authenticated human identity');
+    const isSameMember = rememberMember(page);
+    if (isActive(id)) await page.catchUp();
+    if (!isActive(id) || !isSameMember()) throw new Error('Active organization has changed');
     const manager = findVESK(page.workspace());
     if (!manager) {
       throw new Error(
@@ -68,7 +68,7 @@ export function createVoiceCallbacks(
       unverified: "VESK node's signed work audit was not verified",
     });
     const workspace = page.workspace();
-    if (!workspace || !isUnchanged()) {
+    if (!workspace || !isSameMember()) {
       throw new Error('Reply arrived after organization switch; it was not stored');
     }
     const entityId = crypto.randomUUID();
@@ -93,10 +93,11 @@ export function createVoiceCallbacks(
   async function onReport(): Promise<void> {
     page.setPage('reporting');
     const workspace = page.workspace();
+    const isSameMember = rememberMember(page);
     const reports = await modules.load('reports').catch((cause: unknown) => {
       throw new Error('VESK reporting module unavailable', { cause });
     });
-    if (page.workspace() !== workspace) throw new Error('Active organization has changed');
+    if (!isSameMember()) throw new Error('Active organization has changed');
     const count = (): number => itemsByType(workspace?.ops, 'ai-report').length;
     const before = count();
     await reports.generate('on-demand');

@@ -26,14 +26,14 @@ export function createEntryActions(
   }
 
   async function printControlled(id: string): Promise<void> {
-    const { entry, bytes, workspace: readFor } = await readDecrypted(id);
-    if (workspace() !== readFor) throw new Error('Organization changed before print preview');
+    const { entry, bytes, session } = await readDecrypted(id);
+    if (!session.isCurrent()) throw new Error('Organization changed before print preview');
     openPrintPreview({
       title: entry.name,
       filename: entry.name,
       mime: entry.mime,
       bytes,
-      organization: readFor.name,
+      organization: session.workspace.name,
       revision: `Version ${entry.version ?? 1}`,
       classification: `Shared organizational document · ${lifecycleOf(entry)}`,
       note: 'Source revision is verified by AES-GCM. Printed copies leave Wovent access controls.',

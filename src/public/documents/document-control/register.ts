@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { messageOf } from '../../common/text.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { ControlledDocumentEntry } from '../document-entry.js';
 import type { DocumentControlOptions } from './options.js';
 
@@ -40,11 +41,11 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
   let changes = 0;
 
   function session(): Session | null {
-    const [active, userId] = [workspace(), account().user?.id];
+    const active = workspace();
     if (!active || !account().token) return null;
     return {
       workspace: active,
-      isCurrent: () => workspace() === active && account().user?.id === userId,
+      isCurrent: rememberMember({ workspace, account }),
       request: (documentId, init = {}) =>
         send(`/api/organizations/${active.id}/documents${documentId && `/${documentId}`}`, {
           ...init,

@@ -97,7 +97,7 @@ export function createTransfers(
         throw new Error("This document cannot be opened with the organization's key");
       });
     requireCurrent();
-    return { entry, bytes, workspace: session.workspace };
+    return { entry, bytes, session };
   }
 
   return { sendEncrypted, readDecrypted };

@@ -2,8 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { onActions } from '../../ui/actions.js';
-import { whileDisabled } from '../../ui/buttons.js';
-import { CLOSE_ACTION, lineWriter } from '../../ui/dialogs.js';
+import { attempt, CLOSE_ACTION, lineWriter } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -48,10 +47,13 @@ export function createLegalDialog(
   assignCorra: (source: LegalSourceEntry, description: string) => void,
 ) {
   const { workspace, notify, documentControl } = options;
-  const dialog = createMemberDialog('legalSourceDialog', options.account);
+  const dialog = createMemberDialog('legalSourceDialog', options);
   dialog.element.classList.add('wide');
   let shown: LegalSource | undefined;
   let openings = 0;
+
+  /** Whether the member who opened the source may still use it. */
+  const mayUse = (): boolean => dialog.isAtHome() && isMakerAdmin();
 
   async function previewLegal(entry: LegalSourceEntry): Promise<void> {
     const opening = ++openings;
@@ -66,7 +68,7 @@ export function createLegalDialog(
     try {
       const source = await item(entry);
       if (!isWanted()) return;
-      if (!isMakerAdmin() || source.orgId !== workspace()?.id || source.sha256 !== entry.sha256) {
+      if (!mayUse() || source.orgId !== workspace()?.id || source.sha256 !== entry.sha256) {
         dialog.close();
         notify('Source or organization changed; cancelled');
         return;
@@ -80,18 +82,20 @@ export function createLegalDialog(
 
   async function download(source: LegalSource): Promise<void> {
     const content = await sourceBinary(source);
-    if (!isMakerAdmin()) throw new Error('KRT owner/admin required');
+    if (!mayUse()) throw new Error('KRT owner/admin required');
     offerDownload({ content, name: source.filename, type: source.mime });
   }
 
   async function save(source: LegalSource): Promise<void> {
-    if (!isMakerAdmin()) throw new Error('KRT authorization changed');
+    if (!mayUse()) throw new Error('KRT authorization changed');
     const question =
       'Copy this potentially confidential historical legal document into KRT shared-key Document Control? Owner review and classification are required. Do not use for personnel or privileged records.';
     if (!confirm(question)) return;
-    const { name, version } = source.body
-      ? await documentControl.saveTemplateSource(source)
-      : await documentControl.saveBinaryTemplateSource(source, await sourceBinary(source));
+    const bytes = source.body ? null : await sourceBinary(source);
+    if (!mayUse()) throw new Error('KRT authorization changed');
+    const { name, version } = bytes
+      ? await documentControl.saveBinaryTemplateSource(source, bytes)
+      : await documentControl.saveTemplateSource(source);
     notify(`Controlled draft saved: ${name} v${version}`);
     dialog.close();
     options.setPage('documents');
@@ -99,15 +103,15 @@ export function createLegalDialog(
 
   function review(source: LegalSource): void {
     // The task names the source, and must not end up in another organization's log.
-    if (!isMakerAdmin()) throw new Error('KRT authorization changed');
+    if (!mayUse()) throw new Error('KRT authorization changed');
     assignCorra(source, 'Read-only original; do not treat as approved legal advice');
   }
 
   async function print(source: LegalSource): Promise<void> {
-    if (!isMakerAdmin()) throw new Error('Company source print permission denied');
+    if (!mayUse()) throw new Error('Company source print permission denied');
     const { title, body, mime, filename } = source;
     const bytes = body ? null : await sourceBinary(source);
-    if (!isMakerAdmin()) throw new Error('Organization changed; print cancelled');
+    if (!mayUse()) throw new Error('Organization changed; print cancelled');
     openPrintPreview({
       title,
       mime: body ? 'text/plain' : mime,
@@ -122,17 +126,10 @@ export function createLegalDialog(
   }
 
   const onShown =
-    (action: (source: LegalSource) => unknown) => (_: string, button: HTMLButtonElement) =>
-      whileDisabled(button, async () => {
-        const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
-        say('');
-        try {
-          if (shown) await action(shown);
-        } catch (error) {
-          say(messageOf(error));
-          throw error;
-        }
-      });
+    (action: (source: LegalSource) => unknown) => (_: string, button: HTMLButtonElement) => {
+      const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
+      return attempt(button, say, () => shown && action(shown), notify);
+    };
 
   onActions(dialog.element, 'data-source-action', notify, {
     download: onShown(download),

@@ -33,10 +33,10 @@ const FORM = html`<form class="stack">
 
 export function createNewTemplateDialog(options: TemplateLibraryOptions) {
   const { account, notify } = options;
-  const dialog = createMemberDialog('newTemplateDialog', account);
+  const dialog = createMemberDialog('newTemplateDialog', options);
 
   async function save(workspace: LocalWorkspace, form: HTMLFormElement): Promise<void> {
-    if (options.workspace() !== workspace) throw new Error('Organization changed');
+    if (!dialog.isAtHome()) throw new Error('Organization changed');
 
     const trimmed = (name: string): string =>
       form.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value.trim() ?? '';

@@ -42,11 +42,9 @@ const dialogOf = ({ id, values }: MaterializedRecord): Markup =>
 export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra: CorraAssignment) {
   const { workspace, account, notify, setPage } = options;
   const newTemplate = createNewTemplateDialog(options);
-  const dialog = createMemberDialog('templateDialog', account);
+  const dialog = createMemberDialog('templateDialog', options);
   dialog.element.classList.add('wide');
-  let opened:
-    | { readonly template: MaterializedRecord; readonly workspace: LocalWorkspace | null }
-    | undefined;
+  let opened: MaterializedRecord | undefined;
 
   const mayWrite = (): boolean => isWriter(roleIn(account(), workspace()));
   const isForeign = ({ values }: MaterializedRecord): boolean =>
@@ -61,16 +59,16 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
     const template = liveTemplate(id);
     if (!template) return;
     if (isForeign(template)) throw new Error('Foreign organization template blocked');
-    opened = { template, workspace: workspace() };
+    opened = template;
     dialog.show(textOf(template.values.title), dialogOf(template));
   }
 
   /** The dialog's template, if the member may still write where it was opened. */
   function openedTemplate(): MaterializedRecord {
-    if (opened?.workspace !== workspace() || !mayWrite()) {
+    if (!opened || !dialog.isAtHome() || !mayWrite()) {
       throw new Error('Organization write permission required');
     }
-    return opened.template;
+    return opened;
   }
 
   async function createNote(): Promise<void> {

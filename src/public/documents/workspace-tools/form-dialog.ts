@@ -56,7 +56,7 @@ const formMarkup = ({ category, fields }: FormTemplate): Markup =>
 
 export function createFormDialog(options: WorkToolsOptions) {
   const { workspace: activeWorkspace, notify } = options;
-  const dialog = createMemberDialog('formDialog', options.account);
+  const dialog = createMemberDialog('formDialog', options);
   const controls = () => [...dialog.element.querySelectorAll<HTMLInputElement>('[name]')];
   let current: OpenForm | undefined;
 
@@ -68,9 +68,8 @@ export function createFormDialog(options: WorkToolsOptions) {
       }),
     );
 
-  async function save({ template, workspace, existing }: OpenForm): Promise<void> {
-    if (activeWorkspace() !== workspace)
-      throw new Error('Organization changed; the form was not stored');
+  async function save({ template, existing }: OpenForm): Promise<void> {
+    if (!dialog.isAtHome()) throw new Error('Organization changed; the form was not stored');
     const entries = readEntries();
     const values = Object.fromEntries(
       template.fields.map((field) => [field.id, entries[nameOf(field)]]),
@@ -114,8 +113,7 @@ export function createFormDialog(options: WorkToolsOptions) {
   function print(): void {
     if (!current) return;
     const { template, workspace, existing } = current;
-    if (activeWorkspace() !== workspace)
-      throw new Error('Organization changed; printing cancelled');
+    if (!dialog.isAtHome()) throw new Error('Organization changed; printing cancelled');
     const entries = readEntries();
     const lines = template.fields.map((field) => {
       const text = entries[nameOf(field)];

@@ -7,6 +7,7 @@ import { whileDisabled } from '../../ui/buttons.js';
 import { pickFile } from '../../ui/file-picker.js';
 import type { Markup } from '../../ui/markup.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import { createGrid, type Grid } from './grid.js';
 import { createNameDialog } from './name-dialog.js';
@@ -168,11 +169,14 @@ export function createSheetsPage(options: WorkToolsOptions) {
     format: FileFormat,
     button: HTMLButtonElement,
   ): Promise<void> {
+    const isSameMember = rememberMember(options);
     const file = await pickFile(format.accept);
     if (!file) return;
     try {
       const block = await whileDisabled(button, () => format.read(file));
-      if (!isOnShow(sheet)) throw new Error('Organization or sheet changed; nothing was imported');
+      if (!isSameMember() || !isOnShow(sheet)) {
+        throw new Error('Organization or sheet changed; nothing was imported');
+      }
       if (block) await writeBlock(sheet, 'A1', block, format.imported);
     } catch (error) {
       notify(`Import unavailable: ${messageOf(error)}`);

@@ -3,8 +3,9 @@
 import { isUuid } from '../../common/identifiers.js';
 import { messageOf } from '../../common/text.js';
 import { mayReachNode } from '../../ui/node-calls.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { messengerCache } from '../messenger-storage.js';
-import { currentOwner, isCurrentOwner, type Owner, type Surroundings } from '../surroundings.js';
+import { currentOwner, type Owner, type Surroundings } from '../surroundings.js';
 import { enrol } from './enrolment.js';
 import { fetchInbox, openMessages } from './inbox.js';
 import { deliver } from './outbox.js';
@@ -15,6 +16,7 @@ const QUIET_MS = 7000;
 /** Everything that ends when the organization or the account changes. */
 interface Visit {
   readonly owner: Owner;
+  readonly isCurrent: () => boolean;
   starting: Promise<Session> | null;
   session: Session | null;
   isConnected: boolean;
@@ -30,9 +32,10 @@ export function createConnection(surroundings: Surroundings) {
   let held: Visit | null = null;
 
   function visit(): Visit {
-    if (!held || !isCurrentOwner(surroundings, held.owner)) {
+    if (!held?.isCurrent()) {
       held = {
         owner: currentOwner(surroundings),
+        isCurrent: rememberMember(surroundings),
         starting: null,
         session: null,
         isConnected: false,

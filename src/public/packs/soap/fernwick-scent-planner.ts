@@ -2,8 +2,7 @@
 
 import { isWriter } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
-import { whileDisabled } from '../../ui/buttons.js';
-import { lineWriter } from '../../ui/dialogs.js';
+import { attempt, lineWriter } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit } from '../../ui/page.js';
 import {
@@ -148,11 +147,6 @@ export function openFernwickScentPlanner(
     if (isStored) notify('Scent draft saved to Fernwick company notes for qualified review');
   }
 
-  function refuse(message: string): void {
-    say(message);
-    notify(message);
-  }
-
   dialog.form.addEventListener('input', () => {
     keep(null);
     dialog.form.querySelectorAll('fieldset').forEach((section, index) => {
@@ -162,7 +156,11 @@ export function openFernwickScentPlanner(
   });
   dialog.onSubmit((data) => {
     say('');
-    if (!dialog.isAtHome()) return refuse('Company context changed; reload before calculation');
+    if (!dialog.isAtHome()) {
+      const refusal = 'Company context changed; reload before calculation';
+      say(refusal);
+      return notify(refusal);
+    }
     try {
       const result = evaluate(data);
       keep(result);
@@ -172,10 +170,8 @@ export function openFernwickScentPlanner(
       dialog.showResult(`Scent research calculation rejected: ${messageOf(error)}`);
     }
   });
-  saveButton.addEventListener('click', () => {
-    say('');
-    void whileDisabled(saveButton, save)
-      .catch((error: unknown) => refuse(messageOf(error)))
-      .finally(() => keep(validated));
-  });
+  saveButton.addEventListener(
+    'click',
+    () => void attempt(saveButton, say, save, notify).then(() => keep(validated)),
+  );
 }

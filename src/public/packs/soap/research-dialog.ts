@@ -5,13 +5,15 @@ import { isFernwickWorkspace } from '../../common/feature-organizations.js';
 import { isWriter, type Role } from '../../common/roles.js';
 import { createDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import { useStyles } from '../../ui/styles.js';
 
 useStyles('./research-dialog.css', import.meta.url);
 
 export interface ResearchContext {
   readonly workspace: () => LocalWorkspace | null;
+  readonly account: () => Pick<AccountApi, 'user'>;
   readonly getRole: () => Role | '';
   readonly notify: (message: string) => void;
 }
@@ -52,6 +54,7 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
       </form>`,
   );
   dialog.open();
+  const isSameMember = rememberMember(context);
   const form = dialog.part('form', HTMLFormElement);
   const output = dialog.part('.output', HTMLElement);
 
@@ -60,8 +63,7 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
     part: dialog.part,
     close: dialog.close,
     organizationId: organization.id,
-    isAtHome: (): boolean =>
-      workspace()?.id === organization.id && isFernwickWorkspace(workspace()),
+    isAtHome: (): boolean => isSameMember() && isFernwickWorkspace(workspace()),
 
     onSubmit(action: (data: FormData) => void): void {
       form.addEventListener('submit', (event) => {

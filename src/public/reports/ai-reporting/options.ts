@@ -1,5 +1,6 @@
 import type { Role } from '../../common/roles.js';
 import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 
 export interface ReportingOptions {
   readonly workspace: () => LocalWorkspace | null;
@@ -24,7 +25,7 @@ export interface Member {
 export function currentMember(options: ReportingOptions): Member | null {
   const [workspace, userId, role] = [options.workspace(), options.getUser()?.id, options.getRole()];
   if (!workspace || !userId || !role) return null;
-  const isCurrent = () =>
-    options.workspace()?.id === workspace.id && options.getUser()?.id === userId;
+  const account = () => ({ user: options.getUser() });
+  const isCurrent = rememberMember({ workspace: options.workspace, account });
   return { workspace, userId, role, isCurrent };
 }

@@ -5,8 +5,7 @@ import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
 import { messageOf } from '../../common/text.js';
-import { whileDisabled } from '../../ui/buttons.js';
-import { CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
+import { attempt, CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -151,7 +150,6 @@ function wire(
   }
 
   async function share({ dataset, value }: HTMLButtonElement): Promise<void> {
-    dialog.say('');
     await (dataset.recordAction === 'grant' ? grant() : revoke(value));
   }
 
@@ -165,10 +163,7 @@ function wire(
     const action = button.dataset.recordAction;
     if (action === 'print') print(vault, dialog, record);
     else if (action === 'download' && record.attachment) download(vault, record.attachment);
-    else
-      whileDisabled(button, () => share(button)).catch((error: unknown) =>
-        dialog.say(messageOf(error)),
-      );
+    else void attempt(button, dialog.say, () => share(button));
   });
 }
 

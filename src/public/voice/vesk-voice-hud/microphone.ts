@@ -5,17 +5,18 @@ import { messageOf } from '../../common/text.js';
 import { type BrowserRecognizer, startBrowserRecognizer } from '../browser-recognizer.js';
 
 export function createDialogMicrophone(options: {
-  readonly organizationId: () => string | undefined;
+  /** Remembers who speaks; the result tells whether they are still there. */
+  readonly rememberSpeaker: () => () => boolean;
   readonly say: (status: string) => void;
   readonly onUtterance: (text: string) => void;
   readonly onListening: (isListening: boolean) => void;
 }) {
-  const { organizationId, say, onUtterance, onListening } = options;
+  const { rememberSpeaker, say, onUtterance, onListening } = options;
   const desktop = findVeskDesktop();
   let onDesktop: 'off' | 'starting' | 'listening' = 'off';
   let isReady = false;
   let browserRecognizer: BrowserRecognizer | null = null;
-  let startedFor: string | undefined;
+  let isSameSpeaker = (): boolean => false;
   let stops = 0;
 
   const stopOnDesktop = (): void => void desktop?.stopASR?.().catch(() => {});
@@ -33,7 +34,7 @@ export function createDialogMicrophone(options: {
 
   function hear(text: string): void {
     stop();
-    if (organizationId() === startedFor) onUtterance(text);
+    if (isSameSpeaker()) onUtterance(text);
     else say('Organization changed; voice request discarded.');
   }
 
@@ -91,7 +92,7 @@ export function createDialogMicrophone(options: {
       stop();
       return;
     }
-    startedFor = organizationId();
+    isSameSpeaker = rememberSpeaker();
     try {
       if (desktop) await startOnDesktop(desktop);
       else startInBrowser();

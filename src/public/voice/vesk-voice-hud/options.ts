@@ -1,3 +1,5 @@
+import type { AccountApi } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import type { NodeRequest, Reply } from '../spoken-answers.js';
 
 export interface Organization {
@@ -9,6 +11,7 @@ export interface Organization {
 export interface VoiceHudOptions {
   readonly getOrganizations: () => readonly Organization[];
   readonly getWorkspace: () => Organization | null;
+  readonly account: () => Pick<AccountApi, 'user'>;
   /** Empty when signed out. */
   readonly getToken: () => string;
   readonly request: NodeRequest;
@@ -20,3 +23,6 @@ export interface VoiceHudOptions {
   /** Opens the reports with a new one. */
   readonly onReport: () => Promise<void>;
 }
+
+export const rememberAsker = ({ getWorkspace, account }: VoiceHudOptions): (() => boolean) =>
+  rememberMember({ workspace: getWorkspace, account });

@@ -14,7 +14,7 @@ import {
 import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
 import { resolveVESKVoiceIntent, type VoiceIntent } from '../vesk-voice-routing.js';
 import { coordinationAnswer, lines, managerAnswer } from './answers.js';
-import type { Organization, VoiceHudOptions } from './options.js';
+import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
 import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
 
 /** A reply that the node will speak, with where and how to ask for that. */
@@ -143,9 +143,9 @@ export async function runRequest(
   if (organization?.id !== intent.organizationId) {
     throw new Error('Organization selection was not completed');
   }
+  const isSameMember = rememberAsker(options);
   function requireCurrent(): void {
-    const isCurrent = dialog.isOpen() && getWorkspace()?.id === intent.organizationId;
-    if (!isCurrent) throw new Error(REPLY_DISCARDED);
+    if (!dialog.isOpen() || !isSameMember()) throw new Error(REPLY_DISCARDED);
   }
   requireCurrent();
   const turn = { ...options, text, organization, say, requireCurrent };

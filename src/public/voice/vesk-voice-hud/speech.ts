@@ -4,7 +4,7 @@ import { fieldsOf } from '../../common/fields.js';
 import { type Narration, type Narrator, narrationService } from '../narration.js';
 import { promisedVoice, type Reply } from '../spoken-answers.js';
 import { TRAINED_VESK_VOICE_ID } from '../voice-terms.js';
-import type { VoiceHudOptions } from './options.js';
+import { rememberAsker, type VoiceHudOptions } from './options.js';
 import type { Speakable } from './requests.js';
 
 const PATIENCE = { polls: 150, intervalMs: 3000 };
@@ -39,7 +39,7 @@ export function speak(
   const audioDenied = 'Verified VESK WAV delivery denied';
   return narrator.speak({
     service: narrationService({ base, body, token, audioDenied }),
-    isCurrent: () => options.getToken() === token && options.getWorkspace()?.id === organization.id,
+    isCurrent: rememberAsker(options),
     expectVoice,
     patience: PATIENCE,
     texts: TEXTS,

@@ -6,10 +6,11 @@ import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { submitOnEnter } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
+import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
 import { setupAdviceFor } from '../spoken-answers.js';
 import { createDialogMicrophone } from './microphone.js';
-import type { VoiceHudOptions } from './options.js';
+import { rememberAsker, type VoiceHudOptions } from './options.js';
 import { runRequest, type Speakable } from './requests.js';
 import { speak } from './speech.js';
 
@@ -86,7 +87,7 @@ export function beginVisit(
     part('organization').textContent = getWorkspace()?.name ?? 'Sign in required';
   };
 
-  const token = getToken();
+  const isSameAccount = rememberAccount(options.account);
   const narrator = createNarrator();
   let isOpen = true;
   let speakable: Speakable | undefined;
@@ -143,7 +144,7 @@ export function beginVisit(
   }
 
   const microphone = createDialogMicrophone({
-    organizationId: () => getWorkspace()?.id,
+    rememberSpeaker: () => rememberAsker(options),
     say,
     onUtterance(text) {
       message.value = text;
@@ -174,7 +175,7 @@ export function beginVisit(
   return {
     follow() {
       narrator.stop();
-      if (getToken() === token) showOrganization();
+      if (isSameAccount()) showOrganization();
       else close();
     },
     end() {

@@ -4,6 +4,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
@@ -51,10 +52,11 @@ export function createNodeState(page: WorkforcePage) {
     if (!workspace || !page.canManage() || isPending || !isWanted(workspace)) return;
     // An organization without employees may have no workspace on the node yet.
     if (itemsByType(workspace.ops, 'ai-employee').length === 0) return;
+    const isSameMember = rememberMember(page);
     isPending = true;
     const state = await ask(workspace);
     isPending = false;
-    if (page.workspace()?.id === workspace.id && page.canManage()) {
+    if (isSameMember() && page.canManage()) {
       known = { organizationId: workspace.id, state, checkedAt: Date.now() };
     } else askedAbout = '';
     // The drawing also finds out whether something has changed during the wait.

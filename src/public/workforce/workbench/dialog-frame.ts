@@ -8,11 +8,13 @@ import { whileDisabled } from '../../ui/buttons.js';
 import { CLOSE_BUTTON, createDialog, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+import { rememberMember } from '../../ui/same-member.js';
 
 export type Answer = Fields;
 
 export interface FrameCallbacks {
   readonly workspace: () => LocalWorkspace | null;
+  readonly account: () => Pick<AccountApi, 'user'>;
   readonly request: AccountApi['request'];
   readonly commit: Commit;
   readonly notify: (message: string) => void;
@@ -29,7 +31,7 @@ export interface Wording {
 
 export interface OpenDialog {
   readonly organization: LocalWorkspace;
-  /** Whether its organization is still the active one, and nobody has signed out since. */
+  /** Whether the member who opened it is still at work in its organization. */
   isAtHome(): boolean;
   /** Throws unless it is. */
   requireAtHome(): void;
@@ -72,8 +74,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
     element.classList.add('workforce-dialog');
     let hasOpened = false;
 
-    // Whoever signs in next may have the same organization, but has another frame.
-    const isAtHome = (): boolean => made === frame && workspace()?.id === organization.id;
+    const isAtHome = rememberMember(callbacks);
     const isShown = (): boolean => current === dialog && (element.open || !hasOpened);
 
     function show(content: Markup): void {

@@ -17,7 +17,13 @@ import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
-const openTasks = (page: Page): Promise<void> => page.locator('.tile[data-page="tasks"]').click();
+const goHome = (page: Page): Promise<void> =>
+  page.getByRole('button', { name: 'Wovent home' }).click();
+
+async function openTasks(page: Page): Promise<void> {
+  await goHome(page);
+  await page.locator('.tile[data-page="tasks"]').click();
+}
 
 /** The command that the owner's page offers, where the browser copies nothing by itself. */
 async function removalCommand(page: Page, name: string): Promise<string> {
@@ -84,12 +90,13 @@ test('a removed member gets nothing new, and the open pages of the others go on 
 
   // Each page asks the node again sooner or later; this one does so now.
   await staying.page.context().setOffline(false);
+  await goHome(staying.page);
   const review = staying.page.getByRole('button', { name: 'Review held offline edits' });
   await review.waitFor();
   await openTasks(staying.page);
   await staying.page.getByRole('heading', { name: 'Paint the fence' }).waitFor();
   assert.equal(await staying.page.getByRole('heading', { name: 'Oil the gate' }).count(), 0);
-  await staying.page.getByRole('button', { name: 'Wovent home' }).click();
+  await goHome(staying.page);
   staying.page.on('dialog', (question) => void question.accept());
   await review.click();
   await staying.dialog.getByRole('button', { name: 'Reapply reviewed offline changes' }).click();

@@ -14,6 +14,7 @@ import { runWorker, serve } from '../../support/mesh-worker.js';
 import { SCRIPTED_ANSWER, scriptedAdapter } from '../../support/scripted-model.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
+import { handOver, withholdAnswers } from '../support/next-member.js';
 import { eventually } from '../support/organization-pages.js';
 import { holdAnswers, LESSON, openWorkforcePage, QUESTION } from '../support/workforce-page.js';
 
@@ -212,7 +213,7 @@ test('a refused enrolment keeps its input, and a slow refresh does not wipe the 
   await activate();
 });
 
-test('the challenge is shown also when the dialog was closed, but in no other organization', async (t) => {
+test('the challenge is shown also when the dialog was closed, but in no other organization and to nobody else', async (t) => {
   const club = await prepareEnrolment(t);
   const { page, dialog, button } = club;
   await page.route(LISTING, async (route) => {
@@ -235,4 +236,24 @@ test('the challenge is shown also when the dialog was closed, but in no other or
   await club.notice('Private worker action: Organization switched');
   assert.ok(await dialog.isHidden());
   assert.doesNotMatch(await page.content(), /One-time challenge|Attic/);
+
+  await page.unroute(LISTING);
+  await club.switchTo('Rowing club');
+  await club.open('workforce');
+  await openDialog(page);
+  const { signingPublicKey, encryptionPublicKey } = JSON.parse(
+    (await runWorker('init', join(club.node.root, 'third'))).output,
+  );
+  await club.unfold('Enroll a private AI worker');
+  await dialog.getByLabel('Node label').fill('Boathouse');
+  await club.paste(signingPublicKey, encryptionPublicKey);
+  const enrolment = withholdAnswers(page, LISTING);
+  await button(ENROLL).click();
+  await enrolment.answered;
+  await button('Close').click();
+  await handOver(page, 'admin');
+  enrolment.release();
+  await club.notice('Private worker action: Organization switched');
+  assert.ok(await dialog.isHidden());
+  assert.doesNotMatch(await page.content(), /One-time challenge/);
 });

@@ -195,6 +195,15 @@ test('SQLite flushes each commit, and waits for another program that is writing'
   assert.deepEqual({ ...query<object>('PRAGMA busy_timeout')[0] }, { timeout: 5000 });
 });
 
+test('a table that is made later never lands in memory, where it would be lost', (t) => {
+  const { query, close } = openDatabase(join(temporaryRoot(t), 'later.sqlite'), '');
+  t.after(close);
+  assert.throws(() => query('CREATE TABLE later (id)'));
+  query('CREATE TABLE stored.later (id)');
+  query('INSERT INTO later VALUES (1)');
+  assert.equal(query('SELECT * FROM stored.later').length, 1);
+});
+
 test('a process that is killed at any moment loses no accepted mission and repeats no step', async (t) => {
   const [path, asker] = [graphPath(temporaryRoot(t)), askerOf()];
   const lines: string[] = [];

@@ -28,12 +28,13 @@ function attach(path: string, schema: string): Sqlite.DatabaseSyncInstance {
   ) as typeof Sqlite;
   // SQLite gives its `-wal` and `-shm` files the rights of this one.
   reserveFile(path);
-  // On the other connection a new table would be made in memory. This one keeps no statement.
+  // Tables are made on this connection, which keeps no statement.
   const direct = new DatabaseSync(path);
   try {
     direct.exec(`${PATIENCE}; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
     const connection = new DatabaseSync(':memory:');
-    connection.exec(`${PATIENCE}; PRAGMA foreign_keys = ON`);
+    // One page holds no table, so none can be made in memory by mistake and be lost with the process.
+    connection.exec(`${PATIENCE}; PRAGMA foreign_keys = ON; PRAGMA main.max_page_count = 1`);
     connection.prepare('ATTACH ? AS stored').run(path);
     connection.exec('PRAGMA stored.synchronous = FULL');
     return connection;

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { PASSWORD } from '../../support/accounts.js';
+import { startTestNode } from '../../support/node.js';
+import { sharedBrowser } from '../support/browser.js';
+import { handOver, signInAs, withholdAnswers } from '../support/next-member.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await sharedBrowser();
+
+test('whoever signs in next gets no invitation, list or organization that the last member asked for', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, admin, stranger } = await node.foundOrganization();
+  const { page, dialog, account, faults } = await openWorkspacePage(browser, node.address, {
+    token: owner,
+  });
+  const members = withholdAnswers(page, '**/api/orgs/*/members');
+  await account.click();
+  await page.getByRole('button', { name: 'Members & roles' }).click();
+  await members.answered;
+  const invitation = withholdAnswers(page, '**/api/orgs/*/invitations');
+  const invite = page.getByRole('button', { name: 'Invite people' });
+  await invite.click();
+  await invitation.answered;
+  await handOver(page, 'admin');
+  members.release();
+  invitation.release();
+  await page.waitForFunction(() => !document.querySelector('#inviteButton:disabled'));
+  assert.equal(await dialog.count(), 0);
+  assert.equal(await page.locator('#invitationCodeBox').inputValue(), '');
+
+  // The dialog in which somebody joins an organization has a way out of the account.
+  const { code } = await node.call('POST', `/api/orgs/${id}/invitations`, admin, {});
+  const other = await openWorkspacePage(browser, node.address, {
+    token: stranger,
+    path: `/#invite=${String(code)}`,
+  });
+  const joined = withholdAnswers(other.page, '**/api/invitations/redeem');
+  await other.dialog.getByRole('button', { name: 'Join organization' }).click();
+  await joined.answered;
+  await other.dialog.getByRole('button', { name: 'Sign out' }).click();
+  await node.call('POST', '/api/auth/register', '', {
+    email: 'newcomer@example.org',
+    password: PASSWORD,
+    displayName: 'newcomer Example',
+  });
+  await signInAs(other.page, 'newcomer');
+  joined.release();
+  await other.dialog.getByText('Your signed-in session changed').waitFor();
+  assert.equal(await other.page.locator('#workspaceSelect option').count(), 0);
+  assert.deepEqual([...faults, ...other.faults], []);
+});
