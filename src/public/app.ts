@@ -1,6 +1,7 @@
-// The workspace page's composition root. The page starts in three steps, so that it starts as fast
-// however much it can do: the sign-in first, the workspace (`app/workspace-page.ts`) while the member
-// signs in, and each of `modules` when it is first needed. `app/callbacks.ts` has what they are given.
+// The workspace page's composition root. The page starts in three steps, so that further features
+// don't slow its start: first the sign-in, then the workspace (`app/workspace-page.ts`) while the
+// member signs in, and each of `modules` when it is first needed. `app/callbacks.ts` makes the
+// functions that the modules receive.
 
 import { setupAccounts } from './accounts/account-ui.js';
 import { createModules, type PageModules } from './app/modules.js';
@@ -69,7 +70,7 @@ const modules: PageModules = createModules(handOut, {
     return setupVESKVoiceHUD(given) ?? {};
   },
 
-  // The page's own parts that most visits never need.
+  // Parts of the page itself that most visits don't need, so they are loaded like the modules.
   async templateActions({ page, editor }) {
     const { createTemplateActions } = await import('./app/template-actions.js');
     return createTemplateActions(page, modules, editor);
@@ -101,5 +102,6 @@ const account = setupAccounts({
   workspace: () => opened?.workspace() ?? null,
   notify: toast,
 });
-// A failure is dealt with at the sign-in: a restart now would wipe what the member is typing.
+// Loads the workspace while the member signs in. A failure restarts the page only after the sign-in
+// (`ready` above), since a restart now would delete what the member is typing.
 addEventListener('load', () => void openWorkspace().catch(console.error));

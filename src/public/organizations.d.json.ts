@@ -2,7 +2,9 @@ import type { FeatureOrganization } from './common/feature-organizations.js';
 
 declare const organizations: Readonly<
   Record<'maker' | 'soapClient' | 'scoutGroup', FeatureOrganization> & {
-    /** Stands in the account recovery dialog when the sign-in form has no address. */
+    /**
+     * The e-mail address that the account recovery dialog fills in when the sign-in form has none.
+     */
     recoveryEmail?: string;
   }
 >;

@@ -40,7 +40,7 @@ async function answer(event: FetchEvent): Promise<Response> {
   try {
     const response = await fetch(request);
     if (UNREACHABLE.has(response.status)) return (await findKept(request)) ?? response;
-    // A copy that can't be kept, on a full device for one, is no reason to fail.
+    // Failing to keep a copy, for example on a full device, must not make the request fail.
     if (response.ok) event.waitUntil(keep(request, response.clone()).catch(() => undefined));
     return response;
   } catch (error) {

@@ -1,6 +1,6 @@
 // The node runs this module too.
 
-// The words and answers that the bridge's page and its service share.
+// The names and the formats of answers that the bridge's page and its service on the node share.
 
 import { type Infer, is } from '../common/shapes.js';
 import type { Provider, ProviderId } from './provider-table.js';
@@ -35,7 +35,7 @@ export interface ListedConnection {
   readonly requiresExternalApproval: boolean;
 }
 
-/** A stored connection that does not open. It can be removed, or connected again. */
+/** A stored connection whose record can't be read. It can be removed, or connected again. */
 export type DamagedConnection = Pick<ListedConnection, 'provider' | 'scope'>;
 
 export interface ConnectionsAnswer {
@@ -47,11 +47,14 @@ export interface ConnectionsAnswer {
   readonly externalPlanOAuthAvailable: false;
   readonly notice: string;
   readonly credentialsNeverReturned: true;
-  /** The caller's own, and for the owner the organization's. */
+  /** The caller's own damaged connections. An owner also gets the organization's. */
   readonly damaged: readonly DamagedConnection[];
 }
 
-/** Not signed itself: the ledger's signed entry binds `receiptId` and both digests. */
+/**
+ * This receipt isn't signed itself. The node keeps a signed ledger, whose entry contains the
+ * `receiptId` and both digests.
+ */
 export interface BridgeWorkReceipt {
   readonly schema: 'wovent.ai-bridge.work-receipt.v1';
   readonly organizationId: string;
@@ -63,7 +66,7 @@ export interface BridgeWorkReceipt {
   readonly receiptId: string;
   readonly createdAt: string;
   readonly promptSha256: string;
-  /** Of `text` followed by the JSON text of `proposals`. */
+  /** The digest of `text` followed by the JSON text of `proposals`. */
   readonly outputSha256: string;
   readonly text: string;
   readonly proposals: readonly ProviderProposal[];

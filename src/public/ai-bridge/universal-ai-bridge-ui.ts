@@ -90,7 +90,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     disconnect: action(disconnect),
     run: action(async (acting) => {
       await run(acting);
-      // It stands below the coordination, where it would arrive unseen.
+      // The result appears below the section for coordination, where the member may not notice it.
       const result = document.getElementById('bridgeResult');
       result?.scrollIntoView({ block: 'nearest' });
       if (document.activeElement === document.body) result?.focus({ preventScroll: true });
@@ -136,7 +136,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
       }
       return pageMarkup(state, workspace, isWriter(roleIn(options.account(), workspace)));
     },
-    /** The credential never enters the markup, so its field is set here, also to empty. */
+    /** The credential is never part of the markup, so its field is filled or emptied here. */
     afterDraw: (): void => setField(state.draft, 'bridgeKey', state.draft.bridgeKey),
     refresh: refreshActive,
     clear: (): void => startOver(),

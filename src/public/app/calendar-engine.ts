@@ -24,7 +24,8 @@ export function calendarDays(year: number, month: number): CalendarDay[] {
   const offset = (new Date(year, month, 1).getDay() + 6) % 7;
   const days = new Date(year, month + 1, 0).getDate();
   return Array.from({ length: Math.ceil((days + offset) / 7) * 7 }, (_, index) => {
-    // From the numbers of the day: a clock that goes back in autumn would show one day twice.
+    // Counts in days of the month. Adding 24 hours at a time would repeat the day on which summer
+    // time ends.
     const date = new Date(year, month, 1 - offset + index);
     const inMonth = index >= offset && index < offset + days;
     return { day: date.getDate(), date: dayOf(date), inMonth };

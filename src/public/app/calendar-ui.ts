@@ -8,7 +8,7 @@ import { type CalendarDay, calendarDays, calendarMonth, dayOf } from './calendar
 const WEEKDAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 const LINES_PER_DAY = 3;
 
-/** The month on show, by any moment in it, and the day that was clicked. */
+/** What is shown: `date` is any moment in the month, and `day` is the day that was clicked. */
 const shown: { date: Date; day: string | null } = { date: new Date(), day: null };
 
 const chosenDay = (): string => shown.day ?? dayOf(shown.date);
@@ -20,7 +20,10 @@ const spokenDates = new Intl.DateTimeFormat('en-CA', {
   timeZone: 'UTC',
 });
 
-/** A day as it is read aloud: the number alone could belong to any of three months. */
+/**
+ * The full date for screen readers. The grid shows days of up to three months, so the number alone
+ * would be ambiguous.
+ */
 const spokenDay = (date: string): string => spokenDates.format(new Date(date));
 
 const field = ({ values }: MaterializedRecord, name: string): string => textOf(values[name]);
@@ -101,7 +104,7 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
   </div>`;
 }
 
-/** Lets the schedule's own controls work; called once. */
+/** Attaches the handlers of the schedule's controls. Called once. */
 export function attachCalendar({
   setPage,
   openItem,

@@ -5,14 +5,14 @@ import type { Drawing } from '../ui/render.js';
 import type { Loaded, ModuleName } from './modules.js';
 
 export interface ModulePage<Name extends ModuleName = ModuleName> {
-  /** What is loaded before it is drawn. */
+  /** The modules that have to be loaded before the page can be drawn. */
   readonly needs: readonly Name[];
   readonly draw: (modules: Loaded<NoInfer<Name>>, workspace: LocalWorkspace) => readonly Drawing[];
-  /** Failures are the modules' own to report. */
+  /** Called when the member opens the page. The modules report their own failures. */
   readonly opened?: (modules: Loaded<NoInfer<Name>>) => unknown;
 }
 
-/** Lets a page use the modules that it needs, and no others. */
+/** Only gives a page its type, by which it can use the modules that it `needs` and no others. */
 const modulePage = <Name extends ModuleName>(page: ModulePage<Name>): ModulePage => page;
 
 export const MODULE_PAGES: Readonly<Record<string, ModulePage>> = {
@@ -61,7 +61,7 @@ export const MODULE_PAGES: Readonly<Record<string, ModulePage>> = {
     opened: ({ aiBridge }) => aiBridge.refresh(),
   }),
   reporting: modulePage({
-    // The live panel serves this page's "Ask existing VESK".
+    // The live panel handles this page's button "Ask existing VESK".
     needs: ['reports', 'livePanel'],
     draw: ({ reports }) => [reports.render()],
   }),

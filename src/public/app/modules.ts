@@ -1,5 +1,5 @@
-// What the page asks of the modules that draw some of its pages and help on others, and how they
-// come: each is loaded and made once, when it is first needed.
+// The modules that draw some of the pages or help on others: what the page expects of each, and how
+// it is loaded. Each is loaded and created once, when it is first needed.
 
 import type { UniversalAIWorktools } from '../ai-bridge/universal-ai-bridge-ui.js';
 import type { DocumentControl } from '../documents/document-control.js';
@@ -29,7 +29,7 @@ export interface ModuleTypes {
   readonly documentControl: DocumentControl;
   readonly templateLibrary: TemplateLibrary;
   readonly templateActions: {
-    /** The scout group's forms, which stand above the library; nothing in any other workspace. */
+    /** The scout group's forms, which are shown above the library. Empty in any other workspace. */
     render(workspace: LocalWorkspace): Drawing;
     openTemplate(id: string): Promise<void>;
     exportTemplate(id: string): Promise<void>;
@@ -42,7 +42,7 @@ export interface ModuleTypes {
   readonly livePanel: AILivePanel;
   readonly reports: AIReporting;
   readonly coach: ContextHUD;
-  /** It serves its own button; the page calls nothing of it. */
+  /** The voice assistant. It handles its own button, so the page calls only these hooks. */
   readonly assistant: ModuleHooks;
   readonly printing: Pick<typeof Printing, 'printItemRecord' | 'printDraft'>;
   /** Opens the review of edits that were held back after a key change. */
@@ -57,7 +57,9 @@ export type Loaded<Names extends ModuleName = ModuleName> = {
   readonly [Name in Names]: Module<Name>;
 };
 
-/** The modules that have been loaded so far, each under its name, and the way to the others. */
+/**
+ * The modules that have been loaded so far, by their names, and the function that loads the others.
+ */
 export type PageModules = Partial<Loaded> & {
   load<Name extends ModuleName>(name: Name): Promise<Module<Name>>;
   loaded(): readonly ModuleHooks[];
@@ -68,13 +70,16 @@ export const hasLoaded = <Name extends ModuleName>(
   names: readonly Name[],
 ): modules is PageModules & Loaded<Name> => names.every((name) => name in modules);
 
-/** A browser may remember that a file failed to load until the page is loaded again. */
+/**
+ * Advises a reload, because a browser may keep failing to import a module until the page is
+ * reloaded.
+ */
 export const NOT_LOADED =
   'This part of Wovent did not load. Check the connection and reload the page.';
 
 /**
- * @param handOut loads what each module is given
- * @param loaders for each module, the function that imports and makes it
+ * @param handOut resolves to the functions that each module is created with
+ * @param loaders for each module, the function that imports and creates it
  */
 export function createModules<Given extends Readonly<Record<string, unknown>>>(
   handOut: () => Promise<Given>,

@@ -1,4 +1,4 @@
-// The section navigation beyond the buttons that stand in the page's document.
+// Adds the buttons of the section navigation that aren't in index.html.
 
 import { ADDITIONAL_SECTIONS } from '../log/workspace-profiles.js';
 import { byId } from '../ui/elements.js';
@@ -17,7 +17,10 @@ const LINKS: readonly (readonly [icon: IconName, title: string, page: string])[]
   ...ADDITIONAL_SECTIONS.map(({ icon, title, page }) => [icon, title, page] as const),
 ];
 
-/** The groups of the page's document, by the pages that join them here. All others are documents. */
+/**
+ * The ids of the groups in index.html to which these pages' buttons are added. All other buttons go
+ * to the group of documents.
+ */
 const GROUPS: Readonly<Record<string, string>> = {
   approvals: 'planningSections',
   decisions: 'planningSections',

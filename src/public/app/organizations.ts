@@ -14,7 +14,10 @@ import type { Sections } from './sections.js';
 /** The modules that work while other pages are shown. */
 const IN_BACKGROUND = ['messenger', 'reports', 'assistant', 'coach'] as const;
 
-/** The preview lets go of its document when its dialog closes; its code may not be loaded at all. */
+/**
+ * Closes the dialog itself, because the preview's code may not be loaded. The preview releases its
+ * document when its dialog closes.
+ */
 const closePrintPreview = (): void =>
   document.querySelector<HTMLDialogElement>('dialog.print-preview')?.close();
 
@@ -34,10 +37,16 @@ export function createOrganizations(
 ): Organizations {
   const { store, modules, sections } = options;
   const selector = byId('workspaceSelect', HTMLSelectElement);
-  /** Whether the modules hold the work of the member and the organization that are here now. */
+  /**
+   * Whether the member and the organization are still those that the modules were last prepared
+   * for.
+   */
   let isSameMember = (): boolean => false;
 
-  /** Ends a meeting, a draft and a preview when they are somebody else's or another organization's. */
+  /**
+   * Closes the messenger with its meeting and drafts, and the print preview, when the member or the
+   * organization has changed.
+   */
   function closeForNewOwner(): boolean {
     if (isSameMember()) return false;
     isSameMember = rememberMember(page);
@@ -72,18 +81,19 @@ export function createOrganizations(
         modules.coach?.clear();
       }
       renderInviteButton();
-      // The list is also read again while the member works, to whom nothing else has changed.
+      // The memberships are also refreshed while the member works. Unless something has changed for
+      // them, they stay on their page.
       if (hasNewOwner || organizations.some(({ id }) => !known.has(id))) page.setPage('overview');
       else page.render();
       void page.syncNow();
       if (!page.account().user) return;
-      // One that fails to load says so when its page is opened.
+      // A module that fails to load is reported when its page is opened.
       void Promise.allSettled(IN_BACKGROUND.map(modules.load));
     },
 
     renderSelector() {
       const active = page.workspace();
-      // Signed out, the names of the last account's organizations are nobody's to read.
+      // After a sign-out, nobody may read the names of the last account's organizations.
       const workspaces = active ? store.workspaces() : [];
       const options = html`${workspaces.map(
         ({ id, name }) => html`<option value="${id}">${name}</option>`,

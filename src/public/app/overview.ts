@@ -22,7 +22,7 @@ const dollars = new Intl.NumberFormat('en-CA', { style: 'currency', currency: 'C
 
 const compareDates = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
-/** The events of today and later; one without a date may be any day, so it comes first. */
+/** The events of today and later. Those without a date come first, since they may be on any day. */
 export const upcomingEvents = (
   events: readonly MaterializedRecord[],
   today: string,
@@ -86,7 +86,10 @@ const group = (title: string, caption: string, content: Markup): Markup =>
     ${content}
   </section>`;
 
-/** The same where the member's own lists would stand far below it. */
+/**
+ * The same, but folded: in a single column, the open group would push the member's own lists far
+ * down.
+ */
 const foldedGroup =
   (isOpened: boolean) =>
   (title: string, caption: string, content: Markup): Markup =>
@@ -114,7 +117,7 @@ const figure = (label: string, count: number, caption: string): Markup => html`<
 /**
  * The overview's pieces from top to bottom.
  *
- * @param isNarrow whether all of them stand below each other
+ * @param isNarrow whether the page has a single column
  */
 export function renderOverview(
   workspace: LocalWorkspace,
@@ -136,7 +139,7 @@ export function renderOverview(
           ${shown.map((record) => renderRow(record, today))}
         </ul>`;
 
-  // Whoever has nothing planned yet came to look around.
+  // Members with no events and no tasks are probably new. For them, the tools are unfolded.
   const part = isNarrow ? foldedGroup(upcoming.length + tasks.length === 0) : group;
   const ways = [
     part(

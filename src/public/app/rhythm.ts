@@ -1,4 +1,5 @@
-// What the page does by itself: it keeps in step while it is looked at, and when it comes back.
+// Keeps the page up to date: it synchronizes at intervals while the page is visible, and at once
+// when the page becomes visible again or the device comes online.
 
 import type { Page } from '../ui/page.js';
 import { onMessageNotice } from '../workspace/realtime-client.js';

@@ -38,7 +38,7 @@ const FAILED: readonly Piece[] = [
   { key: 'notice', markup: html`<p class="empty">${NOT_LOADED}</p>` },
 ];
 
-/** The pieces of one module, under keys that no other module's can have. */
+/** The pieces of one module. The prefix keeps their keys distinct from those of other modules. */
 function piecesOf(drawing: Drawing, place: number): readonly Piece[] {
   if ('length' in drawing)
     return drawing.map(({ key, markup }) => ({ key: `${place}/${key}`, markup }));
@@ -66,9 +66,9 @@ export function createSections(
   const failed = new Set<string>();
   let current = 'overview';
   let limit = CARDS;
-  /** Whether the page was last drawn for the member and the organization that are here now. */
+  /** Whether the member and the organization are still those for whom the page was last drawn. */
   let isSameMember = (): boolean => false;
-  /** Counts the members and organizations for which it was drawn. */
+  /** Counts how often the member or the organization has changed. */
   let visits = 0;
 
   function pieces(workspace: LocalWorkspace): readonly Piece[] {
@@ -101,7 +101,7 @@ export function createSections(
     if (more) nearEnd.observe(more);
     element.querySelectorAll('[data-history][open]').forEach(drawHistory);
     for (const name of MODULE_PAGES[current]?.needs ?? []) modules[name]?.afterDraw?.();
-    // On every page: a meeting goes on while another one is shown.
+    // Needed on every page, because a meeting continues while the member looks at other pages.
     modules.messenger?.attachMedia();
     modules.coach?.render();
   }
@@ -148,7 +148,7 @@ export function createSections(
     { rootMargin: '1500px' },
   );
 
-  /** How many changes each drawn history was drawn from. */
+  /** How many changes each history had when it was drawn. */
   const histories = new WeakMap<Element, number>();
 
   /** A history is drawn while it is open: most never are, and they can be long. */

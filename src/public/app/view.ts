@@ -1,4 +1,4 @@
-// The page's main view: it shows pieces, and changes them in place under the member's hands.
+// The page's main view. It changes what it shows in place, while the member may be using it.
 
 import { createPieces, type Piece } from '../ui/render.js';
 
@@ -39,14 +39,15 @@ function keepClicksOnTarget(view: HTMLElement): void {
   );
 }
 
-/** Makes the function that draws the view. Nothing of one scope is left in the next. */
+/** Makes the function that draws the view. When the scope changes, everything is made anew. */
 export function createView(view: HTMLElement): (pieces: readonly Piece[], scope: string) => void {
   const draw = createPieces(view);
   keepClicksOnTarget(view);
   return (pieces, scope) => {
     const hadFocus = view.contains(document.activeElement);
     draw(pieces, scope);
-    // The keyboard goes on from here, and not from the top of the page.
+    // When the focused element has gone, the keyboard would otherwise start again at the top of the
+    // page.
     if (hadFocus && !view.contains(document.activeElement)) view.focus({ preventScroll: true });
   };
 }

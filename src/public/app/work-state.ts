@@ -1,4 +1,4 @@
-// How a piece of work stands, and the icon that shows it at a glance.
+// Whether a piece of work is open, overdue or done, and the icon that shows it.
 
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';

@@ -1,5 +1,6 @@
-// What a desktop program lends the pages in its windows. Both ends are typed from here, so this
-// module needs neither a browser nor Node.
+// The functions that a desktop program offers to the pages in its windows. The pages and the
+// desktop programs take their types from here, so this module uses neither the browser's API nor
+// Node's.
 
 export const WAVE_STATES = [
   'IDLE',

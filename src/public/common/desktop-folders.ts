@@ -1,10 +1,11 @@
-// Where the desktop programs keep what belongs to their user. The node looks up the variables of its
-// environment; the page puts them into a command, and a terminal looks them up.
+// The folders in which the desktop programs keep their user's data. They depend on environment
+// variables: the node reads the variables itself, and a page writes them into a command, where the
+// member's terminal fills in their values.
 
 export const SHELL_NAME = 'Wovent';
 
 interface Spelling {
-  /** A variable's value, or what takes its place where it isn't set. */
+  /** A variable's value, or `otherwise` when it isn't set. */
   variable(name: string, otherwise?: string): string;
   join(...parts: readonly string[]): string;
 }
@@ -21,7 +22,8 @@ function applicationsFolder(system: string, { variable, join }: Spelling): strin
 export function desktopFolders(system: string, spelling: Spelling) {
   const { variable, join } = spelling;
   const applications = applicationsFolder(system, spelling);
-  // The shell's folder for both programs, or each would start the node on other accounts.
+  // Both desktop programs use the main program's folder. With a folder each, they would start the
+  // node with different accounts.
   const shared = join(variable('LOCALAPPDATA', join(applications, SHELL_NAME)), 'KRT');
   return { applications, shared, dataRoot: join(shared, 'Tarnwell') };
 }

@@ -11,7 +11,7 @@ export interface FeatureOrganization {
   readonly name: string;
 }
 
-/** Reads an entry of the file. People edit it, and one that they take out is an unset one. */
+/** Reads an entry of the file. People edit the file by hand, so a missing entry counts as unset. */
 export function readFeatureOrganization(entry: unknown): FeatureOrganization {
   const { id, name } = fieldsOf(entry);
   return Object.freeze({ id: textOf(id), name: textOf(name) });
@@ -35,7 +35,11 @@ export function isFeatureOrganization(
   );
 }
 
-/** The entries that lack what their answer guard knows them by: id and name, or the group's name. */
+/**
+ * The names of incomplete entries. The guard that checks AI answers recognizes the soap client by
+ * id and name together, and the scout group by its name. Without those it would silently let
+ * everything pass.
+ */
 export const unguardedEntries = (
   soapClient = SOAP_CLIENT_ORGANIZATION,
   scoutGroup = SCOUT_GROUP_ORGANIZATION,
@@ -45,7 +49,10 @@ export const unguardedEntries = (
     scoutGroup.id !== '' && scoutGroup.name === '' && 'scoutGroup',
   ].filter((entry) => entry !== false);
 
-/** By id, exact name and kind, so that no namesake gets the soap client's pack without its guard. */
+/**
+ * Whether a workspace is the soap client's. Id, exact name and kind must all match, so that no
+ * other organization gets the client's features without the guard that belongs to them.
+ */
 export const isFernwickWorkspace = (
   workspace: (FeatureOrganization & { readonly kind: string }) | null | undefined,
   client = SOAP_CLIENT_ORGANIZATION,
@@ -53,5 +60,5 @@ export const isFernwickWorkspace = (
   isFeatureOrganization(client, workspace) &&
   (workspace?.kind === 'business' || workspace?.kind === 'corporation');
 
-/** Stands in the packs' texts for a path that the installation doesn't name. */
+/** Appears in the packs' texts in place of a path that the installation doesn't set. */
 export const NOT_CONFIGURED = 'not configured';

@@ -1,16 +1,16 @@
 /** Named values that nothing has checked yet. */
 export type Fields = Readonly<Record<string, unknown>>;
 
-/** The fields of a value from outside; one that is no object has none. */
+/** The fields of an unchecked value. Anything but an object has none. */
 export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
     ? (value as Record<string, unknown>)
     : {};
 
-/** The entries of a value from outside; one that is no list has none. */
+/** The entries of an unchecked value. Anything but a list has none. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 
-/** A value from outside where a text is expected; anything else counts as absent. */
+/** The text in an unchecked value. Anything but a text counts as absent. */
 export const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Whether an object from outside has no other fields than these. */
@@ -22,8 +22,9 @@ export const hasOnlyFields = (
 const DEEPEST_VALUE = 500;
 
 /**
- * Whether every device can write a value out again. Reading takes lists within lists of any depth,
- * but writing them fails, and a device that took in such a value could save nothing any more.
+ * Whether every device can turn a value into JSON again. `JSON.parse` accepts lists nested to any
+ * depth, but `JSON.stringify` fails on very deep ones, and a device that had accepted such a value
+ * could save nothing any more.
  */
 export const canBeWritten = (value: unknown, levels = DEEPEST_VALUE): boolean =>
   typeof value !== 'object' ||

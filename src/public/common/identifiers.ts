@@ -5,7 +5,7 @@ const SHA256_HEX = /^[0-9a-f]{64}$/;
 const BASE64URL_32_BYTES = /^[\w-]{43}$/;
 const BASE64URL_12_BYTES = /^[\w-]{16}$/;
 
-/** A UUID in canonical lower-case form, as everything that Wovent makes carries it. */
+/** A UUID in canonical lower-case form, which is how Wovent writes all of its own. */
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' && UUID.test(value);
 
@@ -21,7 +21,7 @@ export const isKeyText = (value: unknown): value is string =>
 export const isIvText = (value: unknown): value is string =>
   typeof value === 'string' && BASE64URL_12_BYTES.test(value);
 
-/** A SHA-256 digest as files and receipts name it. */
+/** A SHA-256 digest in lower-case hex, the form that stored files and receipts use. */
 export const isSha256Hex = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value);
 
@@ -29,5 +29,5 @@ export const isSha256Hex = (value: unknown): value is string =>
 export const isSha256HexInAnyCase = (value: unknown): value is string =>
   typeof value === 'string' && SHA256_HEX.test(value.toLowerCase());
 
-/** The rough form of an e-mail address. Only a delivery shows whether it is one. */
+/** The rough form of an e-mail address. Whether it exists shows only when mail is sent to it. */
 export const EMAIL_FORM = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;

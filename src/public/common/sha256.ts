@@ -8,6 +8,8 @@ export async function sha256Bytes(content: string | Uint8Array<ArrayBuffer>): Pr
 export const toHex = (bytes: Uint8Array): string =>
   Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
 
-/** The digest as records and receipts name it. A text counts by its UTF-8 bytes. */
+/**
+ * The digest in lower-case hex, the form that records and receipts use. A text is hashed as UTF-8.
+ */
 export const sha256Of = async (content: string | Uint8Array<ArrayBuffer>): Promise<string> =>
   toHex(await sha256Bytes(content));

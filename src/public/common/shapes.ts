@@ -102,11 +102,11 @@ export const is = {
   },
 } as const;
 
-/** For factories that refuse to start without their collaborators. */
+/** Whether all values are functions. Used by functions that check the callbacks they are given. */
 export const areFunctions = (...values: readonly unknown[]): boolean =>
   values.every((each) => typeof each === 'function');
 
-/** The value with its type, or the caller's own error. */
+/** Returns the value with its type, or throws the error that `fail` makes. */
 export function read<Value>(shape: Shape<Value>, value: unknown, fail: () => Error): Value {
   if (!shape(value)) throw fail();
   return value;

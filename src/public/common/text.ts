@@ -15,14 +15,15 @@ export function textOf(value: unknown): string {
     case 'bigint':
       return String(value);
     case 'object':
-      // Some programs can write deeper values than others, and all must show the same text.
+      // Browsers and Node differ in how deeply nested a value they can turn into JSON. The common
+      // limit makes all of them show the same text.
       return value !== null && canBeWritten(value) ? JSON.stringify(value) : '';
     default:
       return '';
   }
 }
 
-/** The value of a JSON text; undefined when it is none. */
+/** The value of a JSON text, or undefined when the text isn't valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -31,7 +32,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** What a thrown value says. */
+/** The message of a thrown value, which need not be an `Error`. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : textOf(error);
 
@@ -43,10 +44,13 @@ export function cutText(text: string, length: number): string {
   return text.slice(0, endsInHalf ? length - 1 : length);
 }
 
-/** One collation everywhere: by their own, devices would order lists and settle ties differently. */
+/**
+ * Every device compares texts by this one collation. With the collation of their own languages,
+ * devices would sort lists and decide between simultaneous edits differently.
+ */
 export const { compare: compareTexts } = new Intl.Collator('en');
 
-/** Any but tab and the line breaks. */
+/** Any control character except tab, line feed and carriage return. */
 export const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
 
 /** Any run of white space becomes one blank, and none is left at the ends. */

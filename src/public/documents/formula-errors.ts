@@ -18,8 +18,9 @@ const GRID = Array.from(
 const REFERENCE = /[A-Z]{1,2}[1-9]\d{0,2}/g;
 
 /**
- * Something in every cell of the grid, and in those beyond it that a formula names: numbers so unlike
- * that no two of them cancel each other.
+ * A number for every cell of the grid, and for the cells outside it to which formulas refer. The
+ * numbers are so irregular that no two of them cancel each other out, which could cause an error of
+ * its own.
  */
 const fillingFor = (texts: readonly string[]): Record<string, string> =>
   Object.fromEntries(
@@ -29,8 +30,9 @@ const fillingFor = (texts: readonly string[]): Record<string, string> =>
   );
 
 /**
- * Whether a formula shows an error that the known cells prove. One that could come from a blank cell,
- * or from one that isn't known, proves nothing: the formula must fail with that cell filled, too.
+ * Whether a formula certainly fails, as far as the known cells can tell. An error may come from a
+ * cell that is blank or unknown, so a formula counts only when it also fails with all those cells
+ * filled.
  */
 export function hasProvenError(cells: readonly KnownCell[]): boolean {
   const known = Object.fromEntries(

@@ -7,7 +7,10 @@ import { type Infer, is } from '../common/shapes.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 
-/** Only the maker organization's owner and admins may, and only while it is the active one. */
+/**
+ * Whether the member may use the legal sources: only the maker organization's owner and admins may,
+ * and only while it is the active organization.
+ */
 export const mayUseLegalSources = (
   account: AccountApi,
   workspace: LocalWorkspace | null,
@@ -15,7 +18,10 @@ export const mayUseLegalSources = (
   isFeatureOrganization(MAKER_ORGANIZATION, workspace) &&
   isOwnerOrAdmin(roleIn(account, workspace));
 
-/** The sources that are handed on as files and not as text, by their media type. */
+/**
+ * The media types of those sources that are passed on as files and not as text, with their
+ * extensions.
+ */
 export const ORIGINAL_EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['application/pdf', 'pdf'],
   [DOCX_TYPE, 'docx'],
@@ -36,7 +42,7 @@ const entryFields = {
 export const LegalSourceEntry = is.object(entryFields);
 export type LegalSourceEntry = Infer<typeof LegalSourceEntry>;
 
-/** One entry on its own. Only a Markdown or plain-text file has a `body`. */
+/** The answer to a request for a single entry. Only a Markdown or plain-text file has a `body`. */
 export const LegalSource = is.object({
   ...entryFields,
   orgId: is.optional(is.text()),

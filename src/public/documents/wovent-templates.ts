@@ -13,7 +13,10 @@ export const DOCUMENT_TEMPLATES: readonly StarterTemplate[] = deepFreeze(TEMPLAT
 export const findTemplate = (id: string): StarterTemplate | null =>
   DOCUMENT_TEMPLATES.find((template) => template.id === id) ?? null;
 
-/** One row for each record, in the order of the template's columns; none without a sheet. */
+/**
+ * One row for each record, in the order of the template's columns. Empty when the template is not a
+ * sheet.
+ */
 export function templateRows(
   template: StarterTemplate | null | undefined,
   records: readonly RowRecord[],
@@ -25,7 +28,10 @@ export function templateRows(
 const FORMULA_START = /^[=+\-@\t\r]/;
 const SIGNED_NUMBER = /^[+-](?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
 
-/** A spreadsheet program would run what any member typed as a formula, on the reader's machine. */
+/**
+ * Marks a cell as text when it begins like a formula. A spreadsheet program would otherwise run
+ * what any member typed, on the reader's machine.
+ */
 const asPlainText = (cell: string): string =>
   FORMULA_START.test(cell) && !SIGNED_NUMBER.test(cell) ? `'${cell}` : cell;
 

@@ -1,4 +1,5 @@
-// What the pages use of the QR code library, which a build puts beside them.
+// The part of the QR code library that the pages use. The build copies the library into this
+// folder.
 
 export interface QRCode {
   addData(text: string): void;

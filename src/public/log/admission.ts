@@ -7,11 +7,11 @@ import { validOperation, type WorkspaceOperation } from './core.js';
 const OPERATION_FIELDS = ['opId', 'actor', 'clock', 'entityType', 'entityId', 'patch', 'deleted'];
 
 /**
- * The highest clock of the operation at a place in the room, counted from 1.
+ * The highest clock that is allowed for the operation at a place in the room. Places count from 1.
  *
- * Every new operation takes the highest clock so far plus one. After one at the largest safe integer,
- * all later edits would share that clock and lose to older ones at random. A fixed cap would do the
- * same at the cap; this one rises with every envelope, so there is always room above.
+ * Every new operation takes the highest clock so far plus one. After one at the largest safe
+ * integer, all later edits would share that clock and lose to older ones at random. A fixed cap
+ * would do the same at the cap; this one rises with every envelope, so there is always room above.
  */
 const highestClockAt = (place: number): number => place * 2 ** 32;
 

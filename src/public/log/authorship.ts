@@ -13,7 +13,9 @@ import { type EntityType, historyOf, type OperationLog, type WorkspaceOperation 
 export const NODE = 'node';
 
 export interface Author {
-  /** `NODE`, the id of the member who made the operation, or '' where nobody answers for it. */
+  /**
+   * `NODE`, the id of the member who made the operation, or '' when nobody is responsible for it.
+   */
   readonly userId: string;
   /** Whether it was the node, an owner or an admin, by the role that they had at that moment. */
   readonly isInCharge: boolean;
@@ -28,27 +30,34 @@ export type Answer = boolean | undefined;
 
 export interface Standing {
   /**
-   * Whether the last writer of each field passes; by default, whether they were in charge. A field that
-   * was never written passes. One that was written before the record's last end doesn't: whoever brings
-   * a deleted record back must not bring back what its fields once allowed.
+   * Whether the last writer of each field passes the test; by default, whether they were in charge.
+   * A field that was never written passes. One that was last written before the record was deleted
+   * or revoked doesn't: whoever brings a deleted record back must not bring back what its fields
+   * once allowed.
    */
   isWritten(fields: readonly string[], passes?: (author: Author) => boolean): Answer;
   /**
-   * Whether somebody in charge wrote the decision, and the fields that it covers are still theirs: each
-   * was last written by somebody in charge, or had both arrived and applied when they decided. Arrival
-   * alone would let in a later edit under a low clock, and the clock alone one that arrived late.
+   * Whether somebody in charge wrote the decision, and the covered fields still hold what was
+   * decided on. Each must have been last written by somebody in charge, or by an operation that
+   * comes before the decision both in the room and by its clock. The place in the room alone would
+   * let in a later edit with a low clock, and the clock alone an edit that arrived after the
+   * decision.
    */
   isDecided(decision: string, covered: readonly string[]): Answer;
   /**
-   * Whether somebody in charge has ever given the field this value, since the record's last end. Good for
-   * what a record is, which an editor's repetition doesn't change; never for a switch that may be off again.
+   * Whether somebody in charge has given the field this value at any time since the record was last
+   * deleted or revoked. This suits fields that say what a record is, where it doesn't matter that
+   * an editor writes the same value again. It doesn't suit a switch, since the answer stays true
+   * after the switch is turned off.
    */
   isGiven(field: string, value: unknown): Answer;
-  /** Whether the record never ended, or somebody in charge has written it since. */
+  /**
+   * Whether the record was never deleted or revoked, or somebody in charge has written it since.
+   */
   isEnrolled(): Answer;
 }
 
-/** Finds out about single records of one log. */
+/** Answers these questions about single records of one log. */
 export type StandingOf = (type: EntityType, id: string) => Standing;
 
 const isSame = (a: unknown, b: unknown): boolean =>
@@ -90,7 +99,8 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
 
     return {
       isWritten(fields, passes = isInCharge) {
-        // Nearly every record is of this kind, and a page asks about thousands of them.
+        // The quick answer for a record whose writers all pass. Nearly every record is like that,
+        // and a page asks about thousands of them.
         const isUntouched = operations.every(({ opId }) => {
           const author = authorOf(opId);
           return author && passes(author);

@@ -1,5 +1,5 @@
-// Applications that keep their own records in an organization's log build and read them here. They
-// reach records of the type `external` and nothing else.
+// Lets other applications keep their own records in an organization's log. They reach records of
+// the type `external` and nothing else.
 
 import { canBeWritten } from '../common/fields.js';
 import { is } from '../common/shapes.js';

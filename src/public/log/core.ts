@@ -37,7 +37,7 @@ export function mergeOperationLogs(...logs: readonly MaybeLog[]): WorkspaceOpera
 /** The clock of the next operation: one more than the largest of the whole log. */
 export function nextLogicalClock(log: MaybeLog): number {
   let largest = 0;
-  // Also an operation that doesn't count has used up its clock.
+  // Invalid operations are included: their clocks have been used too.
   for (const operation of log ?? []) {
     const clock = operation?.clock;
     if (clock > largest && Number.isSafeInteger(clock)) largest = clock;

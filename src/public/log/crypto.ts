@@ -67,8 +67,8 @@ export const encryptOperation = async (
 ): Promise<OperationEnvelope> => ({ id: operation.opId, ...(await sealJson(operation, key)) });
 
 /**
- * Rejects when the envelope was not sealed under this key. That it holds a valid operation is the
- * log's to judge, which drops what it does not know when it merges.
+ * Rejects when the envelope was not sealed under this key. Whether it holds a valid operation isn't
+ * checked here: the log drops invalid ones when it merges.
  */
 export const decryptOperation = async (
   envelope: OperationEnvelope,

@@ -1,5 +1,5 @@
-// What kinds of organization there are, the sections that every workspace has besides the built-in
-// ones, and what a shopping list amounts to.
+// The kinds of organization, the sections that every workspace has besides the built-in ones, and
+// the cost of a shopping list.
 
 import { deepFreeze } from '../common/frozen.js';
 import { textOf } from '../common/text.js';
@@ -145,7 +145,7 @@ export const categoryFor = (kind?: unknown): Profile =>
 
 export const presetFor = (kind?: unknown): readonly SampleRecord[] => SAMPLES.get(kind) ?? [];
 
-/** As much of a purchase record as its cost needs. */
+/** The part of a purchase record from which its cost is calculated. */
 interface PurchaseRecord {
   readonly values: Readonly<Record<string, unknown>>;
 }

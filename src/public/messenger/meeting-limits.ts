@@ -1,4 +1,7 @@
 // The node runs this module too.
 
-/** In bytes. The node ends the connection of whoever sends a longer signal in a meeting. */
+/**
+ * The longest signalling message in a meeting, in bytes. The node closes the connection of anybody
+ * who sends a longer one.
+ */
 export const LONGEST_MEETING_FRAME = 16_384;

@@ -1,6 +1,7 @@
 // The node runs this module too.
 
-// The form and the limits of devices and messages, as the page makes them and the relay takes them.
+// The format and the limits of devices and messages. The page makes them by these rules, and the
+// relay on the node checks them.
 
 import { type Infer, is } from '../common/shapes.js';
 
@@ -15,7 +16,7 @@ export const MESSAGE_BODY_BYTES = 65_536;
 export const IV_BYTES = 12;
 export const SALT_BYTES = 16;
 
-/** One byte of text and the tag. */
+/** One byte of text with its authentication tag. */
 const SHORTEST_CIPHERTEXT = 23;
 const LONGEST_CIPHERTEXT = 12_500;
 
@@ -63,7 +64,7 @@ export const MessengerEnvelope = is.exact({
 });
 export type MessengerEnvelope = Infer<typeof MessengerEnvelope>;
 
-/** In the order in which a device signs them. */
+/** The fields of a payload, in the order in which a device signs them. */
 export const PAYLOAD_FIELDS = {
   id: is.id,
   organizationId: is.id,
@@ -78,7 +79,6 @@ export const PAYLOAD_FIELDS = {
 export const MessengerPayload = is.exact(PAYLOAD_FIELDS);
 export type MessengerPayload = Infer<typeof MessengerPayload>;
 
-/** 55 to 100 bytes. */
 export const Signature = base64url(charactersFor(55), charactersFor(100));
 
 export interface SignedMessengerMessage {

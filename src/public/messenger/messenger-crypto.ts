@@ -20,7 +20,9 @@ import {
   type SignedMessengerMessage,
 } from './message-format.js';
 
-/** Named this way, the type is there with the browser's declarations and with Node's. */
+/**
+ * `CryptoKey`, written so that it compiles with the browser's type declarations and with Node's.
+ */
 type Key = Awaited<ReturnType<typeof crypto.subtle.importKey>>;
 
 export interface MessengerIdentity extends DeviceRegistration {
@@ -41,7 +43,10 @@ const decoder = new TextDecoder('utf-8', { fatal: true });
 
 const randomBytes = (length: number) => crypto.getRandomValues(new Uint8Array(length));
 
-/** Browsers differ in which further members of a key they tolerate, and the point is all it takes. */
+/**
+ * The fields of a public key that define its point on the curve. They are all that is needed, and
+ * some browsers refuse a key with certain others.
+ */
 const pointOf = ({ kty, crv, x, y }: PublicKey) => ({ kty, crv, x, y });
 
 /** What is signed: the payload's text with its keys in the order in which they came. */
@@ -73,7 +78,7 @@ const contextOf = (
 ) =>
   encoder.encode(`wovent-member-message-v1|${organizationId}|${id}|${senderDeviceId}|${deviceId}`);
 
-/** The key of one envelope; both of its devices come to the same. */
+/** The key of one envelope. The sending and the receiving device each derive the same one. */
 async function envelopeKey(
   own: MessengerIdentity,
   other: PublicKey,
@@ -101,7 +106,7 @@ export interface SealOptions {
   readonly recipientUserIds: readonly string[];
   readonly senderUserId: string;
   readonly identity: MessengerIdentity;
-  /** The current roster. */
+  /** The devices of all members, as the relay lists them now. */
   readonly devices: readonly Pick<RosterDevice, 'deviceId' | 'userId' | 'boxPublicKey'>[];
   readonly text: string;
   readonly at?: string;
@@ -195,7 +200,7 @@ export async function isSignedBy(
   }
 }
 
-/** The text of a message. Whose device `senderDevice` is, the caller has to make sure of. */
+/** The text of a message. The caller has to check whose device `senderDevice` is. */
 export async function openMessengerMessage(options: {
   readonly record: SignedMessengerMessage;
   readonly organizationId: string;

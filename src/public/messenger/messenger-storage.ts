@@ -10,11 +10,14 @@ const STORE = 'records';
 export interface MessageRecord extends StoredMessage {
   /** Kept with the message, because a device leaves the roster when it is revoked. */
   readonly senderDevice: RosterDevice | null;
-  /** Why the relay refused this message of the member's own for good. */
+  /** Only on the member's own messages: why the relay refused this one for good. */
   readonly refusal?: string | undefined;
 }
 
-/** The entries of one scope, by the kind that starts their key. */
+/**
+ * What is stored for one member in one organization. Each property is an entry of its own in the
+ * database.
+ */
 export interface CachedSession {
   readonly identity: MessengerIdentity | null;
   /** Revoked identities of this profile; they still open what was sealed for them. */
@@ -23,7 +26,10 @@ export interface CachedSession {
   readonly messages: readonly MessageRecord[];
   readonly outbox: readonly SignedMessengerMessage[];
   readonly cursor: number;
-  /** What the relay gave with the cursor; empty beside one that an earlier version stored. */
+  /**
+   * The mark that the relay sent with the cursor. By it, the relay notices that it was restored
+   * from a backup since. Empty when an earlier version stored the cursor.
+   */
   readonly mark: string;
 }
 
@@ -126,7 +132,7 @@ export const messengerCache = {
     transact('readwrite', (store) => void store.put({ key, value })),
   remove: (key: string): Promise<void> => transact('readwrite', (store) => void store.delete(key)),
 
-  /** Some entries of a scope as they stood together at one moment. */
+  /** Reads some entries of a scope in one transaction, so that they belong together. */
   read,
 
   loadSession: (organizationId: string, userId: string): Promise<CachedSession> =>

@@ -1,7 +1,7 @@
 // The node runs this module too.
 
-// How a pack plans its records. Each carries a key, and one whose key a live record has is not planned
-// again, so a plan that is built after its import is empty.
+// How a pack plans its records. Each record has a key. When a live record with the same key exists
+// already, it isn't planned again, so a plan that is built after the import is empty.
 
 import type { Fields } from '../common/fields.js';
 import { sha256Of } from '../common/sha256.js';
@@ -28,7 +28,10 @@ export interface PlannedChange {
   readonly patch: Fields;
 }
 
-/** Stands for a patch's `sourceSha256` until the changes are asked for: pages hash asynchronously. */
+/**
+ * A placeholder for a patch's `sourceSha256`. The digest is computed when the changes are asked
+ * for, because pages can only hash asynchronously.
+ */
 export const DIGEST_OF_CONTENT = Symbol('digest of the content');
 
 const awaitsDigest = ({ patch }: PlannedChange): boolean =>
@@ -46,7 +49,10 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
   const planned: PlannedChange[] = [];
   const presentKeys = new Map<string, ReadonlySet<unknown>>();
 
-  /** An editor's record with a pack's key must not keep the pack's own away. */
+  /**
+   * Whether a record counts as the pack's own. An editor could write a record with a pack's key,
+   * and that must not keep the real one from being planned.
+   */
   const isPacksOwn = ({ type, id }: MaterializedRecord, keyField: string): boolean =>
     standing?.(type, id).isWritten([keyField]) !== false;
 
@@ -64,7 +70,7 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
     return keys.has(key);
   }
 
-  /** Plans a new record and answers its id. */
+  /** Plans a new record and returns its id. */
   function add(entityType: EntityType, patch: Fields): string {
     const entityId = crypto.randomUUID();
     planned.push({ entityType, entityId, patch });
@@ -88,7 +94,7 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
         ),
       ),
 
-    /** The same at once, for the node. */
+    /** The same for the node, which can hash synchronously. */
     changesHashedBy: (sha256: (text: string) => string): PlannedChange[] =>
       planned.map((change) =>
         awaitsDigest(change) ? withDigest(change, sha256(textOf(change.patch.content))) : change,

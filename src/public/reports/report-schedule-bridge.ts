@@ -21,7 +21,7 @@ type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
   readonly backgroundMode: typeof ON_NODE | 'unavailable';
 };
 
-/** Something that concerns one member in one organization. */
+/** What belongs to one member in one organization, and whether they are still the present ones. */
 interface Own {
   readonly isCurrent: () => boolean;
 }

@@ -66,7 +66,10 @@ export interface OrganizationReport extends ReportTexts {
   readonly limitation: string;
 }
 
-/** In bytes of its JSON text. A longer one would not fit into an envelope, and so reach nobody. */
+/**
+ * The most bytes of a report's JSON text. A longer one would not fit into an envelope and so never
+ * reach the other devices.
+ */
 const LONGEST_REPORT = 37_000;
 const SHORTER_BY = 50;
 

@@ -8,13 +8,13 @@ export const deviceTime = (moment: Date): string =>
 
 let format: Intl.DateTimeFormat | undefined;
 
-/** A moment for people to read; empty for a value that is none. */
+/** A moment for people to read, or an empty text when the value is no valid date. */
 export function localTime(instant: number | string | Date): string {
   const moment = new Date(instant);
   format ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
   return Number.isNaN(moment.getTime()) ? '' : format.format(moment);
 }
 
-/** The same as an element, which gives the exact instant to whoever points at it. */
+/** The same in a `<time>` element, whose tooltip shows the exact instant. */
 export const timeMarkup = (instant: string): Markup =>
   html`<time datetime="${instant}" title="${instant}">${localTime(instant)}</time>`;

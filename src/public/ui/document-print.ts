@@ -90,7 +90,10 @@ function dialogMarkup(source: NormalizedPrintDocument, url: string | null): Mark
   </dialog>`;
 }
 
-/** What the device prints. It stands outside the dialog, which ends with the first page. */
+/**
+ * What the device prints. It is placed outside the dialog, because browsers print a dialog's
+ * content only as far as the first page.
+ */
 function sheetMarkup(source: NormalizedPrintDocument, url: string | null): Markup | null {
   const { mode, title } = source;
   if (mode === 'pdf' || mode === 'office') return null;

@@ -5,7 +5,9 @@ export interface Download {
   readonly name: string;
   /** The media type. */
   readonly type: string;
-  /** How long the browser has to begin reading the file; the page lets go of it then. */
+  /**
+   * How long the browser has to begin reading the file. After that, the page releases its memory.
+   */
   readonly keptMs?: number;
 }
 

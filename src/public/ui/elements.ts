@@ -1,6 +1,9 @@
-// The page's frame stands in its document; the parts find its controls by their ids.
+// The page's fixed elements are written in its HTML file. Modules find them by their ids.
 
-/** The element with an id. One that is missing or of another kind is a fault of the page itself. */
+/**
+ * The element with this id. Throws when it is missing or of another type, which is a mistake in the
+ * page itself.
+ */
 export function byId<Kind extends HTMLElement>(id: string, kind: new () => Kind): Kind {
   const element = document.getElementById(id);
   if (element instanceof kind) return element;

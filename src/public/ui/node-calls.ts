@@ -9,7 +9,10 @@ export const statusOf = (error: unknown): number =>
     ? error.status
     : 0;
 
-/** A browser calls itself offline without a network, and still reaches a node on its own machine. */
+/**
+ * Without a network, `navigator.onLine` is false, but a node on the same machine can still be
+ * reached.
+ */
 export const mayReachNode = (): boolean =>
   navigator.onLine || ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 
@@ -49,7 +52,7 @@ export async function callNode(
     readonly method?: string;
     readonly token?: string;
     readonly body?: unknown;
-    /** What a refusal without a text of its own says. */
+    /** The error message for a refusal that brings no text of its own. */
     readonly refusal?: string;
   },
 ): Promise<unknown> {

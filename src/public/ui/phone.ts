@@ -1,4 +1,4 @@
-// What stands beside a page's work where there is room, and folds away on a phone.
+// Secondary content, which is open on a wide screen and folded away on a phone.
 
 import { html, type Markup } from './markup.js';
 
@@ -7,13 +7,13 @@ const PHONE = '(width <= 40rem)';
 
 export const isPhone = (): boolean => matchMedia(PHONE).matches;
 
-/** On a phone it opens by its summary. */
+/** The content as it is. On a phone, only the summary shows until the member opens it. */
 export const foldedOnPhone = (summary: string, content: Markup): Markup =>
   isPhone()
     ? html`<details class="folded"><summary>${summary}</summary>${content}</details>`
     : content;
 
-/** A standing note, of which a phone shows the heading. */
+/** A permanent note. On a phone, only its heading shows until the member opens it. */
 export const standingNote = (heading: Markup, content: Markup): Markup =>
   isPhone()
     ? html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`

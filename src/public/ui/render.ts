@@ -15,13 +15,13 @@ import { type Markup, markupText } from './markup.js';
 import { arrange, create, morph, morphChildren } from './render/morph.js';
 import { identityOf } from './render/pairing.js';
 
-/** One element of a view, with the key by which its next version is found. */
+/** One element of a view, with the key by which its next version is matched to it. */
 export interface Piece {
   readonly key: string;
   readonly markup: Markup;
 }
 
-/** What a module draws. Of several pieces, only those whose markup changed cost anything. */
+/** What a module draws. Given several pieces, only those whose markup changed are drawn again. */
 export type Drawing = Markup | readonly Piece[];
 
 function parse(markup: Markup): DocumentFragment {
@@ -85,8 +85,9 @@ function draw(markup: Markup, before: Shown | undefined): Shown {
 }
 
 /**
- * Makes the function that shows a list of pieces in an element, in place of those before. Nothing
- * that was shown under one scope is used under another.
+ * Makes the function that shows a list of pieces in an element, in place of those before. When the
+ * scope changes, every element is made anew, so that nothing typed under one scope shows in
+ * another.
  */
 export function createPieces(host: Element): (pieces: readonly Piece[], scope?: string) => void {
   let shown: ReadonlyMap<string, Shown> = new Map();

@@ -1,4 +1,4 @@
-// A module that loads late brings its own style sheet.
+// Lets a module that is loaded on demand add its style sheet to the page.
 
 const sheets = new Map<string, Promise<void>>();
 

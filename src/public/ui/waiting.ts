@@ -10,11 +10,11 @@ function showLate(change: 1 | -1): void {
   const bar = document.getElementById('nodeWait');
   if (!bar) return;
   if (bar.matches(':popover-open')) bar.hidePopover();
-  // Shown anew, it comes to lie above a dialog that was opened in the meantime.
+  // Showing it again puts it above any dialog that was opened in the meantime.
   if (late > 0) bar.showPopover();
 }
 
-/** Hands on an answer, and shows that it is awaited if that takes long. */
+/** Returns the same answer, and shows the bar while it is late. */
 export async function showWaiting<Answer>(answer: Promise<Answer>): Promise<Answer> {
   let isLate = false;
   const impatience = setTimeout(() => {

@@ -16,7 +16,7 @@ interface RecognitionEvent extends Event {
 }
 
 export interface BrowserRecognizer {
-  /** Nothing is reported after this. */
+  /** Stops listening. Nothing is reported afterwards. */
   abort(): void;
 }
 

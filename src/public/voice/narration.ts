@@ -12,15 +12,15 @@ export { type NarrationService, narrationService } from './narration/service.js'
 const FIRST_POLL_MS = 100;
 const DEAD_STATES = new Set(['failed', 'cancelled', 'denied', 'held-for-memory']);
 
-/** Each page has words of its own for what goes wrong. */
+/** The error messages, which each page words for itself. */
 interface NarrationTexts {
-  /** The queue's answer names no job. */
+  /** The node's answer to the request names no job. */
   readonly notAccepted: string;
-  /** The job died without a message; its state is said when this is left out. */
+  /** The job failed without a message of its own. By default, the error names the job's state. */
   readonly failed?: string;
-  /** Stopped, or no longer current, while the job was made. */
+  /** The narration was stopped or abandoned while the node prepared it. */
   readonly interrupted: string;
-  /** The same, while the recording was fetched. */
+  /** The narration was stopped or abandoned while the page fetched the recording. */
   readonly interruptedBeforePlayback: string;
   readonly notReady: string;
   /** The job's voice is not the expected one. */
@@ -52,7 +52,9 @@ export interface Narrator {
 
 /** A narration was stopped, replaced by another, or left behind by a change of organization. */
 export class NarrationInterrupted extends Error {
-  /** A newer narration of the same narrator took its place, and speaks for itself. */
+  /**
+   * Whether it was stopped because the same narrator began a newer one, which reports for itself.
+   */
   readonly isReplaced: boolean;
 
   constructor(message: string, isReplaced: boolean) {
@@ -72,8 +74,9 @@ function* pollDelays({ polls, intervalMs }: NarrationRequest['patience']): Gener
   }
 }
 
-// The node hands out a live job a second time, so a cancellation that is still on its way would end
-// the next narration of the same words. This holds across the narrators of a page.
+// The node answers a repeated request with the same job while that is live. So a cancellation that
+// is still on its way would end the next narration of the same words. The narrators of a page share
+// this variable for that reason.
 let cancellations: Promise<unknown> = Promise.resolve();
 
 export function createNarrator({
@@ -88,7 +91,10 @@ export function createNarrator({
     const { signal } = run;
     const isWanted = (): boolean => !signal.aborted && request.isCurrent();
 
-    /** What an abandoned step answers counts as little as how it fails. */
+    /**
+     * Waits for a step. If the narration is no longer wanted by then, the step's result or failure
+     * is ignored.
+     */
     async function whileWanted<Value>(step: Promise<Value>, text = texts.interrupted) {
       await step.catch(() => {});
       if (!isWanted()) throw new NarrationInterrupted(text, latest !== run);
@@ -107,7 +113,8 @@ export function createNarrator({
     async function finished(jobId: string, queued: Readonly<Record<string, unknown>>) {
       const readStatus = async () => fieldsOf(await whileWanted(service.status(jobId)));
       const delays = pollDelays(request.patience);
-      // Only a job's status is sure to name its voice.
+      // A job that was ready at once may come without the name of its voice, which its status
+      // always has.
       let job = queued.state === 'ready' ? await readStatus() : queued;
       while (job.state !== 'ready') {
         const state = textOf(job.state);

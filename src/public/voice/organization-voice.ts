@@ -1,4 +1,5 @@
-// A voice window tells the other windows of this node what its organization's voice is doing.
+// Lets a voice window tell the other windows of the browser whether its organization's assistant is
+// listening, thinking or speaking.
 
 import { is } from '../common/shapes.js';
 
@@ -44,7 +45,10 @@ export function announceOrganizationVoice(
   };
 }
 
-/** Makes the function that tells an organization's state; "IDLE" unless a window spoke of it lately. */
+/**
+ * Makes the function that returns an organization's state. It is "IDLE" unless a voice window has
+ * reported another one in the last seconds.
+ */
 export function followOrganizationVoice(): (organizationId: string | undefined) => VoiceState {
   let currentVoice = { organizationId: '', state: 'IDLE' as VoiceState, at: 0 };
   openChannel()?.addEventListener('message', ({ data }) => {

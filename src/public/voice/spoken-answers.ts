@@ -64,13 +64,19 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
 const NOT_SET_UP =
   /node is not enrolled for|owner-granted reasoning node|No approved role references|Training review required/;
 
-/** Where to go after a refusal that every new VESK gives; empty after any other. */
+/**
+ * Advice for the refusal that an organization gets until it has set up VESK. Empty for any other
+ * refusal.
+ */
 export const setupAdviceFor = (refusal: string): string =>
   NOT_SET_UP.test(refusal)
     ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
     : '';
 
-/** Hands a request to the organization's manager; null when another organization's answers. */
+/**
+ * Sends a request to the organization's manager. Null when the answer is about another
+ * organization.
+ */
 export async function askManager(
   request: NodeRequest,
   organizationId: string,

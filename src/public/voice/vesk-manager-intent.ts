@@ -32,7 +32,7 @@ const QUALIFIED_WORK = any(
 );
 
 const START = any('enable|start|turn on|activate');
-/** A management meeting is no standing management. */
+/** Phrases in which "management" doesn't ask for the automatic management. */
 const MEETING =
   'management (?:meeting|call|course|training|session|workshop|review|plan|report|team)';
 const ASKING = [
@@ -41,8 +41,9 @@ const ASKING = [
   "you (?:should|can|may)|let's|let us|(?:it's |it is )?time to",
 ].join('|');
 /**
- * Where a request may begin: a clause of a sentence that has denied nothing so far, behind words that
- * only ask. Monitoring hires and grants, so neither a question about it nor a refusal may start it.
+ * Where a request may begin: at a clause of a sentence that has no negation before it, after words
+ * that only introduce a request. Starting the automatic management hires employees and grants
+ * permissions, so neither a question about it nor a refusal may start it.
  */
 const REQUEST =
   "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*" +

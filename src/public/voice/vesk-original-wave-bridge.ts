@@ -1,4 +1,5 @@
-// Gives the renderer its host. A frame gets nothing from a desktop program, so it asks its parent.
+// Gives the wave's renderer its host object. A frame has no access to the desktop program's
+// functions, so it asks its parent page.
 
 import { fieldsOf } from '../common/fields.js';
 import {

@@ -1,5 +1,5 @@
-// The live wave: asks its host for sound levels and moves with them. While it lies flat it takes no
-// display frames at all, since the header shows it all day.
+// The live wave: asks its host for sound levels and moves with them. While the wave is flat, it
+// requests no animation frames, because the page's header shows it all day.
 
 import { fieldsOf } from '../common/fields.js';
 import { cutText, textOf } from '../common/text.js';
@@ -12,7 +12,10 @@ const POLL_MS = 85;
 const LONGEST_STEP_S = 0.08;
 const USUAL_STEP_S = 0.016;
 const PREVIEW_FRAMES = 125;
-/** The first level of a microphone or a recording comes a moment after its state. */
+/**
+ * How many polls may pass without sound levels before that is reported. The first level of a
+ * microphone or a recording arrives a moment after its state.
+ */
 const METER_POLLS = 12;
 const DISCONNECTED = 'VESK voice service disconnected';
 

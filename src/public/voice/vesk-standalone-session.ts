@@ -29,7 +29,7 @@ export interface HudState {
   readonly signedIn: boolean;
   readonly user: HudUser | null;
   readonly organizations: readonly HudMembership[];
-  /** The linked one. */
+  /** The organization that this window works for. */
   readonly organization: HudMembership | null;
   /** Rises with every sign-in, restore, link and sign-out. */
   readonly revision: number;
@@ -38,7 +38,7 @@ export interface HudState {
 export interface VoiceJobHandle {
   readonly jobId: string;
   readonly state: string;
-  /** The route that status, audio and cancellation extend. */
+  /** The beginning of the job's routes for its status, its audio and its cancellation. */
   readonly base: string;
 }
 
@@ -105,7 +105,7 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
     };
   const call: NodeRequest = (...request) => callWith(token)(...request);
 
-  /** Calls that count, whether they succeed or fail, only while the session stays as it is now. */
+  /** Makes calls that fail when the session has changed before the reply arrives. */
   function guarded(session = token): NodeRequest {
     const noted = revision;
     return (...request) =>

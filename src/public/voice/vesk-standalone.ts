@@ -51,7 +51,7 @@ async function signIn(): Promise<void> {
   try {
     await desktop?.saveSessionToken?.(session.getToken());
   } catch (refusal) {
-    // The form stays, so no session may stay open behind it.
+    // The sign-in form stays on screen, so the session must not stay open.
     await session.logout();
     throw refusal;
   }
@@ -79,7 +79,8 @@ async function linkOrganization(): Promise<void> {
 async function signOut(): Promise<void> {
   await conversation.stop();
   await session.logout();
-  // The next member to sign in here must find nothing of this one's, even of the last moment.
+  // Nothing of this member may be left for the next one to sign in here, not even what happened in
+  // the last moment.
   await conversation.stop();
   conversation.forgetReply();
   askText.value = '';

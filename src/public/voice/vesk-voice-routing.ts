@@ -85,7 +85,7 @@ function namedOrganization(
     .filter(({ name }) => name !== '')
     .sort((a, b) => b.name.length - a.name.length);
   if (!best) {
-    // Never answered from another organization's records.
+    // Fails, because the request must not be answered from another organization's records.
     if (SPOKEN_ALIASES.some(([, aliases]) => aliases.some((alias) => says(text, alias)))) {
       throw new Error('That organization is not available under the signed-in account');
     }

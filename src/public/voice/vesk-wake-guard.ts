@@ -9,7 +9,7 @@ export type WakeVerdict =
   | { readonly type: 'command'; readonly text: string; readonly explicitWake: boolean };
 
 const MAX_LENGTH = 1200;
-/** How long after its name VESK takes a request without it. */
+/** For this long after hearing its name, VESK accepts a request that doesn't begin with it. */
 export const FOLLOW_UP_MS = 12_000;
 
 const ADDRESSED = new RegExp(
@@ -18,7 +18,10 @@ const ADDRESSED = new RegExp(
 );
 const WAKE_ONLY = /^(?:wake(?: up)?|hello|hey|are you listening)?$/i;
 
-/** The caller keeps `armedUntil` of a wake, and sets it back to 0 when it acts on a command. */
+/**
+ * The caller keeps the `armedUntil` that it gets when VESK is woken, passes it along with the next
+ * utterance, and sets it back to 0 when it acts on a command.
+ */
 export function classifyVESKWake(
   utterance: unknown,
   options: { readonly armedUntil?: number; readonly now?: number } = {},

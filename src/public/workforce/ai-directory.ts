@@ -21,5 +21,5 @@ export {
 } from './ai-directory/training.js';
 export { INDUSTRIES } from './industry-role-catalog.js';
 
-/** Employee records made from a profile carry it. */
+/** Stored in the employee records that are made from a profile. */
 export const DIRECTORY_VERSION = '2.0.0';

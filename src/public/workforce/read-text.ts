@@ -4,7 +4,7 @@
 // where it is written.
 
 export const LONGEST_TASK = 1800;
-/** Of the task, when a colleague's draft comes with it. */
+/** How much of a task is read when a colleague's draft comes with it. */
 export const LONGEST_TASK_WITH_DRAFT = { review: 480, handoff: 650 } as const;
 export const LONGEST_ROLE_TEXT = 480;
 export const LONGEST_LESSON_TEXT = 1000;

@@ -56,7 +56,7 @@ export const RoleKnowledge = is.object({
 });
 export type RoleKnowledge = Infer<typeof RoleKnowledge>;
 
-/** A classification, in the release that the catalog was really built from. */
+/** An official classification of occupations, in the release from which the catalog was built. */
 const Classification = is.object({
   version: text,
   /** Its name with the release, such as "O*NET 31.0". */
@@ -69,7 +69,7 @@ export type Classification = Infer<typeof Classification>;
 export const RoleKnowledgeCatalog = is.object({
   schema: is.oneOf(ROLE_KNOWLEDGE_SCHEMA),
   generatedAt: text,
-  /** A classification whose tables were not there is null. */
+  /** The classifications. One whose tables were missing at the build is null. */
   source: is.object({
     onet: is.nullable(Classification),
     noc: is.nullable(Classification),

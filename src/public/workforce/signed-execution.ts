@@ -15,7 +15,10 @@ export type Task = { readonly employeeId: string; readonly runTests: boolean } &
   | { readonly assignmentId: string }
 );
 
-/** The node vouches for the receipt alone, which would also verify beside other texts. */
+/**
+ * Whether a receipt belongs to this reply. The node only confirms that the receipt is genuine, and
+ * it would do so next to any other text.
+ */
 async function isCoveredBy(receipt: unknown, reply: SignedReply): Promise<boolean> {
   const { resultSha256, taskSha256, employeeId } = fieldsOf(receipt);
   const { question } = reply;

@@ -17,7 +17,10 @@ type Field =
   | 'bridgeReceiptId'
   | 'bridgeOutputSha256';
 
-/** Takes the values as they are, since a verifier's come from outside and must change the digest. */
+/**
+ * Doesn't check or convert the values. A verifier gets them from outside, and a wrong one has to
+ * lead to another digest.
+ */
 export const signedResult = (parts: { readonly [Name in Field]?: unknown }) => ({
   answer: parts.answer,
   model: parts.model,
@@ -31,7 +34,9 @@ export const signedResult = (parts: { readonly [Name in Field]?: unknown }) => (
   bridgeOutputSha256: parts.bridgeOutputSha256 ?? null,
 });
 
-/** The signed result again, from an executor's reply as somebody hands it back. */
+/**
+ * Rebuilds the signed result from a reply that somebody returns, so that its digest can be checked.
+ */
 export function signedResultOfReply(reply: unknown): ReturnType<typeof signedResult> {
   const fields = fieldsOf(reply);
   return signedResult({

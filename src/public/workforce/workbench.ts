@@ -43,7 +43,10 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
   const { shell, discard } = createDialogFrame(dialogId, callbacks);
   const lists = createLongLists();
   const canManage = (): boolean => isOwnerOrAdmin(getRole());
-  /** A result that is still to be brought into view: from another page, this one may have to load. */
+  /**
+   * The result that has yet to be scrolled into view. It waits here while the workforce page is
+   * being loaded.
+   */
   let unseen: readonly string[] = [];
 
   function revealUnseen(): void {
@@ -82,7 +85,10 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
     roster: () => workforceRecords(workspace()),
     id: (): string => crypto.randomUUID(),
 
-    /** Writes a dialog's record and concludes. A device without room for it says so itself. */
+    /**
+     * Writes a dialog's record and closes the dialog. If the device has no room for the record, the
+     * page reports that by itself.
+     */
     async save(
       dialog: OpenDialog,
       [type, id, patch]: readonly [EntityType, string, Readonly<Record<string, unknown>>],
@@ -97,7 +103,10 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
       );
     },
 
-    /** A dialog outlasts a switch of organization, in which it writes nothing, but no sign-out. */
+    /**
+     * A dialog stays open when the member changes to another organization, where it can't write
+     * anything. A sign-out closes it.
+     */
     reset(): void {
       unseen = [];
       lists.reset();

@@ -1,5 +1,6 @@
-// What a device knows of who wrote the operations of a workspace. A pull brings the relay's stamps; for
-// its member's edits that the room has not confirmed yet, the device remembers who made them.
+// What a device knows about who wrote a workspace's operations. The relay sends this along with
+// them, as stamps. For edits that the relay has not confirmed yet, the device itself remembers who
+// made them.
 
 import { type Fields, fieldsOf } from '../common/fields.js';
 import { isOwnerOrAdmin, type Role } from '../common/roles.js';
@@ -15,14 +16,14 @@ export interface Stamp {
   readonly place: number;
   /** `NODE`, a member's id, or '' for a copy that nobody answers for. */
   readonly userId: string;
-  /** The member's role at that time; '' in stamps from before it was noted. */
+  /** The member's role at that time; '' in old stamps, which don't have it. */
   readonly role: string;
 }
 
 export interface Authors {
   /** By `opId`, for the operations that `needsAuthor`. */
   readonly stamps: ReadonlyMap<string, Stamp>;
-  /** How many of the room's envelopes have been asked for their stamps. */
+  /** For how many of the room's envelopes the stamps have been requested. */
   readonly stampedTo: number;
   /** The user ids of the present owners and admins. */
   readonly managers: readonly string[];
@@ -36,7 +37,10 @@ export interface SignedIn {
   readonly role: Role;
 }
 
-/** Only claims about the AI workforce rest on who wrote them, and a stamp for each operation costs room. */
+/**
+ * Whether a device has to know who wrote an operation. Only records about the AI workforce depend
+ * on that, and keeping a stamp for every operation would take up storage.
+ */
 export const needsAuthor = ({ entityType }: WorkspaceOperation): boolean =>
   entityType.startsWith('ai-');
 
@@ -71,7 +75,7 @@ export function authorIn(
   };
 }
 
-// Each writer's operations stand in one list, so that their id isn't repeated for each.
+// The stored form groups the operations by writer, so that a writer's id isn't repeated for each.
 
 const Row = is.list(is.anything);
 

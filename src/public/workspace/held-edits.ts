@@ -33,7 +33,7 @@ export function holdEdits(
     readonly oldKeyEpoch: number | undefined;
   },
 ): KeyEpochQuarantine | null {
-  // An `opId` that occurs twice keeps its first position and its last content.
+  // When an `opId` occurs twice, the first position and the last content count.
   const byId = new Map(edits.map((edit) => [edit.opId, edit]));
   if (byId.size === 0) return null;
   const { organizationId, userId, oldKeyEpoch = FIRST_EPOCH } = held;

@@ -2,7 +2,10 @@
 
 import { parseJson } from '../common/text.js';
 
-/** A live channel's address on this page's own node; null where it would travel in the clear. */
+/**
+ * A live channel's address on this page's own node, or null when the connection would be
+ * unencrypted.
+ */
 export function channelAddress(path: string): string | null {
   const { protocol, hostname, host } = location;
   if (protocol === 'https:') return `wss://${host}${path}`;

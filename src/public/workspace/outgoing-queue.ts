@@ -1,15 +1,20 @@
-// The node ends a connection that sends too fast, so what a device has to say waits here in line.
+// A queue for the frames that a device sends over a live channel. It limits their rate, because the
+// node closes a connection that sends too fast.
 
-/** Half of what the node takes within a second: frames may bunch up on their way. */
+/** Half of what the node accepts within a second, because frames may arrive in bursts. */
 const MOST_FRAMES = 8;
 const WINDOW_MS = 1000;
-/** After this long the relay has delivered the change anyway. */
+/**
+ * A frame that has waited this long is dropped. By then, the other devices have its change from the
+ * relay.
+ */
 const LONGEST_WAIT_MS = 10_000;
 
 interface OutgoingQueue {
   /**
-   * Calls `send` when everything before it has gone and the pace allows; it tells whether it sent a
-   * frame. Completes after that, or when the frame has waited for too long and is dropped.
+   * Calls `send` as soon as everything before it has been sent and the rate limit allows. `send`
+   * returns whether it sent a frame. Completes after that, or when the frame has waited for too
+   * long and is dropped.
    */
   add(send: () => Promise<boolean>): Promise<void>;
 }
@@ -43,7 +48,8 @@ export function makeOutgoingQueue(
     add(send) {
       const added = now();
       const turn = last.then(() => sendInTurn(send, added));
-      // A frame that fails concerns its sender alone.
+      // A failure is reported to the caller that added the frame. The queue goes on with the next
+      // one.
       last = turn.catch(() => undefined);
       return turn;
     },

@@ -8,13 +8,19 @@ interface Subscription {
   readonly proof: string;
 }
 
-/** The count of a notice that tells of a chat message instead of a change to the room. */
+/**
+ * The node's notices carry the number of envelopes in the room. This number stands for a new chat
+ * message instead.
+ */
 const MESSAGE_NOTICE = -1;
 
 let current: Subscription | null = null;
 let messageListener = (): void => {};
 
-/** Sets whom to tell that the node has stored a chat message, or may have while nobody listened. */
+/**
+ * Sets the function to call when the node has stored a chat message, or may have done so while the
+ * page wasn't connected.
+ */
 export function onMessageNotice(listener: () => void): void {
   messageListener = listener;
 }

@@ -88,9 +88,9 @@ export const isOwnEdit = ({ makers, signedIn }: WorkspaceState, opId: string): b
   signedIn !== undefined && makers.get(opId) === signedIn.userId;
 
 /**
- * An edit without the fields that later ones have set anew, and without any if its record has been
- * deleted since: every device shows the same without them. So a text that was too long for the relay no
- * longer stands in the way once it has been corrected.
+ * An edit without the fields that later edits have overwritten, and without any fields if its
+ * record has been deleted since. Every device shows the same result without them. So a text that
+ * was too long for the relay no longer blocks the edit once somebody has shortened it.
  */
 export function withoutOverwritten(
   workspace: WorkspaceState,
@@ -139,7 +139,7 @@ export function takeStamps(
   envelopes: readonly OperationEnvelope[],
   isNeeded: (opId: string) => boolean,
 ): void {
-  // Added to in place, as `sent` is.
+  // Changed in place like `sent`, because copying it for each page would be slow.
   const stamps = workspace.stamps as Map<string, Stamp>;
   for (const [index, envelope] of envelopes.entries()) {
     if (isNeeded(envelope.id)) stamps.set(envelope.id, readStamp(envelope, from + index));
@@ -183,7 +183,8 @@ export function mergeTrusted(workspace: WorkspaceState, operations: Operations):
       .filter(({ opId }) => workspace.transferred.has(opId))
       .map((operation) => [operation.opId, JSON.stringify(operation)]),
   );
-  // An equal copy stays, since taking an operation out makes the engine replay the whole log.
+  // An identical copy is kept, because removing an operation makes the log replay from the
+  // beginning.
   const isForged = (operation: WorkspaceOperation): boolean =>
     confirmed.has(operation.opId) && confirmed.get(operation.opId) !== JSON.stringify(operation);
   const kept = confirmed.size === 0 ? workspace.ops : workspace.ops.filter((op) => !isForged(op));
@@ -270,7 +271,8 @@ function joinAuthors(workspace: WorkspaceState, copy: WorkspaceState): void {
 /** Adds the log of another copy of the workspace under the same key. */
 export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   if (workspace.transferred.size === 0 && copy.ops.length > 2 * workspace.ops.length) {
-    // A merge reuses the replay of its first log, which matters when a snapshot meets a few anchors.
+    // A merge reuses what it knows of its first log, so the longer log goes first. This saves time
+    // when a large snapshot is joined to the few operations that local storage had room for.
     assign(workspace, { ops: mergeOperationLogs(copy.ops, workspace.ops) });
   } else {
     mergeTrusted(workspace, copy.ops);

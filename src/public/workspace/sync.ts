@@ -129,7 +129,10 @@ export function createSync(options: SyncOptions): Sync {
     }
   }
 
-  /** A log from before pages kept stamps has thousands to fetch, and nothing should wait for that. */
+  /**
+   * Fetches missing stamps in the background. A log that was downloaded by an earlier version lacks
+   * thousands of them.
+   */
   async function fetchStamps(record: WorkspaceState, credentials: Credentials): Promise<void> {
     if (isFetchingStamps) return;
     isFetchingStamps = true;
@@ -179,7 +182,8 @@ export function createSync(options: SyncOptions): Sync {
   async function step(record: WorkspaceState): Promise<boolean> {
     status.setSync('Checking relay', 'Offline edits remain on device', 'idle');
     try {
-      // A pull before then would download the log that the database is about to deliver.
+      // Waits for the database. A pull before that would download the log that the database is
+      // about to deliver.
       await store.ready;
       const { secret } = record;
       const token = account().token;
@@ -215,7 +219,7 @@ export function createSync(options: SyncOptions): Sync {
     // The running step may have had its last answer from the relay before this call.
     if (running) await running;
     if (!record || !isActive(record)) return false;
-    // Callers that waited for the same step share the next one.
+    // When several callers have waited for the same step, they share the next one.
     running ??= step(record);
     return (await running) && isActive(record);
   }

@@ -49,7 +49,6 @@ function organizationOf(value: unknown): OrganizationView | null {
   };
 }
 
-/** The organization of an answer that is about one. */
 export function readOrganization(answer: unknown): OrganizationView {
   const organization = organizationOf(fieldsOf(answer).organization);
   if (!organization) throw unreadable();

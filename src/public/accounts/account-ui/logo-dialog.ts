@@ -15,7 +15,10 @@ const TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['webp', 'image/webp'],
 ]);
 
-/** The media type of a chosen file, of which some systems tell the browser nothing. */
+/**
+ * The media type of a chosen file. Some systems don't tell the browser, so the file's extension
+ * decides then.
+ */
 const logoTypeOf = ({ name, type }: Pick<File, 'name' | 'type'>): string =>
   type || (TYPES_BY_EXTENSION.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? '');
 

@@ -7,7 +7,7 @@ export const LOGO_MAX_BYTES = 2_000_000;
 export const LOGO_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/webp']);
 
 export interface Logo {
-  /** An address of the image that only this page can use. */
+  /** The image's object URL, which is valid in this page only. */
   readonly uri: string;
   readonly type: string;
 }
@@ -18,7 +18,7 @@ export interface Logos {
 }
 
 export function createLogos(session: Session): Logos {
-  /** Loaded logos and those on their way. A missing one is asked for again each time. */
+  /** The logos that are loaded or being loaded. A missing one is requested again each time. */
   const known = new Map<string, Promise<Logo | null>>();
 
   async function load(organizationId: string): Promise<Logo | null> {

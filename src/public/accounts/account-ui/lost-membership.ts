@@ -1,5 +1,5 @@
-// What somebody is told whose organization disappears from the open page. A short message could pass
-// unseen, and the empty page that stays would look as if their work were lost.
+// Tells members when they no longer belong to an organization that this page showed. A short notice
+// could be overlooked, and the empty page would then look as if their work were lost.
 
 import { CLOSE_ACTION, createDialog, type PageDialog } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';

@@ -16,13 +16,17 @@ const POWERSHELL = {
 const POSIX_SHELL = {
   variable(name: string, otherwise?: string): string {
     if (otherwise === undefined) return `$${name}`;
-    // Only Windows sets this one.
+    // Only Windows sets LOCALAPPDATA, so commands for other systems don't look for it.
     return name === 'LOCALAPPDATA' ? otherwise : `\${${name}:-${otherwise}}`;
   },
   join: (...parts: readonly string[]): string => parts.join('/'),
 };
 
-/** The node's data folder as a terminal spells it. In the shell's window the node is on this machine. */
+/**
+ * The node's data folder, written so that a terminal understands it. A page in the desktop
+ * program's window knows that folder, since its node runs on this machine. Otherwise it is the one
+ * that `npm start` uses.
+ */
 function dataFolder(): string {
   if (!findDesktopLogin()) return '$PWD/data';
   const { userAgent } = navigator;

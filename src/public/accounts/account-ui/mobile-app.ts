@@ -1,4 +1,4 @@
-// What a mobile app that shows this page wants to know.
+// Messages to a mobile app that shows this page.
 
 const host = globalThis as {
   readonly webkit?: {
@@ -13,6 +13,6 @@ export function announceSignOut(): void {
   try {
     host.webkit?.messageHandlers?.woventSession?.postMessage('logout');
   } catch {
-    // An app that doesn't listen leaves the page signed out all the same.
+    // It doesn't matter when the app can't be told: the page is signed out all the same.
   }
 }

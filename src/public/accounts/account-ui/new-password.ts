@@ -17,7 +17,7 @@ const passwordField = (name: string, label: string): Markup => html`<label class
 export const newPasswordFields = (label: string, confirmationLabel: string): Markup =>
   html`${passwordField('newPassword', label)} ${passwordField('confirmation', confirmationLabel)}`;
 
-/** The new password of a form; fails with the given text when it was typed in two ways. */
+/** The new password in a form. Throws an error with the given text when the two entries differ. */
 export function readNewPassword(form: HTMLFormElement, refusal: string): unknown {
   const fields = new FormData(form);
   const password = fields.get('newPassword');

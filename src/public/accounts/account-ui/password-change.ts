@@ -1,4 +1,4 @@
-// The dialog that a member with a temporary password meets first.
+// The dialog in which a member with a temporary password has to choose a new one.
 
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
@@ -28,7 +28,7 @@ export function createPasswordChange(session: Session, changed: () => Promise<vo
     const dialog = createDialog('passwordChangeDialog');
     dialog.fill('Secure your Wovent account', CONTENT);
     dialog.element.setAttribute('closedby', 'none');
-    // Not every browser knows that attribute yet; there, Escape finds the dialog open again.
+    // Browsers that don't support `closedby` yet close the dialog on Escape, so it is opened again.
     dialog.element.addEventListener('close', () => {
       if (required) dialog.open();
     });

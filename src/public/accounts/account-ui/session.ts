@@ -26,7 +26,10 @@ export interface Session {
   refresh(refusal: string): Promise<void>;
   /** Adds a membership, or replaces what was known of it. */
   add(organization: OrganizationView): void;
-  /** Asks the node for an owned organization's AI manager. Asking again changes nothing. */
+  /**
+   * Has the node create the AI manager of an organization that the member owns, unless there is
+   * one.
+   */
   ensureManager(organizationId: string): Promise<unknown>;
   /** Forgets token and account. */
   end(): void;
@@ -52,7 +55,8 @@ export function createSession({
     try {
       onOrganizations(memberships);
     } catch (error) {
-      // The page refuses a list whose keys contradict what this device holds, and goes on as before.
+      // The page throws when a key in the new list contradicts the key that this device holds. The
+      // former list then stays in use.
       ({ user, organizations } = before);
       onOrganizations(organizations);
       throw error;

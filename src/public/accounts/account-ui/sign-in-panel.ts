@@ -69,23 +69,25 @@ export function createSignInPanel({
   function say(text: string, tone: 'news' | 'error' = 'error'): void {
     message.classList.toggle('error', tone === 'error');
     message.textContent = text;
-    // On a phone it stands below the fold.
+    // On a phone the message may be outside the visible part of the page.
     if (text !== '') message.scrollIntoView({ block: 'nearest' });
   }
 
   function setOpen(open: boolean): void {
     const { activeElement } = document;
-    // The button that was pressed is disabled by now and has lost the focus to the whole document.
+    // The pressed button has been disabled and has lost the focus. `activeElement` is the body
+    // then.
     const hadFocus = panel.contains(activeElement) || activeElement === document.body;
     const closes = !open && !panel.hidden;
     panel.hidden = !open;
     shell.removeAttribute('aria-busy');
-    // What lies below can neither be seen nor used, so the keyboard must not get there either.
+    // The page below the panel is covered, so the keyboard must not reach it either.
     shell.inert = open;
     if (closes && hadFocus) byId('view', HTMLElement).focus({ preventScroll: true });
   }
 
-  // Until it is known who is there, the page would show somebody without any organization.
+  // The page stays hidden until it is known who is signed in. It would otherwise appear for a
+  // moment as it does for a member without any organization.
   shell.setAttribute('aria-busy', 'true');
   mode.addEventListener('change', applyMode);
   applyMode();

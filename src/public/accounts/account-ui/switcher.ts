@@ -9,7 +9,7 @@ import type { OrganizationView } from '../../ui/page.js';
 import type { Logos } from './logos.js';
 import type { Session } from './session.js';
 
-/** What the switcher leads to; each closes it first. */
+/** The dialogs that the switcher opens. It closes itself before it calls one of these functions. */
 interface SwitcherActions {
   profile(): void;
   hierarchy(): void;
@@ -35,7 +35,7 @@ const entry = (organization: OrganizationView, isActive: boolean): Markup => {
   </li>`;
 };
 
-/** Makes the function that opens the switcher with what the node says now. */
+/** Makes the function that asks the node for the memberships and then opens the switcher. */
 export function createSwitcher({
   session,
   logos,
@@ -45,7 +45,7 @@ export function createSwitcher({
   readonly session: Session;
   readonly logos: Logos;
   readonly actions: SwitcherActions;
-  /** Learns why the memberships could not be read; the dialog then stays closed. */
+  /** Called with the error when the memberships can't be read. The dialog then stays closed. */
   readonly onRefusal: (error: unknown) => void;
 }): () => Promise<void> {
   const dialog = createDialog('switcherDialog', { emptiesOnClose: true });
@@ -100,7 +100,7 @@ export function createSwitcher({
       onRefusal(error);
       return;
     }
-    // A second press while the node was asked finds the dialog open already.
+    // The member may have pressed the button twice while the node was asked.
     if (dialog.element.open) return;
     fill();
     dialog.open();

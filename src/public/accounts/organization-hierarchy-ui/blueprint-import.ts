@@ -1,4 +1,4 @@
-// The section in which an owner hands in a blueprint: load or paste it, look at what it holds, apply it.
+// The section in which an owner loads or pastes a blueprint, previews its content and applies it.
 
 import type { PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -45,7 +45,7 @@ export const blueprintSection: Markup = html`<section class="stack section">
 </section>`;
 
 interface BlueprintImport {
-  /** Forgets the preview; the dialog has been drawn anew. */
+  /** Forgets the preview. Called when the dialog has been drawn again. */
   reset(): void;
   load(chooser: HTMLInputElement): Promise<void>;
   preview(organizationId: string): void;

@@ -1,5 +1,6 @@
-// A whole tree of organizations as somebody wrote it down, with the AI employees that each gets. The
-// node checks names, kinds and rights; what is checked here is that the text hangs together.
+// A blueprint is a JSON text that describes a tree of organizations and the AI employees that each
+// of them gets. The node checks names, kinds and permissions. This module checks that the text is
+// complete and consistent.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { is } from '../../common/shapes.js';
@@ -22,12 +23,15 @@ export interface Roster {
 export interface Blueprint {
   readonly rootOrganizationId: string;
   readonly nodes: readonly Readonly<Record<string, unknown>>[];
-  /** By node key, or "root" for the open organization. */
+  /**
+   * The AI employees of each organization, by its key in the blueprint or "root" for the open
+   * organization.
+   */
   readonly rosters: readonly (readonly [key: string, roster: Roster])[];
   readonly profiles: number;
 }
 
-/** The node takes an absent parent key for the root, but not an empty one. */
+/** The node understands a missing parent key as the root, but refuses an empty one. */
 function withoutEmptyParent(node: Readonly<Record<string, unknown>>) {
   const { parentKey, ...others } = node;
   return parentKey ? node : others;
@@ -86,7 +90,10 @@ export function readBlueprint(text: string, rootOrganizationId: string): Bluepri
   return { rootOrganizationId, nodes, rosters, profiles };
 }
 
-/** The requests in which a roster goes to the organization's manager, which takes few profiles at once. */
+/**
+ * Splits a roster into several requests, because the organization's manager accepts only a few
+ * profiles at a time.
+ */
 export function rosterBatches({ templates, custom }: Roster): Roster[] {
   const batches: Roster[] = [];
   let [fromTemplates, fromCustom] = [0, 0];

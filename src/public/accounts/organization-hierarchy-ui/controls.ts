@@ -11,11 +11,14 @@ export const actionButton = (
 ): Markup =>
   html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}">${label}</button>`;
 
-/** The button that sends a form, which is then the action's to read. */
+/** The submit button of a form. The action that it names reads the form's fields. */
 export const submitButton = (action: string, label: string): Markup =>
   html`<button data-hierarchy="${action}">${label}</button>`;
 
-/** A choice of known records that writes the chosen one's id into a field, where any other can be typed. */
+/**
+ * A list of known organizations above a field for an id. Choosing an organization fills in its id;
+ * any other id can be typed.
+ */
 export const choiceOrId = ({
   name,
   choice,
@@ -44,7 +47,7 @@ export const choiceOrId = ({
       />
     </label>`;
 
-/** Keeps such a choice and its field in step, whichever of the two was changed. */
+/** Updates the field after a change of the list, and the list after a change of the field. */
 export function followChoice(target: EventTarget | null): void {
   if (target instanceof HTMLSelectElement && target.dataset.fills) {
     const field = target.form?.elements.namedItem(target.dataset.fills);

@@ -162,7 +162,7 @@ export async function followKind(
   controls.disabled = !isTransfer;
   if (!isTransfer || !workspace) return;
   const options = await transferable(workspace);
-  // The kind may have been chosen twice by now.
+  // When the kind was chosen twice in the meantime, the list is already filled.
   if (employees.length === 1) append(employees, options);
 }
 

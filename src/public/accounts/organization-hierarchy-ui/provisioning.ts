@@ -1,5 +1,5 @@
-// Carries out a blueprint: the organizations in one step, then a manager and the planned employees
-// for each. One that fails stops nothing; what went wrong stands in the report.
+// Carries out a blueprint: creates all organizations in one step, then a manager and the planned
+// employees for each. A failure at one organization doesn't stop the others; the report names it.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, messageOf, textOf } from '../../common/text.js';
@@ -14,7 +14,10 @@ interface ProvisioningProgress {
   readonly steps: number;
 }
 
-/** Completes with the report. Fails only when the node refused the tree, of which nothing is then made. */
+/**
+ * Completes with the report. Fails only when the node refuses the tree; nothing has been created
+ * then.
+ */
 export async function applyBlueprint(
   { rootOrganizationId, nodes, rosters }: Blueprint,
   request: AccountApi['request'],

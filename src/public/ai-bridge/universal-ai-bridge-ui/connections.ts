@@ -47,7 +47,7 @@ export async function connect(acting: Acting): Promise<void> {
     allowVeskDelegation: entered.bridgeVesk,
     consent: entered.bridgeConnectConsent,
   });
-  // By now the fields may be another organization's.
+  // By now the fields may belong to another organization.
   if (!acting.isCurrent()) return;
   setField(draft, 'bridgeKey', '');
   setField(draft, 'bridgeConnectConsent', false);
@@ -55,7 +55,10 @@ export async function connect(acting: Acting): Promise<void> {
   await refresh(acting);
 }
 
-/** Without a key it removes the connection that the form names, which need not be listed. */
+/**
+ * Removes the connection with this key. Without a key, it removes the one that is chosen in the
+ * form, which works for connections that can't be listed, too.
+ */
 export async function disconnect(acting: Acting, key: string): Promise<void> {
   const { state, call, notify } = acting;
   const { bridgeScope, bridgeProvider } = readFields(state.draft);
@@ -86,7 +89,7 @@ export async function pasteKey({ state, notify, isCurrent }: Acting): Promise<vo
   const desktop = findDesktopEdit();
   if (desktop?.paste) {
     await desktop.paste();
-    // The program answers when it has begun to paste, not when the text is there.
+    // The desktop program answers when it begins to paste. The text arrives a little later.
     await pause(DESKTOP_PASTE_MS);
   } else {
     const text = await readClipboard();

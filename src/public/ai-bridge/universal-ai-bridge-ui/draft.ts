@@ -18,9 +18,9 @@ export const newDraft = () => ({
 export type Draft = ReturnType<typeof newDraft>;
 export type FieldId = keyof Draft;
 
-/** The name of the boxes that choose connections for a coordination. */
+/** The name of the checkboxes that choose the connections for a coordination. */
 export const COORDINATION_BOX = 'bridgeVeskProvider';
-/** The list of employees to whom a lesson can go. */
+/** The id of the list of employees who can be given a lesson. */
 export const EMPLOYEE_FIELD = 'bridgeEmployee';
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
@@ -37,19 +37,24 @@ export function fieldOf(id: string): Field | null {
   return isField(element) ? element : null;
 }
 
-/** Takes a field's value into the draft, if it is one of the draft's. */
+/** Copies a field's value into the draft, if the field is one of the draft's. */
 export function remember(draft: Draft, field: Field | null): void {
   if (!field || !Object.hasOwn(draft, field.id)) return;
   Object.assign(draft, { [field.id]: isBox(field) ? field.checked : field.value });
 }
 
-/** The draft as the page shows it now: a list shows a choice even where nobody made one. */
+/**
+ * The draft, updated from the fields: a list has a value even when the member chose nothing, and
+ * causes no event for that.
+ */
 export function readFields(draft: Draft): Readonly<Draft> {
   for (const id of Object.keys(draft)) remember(draft, fieldOf(id));
   return { ...draft };
 }
 
-/** Sets draft and field together, because a redraw leaves a field as the member left it. */
+/**
+ * Sets the draft and its field together, because a redraw keeps what the member entered in a field.
+ */
 export function setField<Id extends FieldId>(draft: Draft, id: Id, value: Draft[Id]): void {
   draft[id] = value;
   const field = fieldOf(id);

@@ -1,4 +1,4 @@
-// What the page shows. Every field is drawn with its draft, except the credential's.
+// The markup of the page. Every field is drawn with the draft's value, except the credential's.
 
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
@@ -60,7 +60,10 @@ const damagedRow = (connection: DamagedConnection): Markup => {
   </li>`;
 };
 
-/** A connection whose file can't be read fails the whole listing; this is the way to be rid of it. */
+/**
+ * Shown when the connections can't be listed. A stored connection may be the cause, and without the
+ * list it has no button of its own for disconnecting.
+ */
 const WAY_OUT = html`<div class="spread">
   <p class="message">If a stored connection can no longer be read, choose its AI service and connection above and disconnect it.</p>
   <button type="button" data-bridge-action="disconnect">Disconnect</button>

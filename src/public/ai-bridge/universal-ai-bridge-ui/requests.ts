@@ -107,7 +107,7 @@ export async function hearBriefing(acting: Acting, narrator: Narrator): Promise<
     throw new Error('This VESK briefing belongs to another member or organization');
   }
   const speech: Speech = { isHeard: false };
-  /** Another narration may have taken its place. */
+  /** Another narration may have replaced this one. */
   function end(): void {
     if (state.speech === speech) state.speech = null;
     onUpdated();

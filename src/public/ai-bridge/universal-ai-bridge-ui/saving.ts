@@ -51,7 +51,7 @@ async function lessonOf({ workspace, user }: Acting, content: string) {
   };
 }
 
-/** Saves one proposal of the last receipt, or without one its whole text. */
+/** Saves a proposal from the last receipt. Without one, it saves the receipt's whole text. */
 export async function save(acting: Acting, kind: unknown, proposal?: ProviderProposal) {
   const { state, workspace, user, role, commit, notify } = acting;
   const { receipt } = state;

@@ -25,7 +25,7 @@ const isPatchOf =
   ({ entityType, entityId, patch, deleted }: Change): boolean =>
     types.has(entityType) && typeof entityId === 'string' && is.fields(patch) && !deleted;
 
-/** Whether the log would take a change; it drops the others without a word. */
+/** Whether a change makes a valid operation. The log drops invalid ones without an error. */
 const makesOperation = (change: Change): boolean =>
   validOperation(newOperation({ ...change, actor: crypto.randomUUID(), log: [] }));
 
@@ -68,7 +68,9 @@ export function createCommits(
     return quiet(type, id, patch);
   };
 
-  /** Writes a whole pack, or nothing of it. The soap client's also brings its employees. */
+  /**
+   * Writes all records of a pack, or none. Only the soap client's pack may include AI employees.
+   */
   async function companyBatch(changes: readonly Change[]): Promise<boolean> {
     const isSoapClient = isFernwickWorkspace(page.workspace(), soapClient);
     const isMaker = isFeatureOrganization(maker, page.workspace());

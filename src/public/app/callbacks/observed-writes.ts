@@ -1,5 +1,5 @@
-// Writes that the work coach is told of: sheets, forms and stored documents. Each leaves a stamp on
-// its record, so that a sheet shows as changed whenever one of its cells does.
+// Writes that the work coach is told of: sheets, forms and stored documents. Each also sets a time
+// stamp on its record, so that a sheet counts as changed whenever one of its cells is.
 
 import { textOf } from '../../common/text.js';
 import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
@@ -18,7 +18,10 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     veskContextUserId: page.account().user?.id ?? null,
   });
 
-  /** The coach loads after the sign-in, and may still be on its way. Without it the write stands. */
+  /**
+   * The coach is loaded after the sign-in and may not be there yet. If it can't be loaded, the
+   * write is kept all the same.
+   */
   async function tellCoach(observation: CoachObservation): Promise<void> {
     const isSameMember = rememberMember(page);
     const coach = modules.coach ?? (await modules.load('coach').catch(() => null));
@@ -50,8 +53,8 @@ export function createObservedWrites(page: Page, modules: PageModules) {
   }
 
   /**
-   * The work tools redraw themselves. They name the workspace for text that was still being typed when
-   * another one became active.
+   * Doesn't redraw the page, because the spreadsheets and forms redraw themselves. They pass their
+   * workspace when a text was still being typed while the member changed to another one.
    */
   function sheetBatch(changes: readonly Change[], workspace = page.workspace()): Promise<boolean> {
     const last = changes.at(-1);
@@ -81,7 +84,9 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     );
   }
 
-  /** Only these facts enter the shared log; the content stays in the document store. */
+  /**
+   * Writes only these facts to the shared log. The document's content stays in the document store.
+   */
   function onDocumentActivity(
     entry: Pick<ControlledDocumentEntry, 'id' | 'name' | 'sha256' | 'version' | 'classification'>,
   ): void {

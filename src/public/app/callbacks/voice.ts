@@ -1,4 +1,4 @@
-// What the voice dialog has the page do: ask the manager, change the organization, make a report.
+// What the page does for the voice dialog: ask the manager, change the organization, make a report.
 
 import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
@@ -102,7 +102,8 @@ export function createVoiceCallbacks(
     const before = count();
     await reports.generate('on-demand');
     page.setPage('reporting');
-    // The reports page has said why in a notice; the dialog must not announce a report all the same.
+    // The reports page has shown the reason in a notice. This error keeps the dialog from
+    // announcing a report.
     if (count() === before) throw new Error('No report was created');
   }
 

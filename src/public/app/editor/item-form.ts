@@ -21,13 +21,13 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
 interface ItemForm {
   /** Shows a record's values in the fields that its type has. */
   fill(type: string, values: Readonly<Record<string, unknown>>): void;
-  /** What the fields say, as a record keeps it. */
+  /** The fields' values in the form in which a record stores them. */
   read(): ItemValues;
-  /** What the fields say, as it was typed. */
+  /** The fields' values exactly as they were typed. */
   readTyped(): ItemValues;
 }
 
-/** Whether a purchase's numbers are ones that the editor accepts. */
+/** Whether the editor accepts the numbers of a purchase. */
 export const isSoundPurchase = ({ quantity, estimatedCost }: ItemValues): boolean =>
   quantity === undefined ||
   estimatedCost === undefined ||

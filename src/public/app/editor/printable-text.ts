@@ -1,6 +1,6 @@
 import { textOf } from '../../common/text.js';
 
-/** A record as plain text for paper. A line without its value stays empty. */
+/** A record as plain text for printing. The line of a missing value stays empty. */
 export function printableItemText(values: Readonly<Record<string, unknown>>, type: string): string {
   const line = (label: string, field: string): string => {
     const text = textOf(values[field]);

@@ -101,7 +101,7 @@ function rowOf(entry: ControlledDocumentEntry, isReviewer: boolean): Markup {
   </li>`;
 }
 
-/** Who gets to see an uploaded file also stands in the folded line. */
+/** The summary of the folded options also says who can see an uploaded file. */
 function uploadSection({ workspace, activity, classification, status }: PageState): Markup {
   const chosen = CLASSIFICATIONS.find(([value]) => value === classification);
   return html`<section class="document-upload" aria-label="Upload">

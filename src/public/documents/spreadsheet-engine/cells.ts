@@ -7,12 +7,15 @@ export type CellValue = string | number;
 
 export interface Cell {
   readonly place: number;
-  /** The formula, as long as nobody has begun to read it. */
+  /** The text of the formula, until its evaluation begins. */
   formula: string | undefined;
   value: CellValue;
-  /** What a formula that names the cell reads: 0 for words, NaN for an error mark or no value yet. */
+  /**
+   * The cell's value for formulas that refer to it: 0 for words, NaN for an error mark or while
+   * there is no value yet.
+   */
   number: number;
-  /** Whether a range that holds the cell counts it. */
+  /** Whether functions such as SUM include the cell when it is in their range. */
   isNumber: boolean;
 }
 
@@ -32,7 +35,7 @@ export const placeAt = (column: number, row: number): number => row * ROW + colu
 export const columnOf = (place: number): number => place % ROW;
 export const rowOf = (place: number): number => Math.floor(place / ROW);
 
-/** The letters of a column that is counted from 0; none below it. */
+/** The letters of a column. Columns count from 0; a lower number gives an empty text. */
 export function columnName(index: number): string {
   let name = '';
   for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
@@ -54,7 +57,7 @@ export function placeOf(address: string): number | undefined {
   return letters === undefined || row === undefined ? undefined : placeNamed(letters, row);
 }
 
-/** Gives a cell its value. */
+/** Ends a cell's evaluation: sets its value, and the number that other formulas read. */
 export function settle(cell: Cell, value: CellValue): void {
   cell.formula = undefined;
   cell.value = value;

@@ -15,7 +15,10 @@ export function parseCsv(
   let row: string[] = [];
   let cell = '';
   let quoted = false;
-  /** Whether the cell holds nothing but blanks so far. Elsewhere a quote is one, as in `5" nails`. */
+  /**
+   * Whether the cell holds nothing but blanks so far. Only then does a quotation mark begin a
+   * quoted text. Elsewhere it is an ordinary character, as in `5" nails`.
+   */
   let mayOpen = true;
   for (let at = 0; at < text.length && rows.length < mostRows; at++) {
     const character = text.charAt(at);

@@ -1,8 +1,8 @@
 // The node runs this module too.
 
-// Reads formulas and evaluates them on the way, like somebody with a pocket calculator. Where a
-// formula needs a cell that has no value yet, it waits while that cell's formula is read, and then
-// goes on from there. So references may be as deep as the sheet is long.
+// Evaluates formulas while it reads them, without building a syntax tree. When a formula needs a
+// cell that has no value yet, it is put aside while that cell's formula is evaluated. There is no
+// recursion, so a chain of references may be as long as the sheet.
 
 import {
   type Cell,
@@ -19,7 +19,7 @@ const CYCLE = '#CYCLE!';
 const ERROR = '#ERROR!';
 const NOT_FINITE = '#NUM!';
 
-/** As many cells as the page's grid has. */
+/** The most cells that a range may have: as many as the page's grid. */
 const RANGE_LIMIT = 2600;
 
 /** A function call and what its arguments gave so far. */
@@ -36,16 +36,16 @@ interface Expression {
   readonly outer: Expression | undefined;
   /** The call whose argument this is. */
   readonly call: Call | undefined;
-  /** The terms before the current one, and how that will join them. */
+  /** The sum of the terms before the current one, and whether the current one is subtracted. */
   total: number;
   subtracts: boolean;
-  /** The factors of the current term, and how the next will join them. */
+  /** The product of the current term's factors so far, and whether the next factor divides it. */
   term: number;
   divides: boolean;
   negates: boolean;
 }
 
-/** A range of which the numbers before `index` are counted. */
+/** A range whose cells are being added to a function call. Those before `index` are done. */
 interface Range {
   readonly call: Call;
   readonly left: number;
@@ -108,7 +108,10 @@ function tally(call: Call, value: number): void {
   call.most = Math.max(call.most, value);
 }
 
-/** Why reading stops at a cell, if it does. A cycle stays one for all who refer to it. */
+/**
+ * Why evaluation stops at a cell, if it does: the cell has to be evaluated first, or it holds an
+ * error. Cells that refer to a cycle show that error too.
+ */
 function stopAt(cell: Cell): Stop | undefined {
   if (!Number.isNaN(cell.number)) return undefined;
   if (cell.formula !== undefined) return cell;
@@ -167,7 +170,7 @@ function readRange(reading: Reading, range: Range, sheet: Sheet): Stop | undefin
   return endArgument(reading, call);
 }
 
-/** Reads what follows an argument that is counted already. */
+/** Reads the sign after an argument whose value has been added to the call. */
 function endArgument(reading: Reading, call: Call): Stop | undefined {
   const { outer } = reading.expression;
   const token = reading.tokens[reading.next];
@@ -263,7 +266,7 @@ function readOn(reading: Reading, sheet: Sheet): Stop {
 function beginFormula(cell: Cell, waiting?: Reading): Reading {
   // An expression without a single token fails like one with a wrong character in it.
   const tokens = cutTokens(cell.formula ?? '') ?? [];
-  // Whoever refers to the cell before it has its value is part of a cycle.
+  // A formula that refers to this cell before it has its value is part of a cycle.
   settle(cell, CYCLE);
   return {
     cell,

@@ -4,10 +4,13 @@
 
 import type { CellValue } from './cells.js';
 
-/** A double has no more than these in full. */
+/** How many decimal digits a JavaScript number always keeps. */
 const SIGNIFICANT_DIGITS = 15;
 
-/** Texts and names in quotes, which stay, or a sign as it is printed. */
+/**
+ * Matches a printed sign. Texts and names in quotes are matched first, so that signs in them aren't
+ * replaced.
+ */
 const PRINTED_SIGN = /"[^"]*"?|'[^']*'?|[−×÷]/g;
 const PLAIN_SIGNS: Readonly<Record<string, string>> = { '−': '-', '×': '*', '÷': '/' };
 

@@ -13,7 +13,7 @@ import type { TemplateLibraryOptions } from './options.js';
 const ALL = 'All';
 const CARDS = 32;
 
-/** One reading of the catalog. An answer for any but the latest changes nothing that is shown. */
+/** One request for the catalog. Only the answer to the latest request is shown. */
 interface Load {
   entries: readonly LegalSourceEntry[];
   isBusy: boolean;

@@ -1,4 +1,5 @@
-// The templates that every organization has. The page's shell carries out what their buttons ask for.
+// The templates that every organization has. The main page handles their buttons
+// (`app/template-actions.ts`).
 
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';

@@ -21,7 +21,10 @@ const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind]
   [50, 58, 'date'],
 ];
 
-/** Quoted words, escaped and padding characters, colours, conditions and currencies. */
+/**
+ * The parts of a format that don't say whether it is one for dates: quoted words, escaped and
+ * padding characters, colours, conditions and currencies.
+ */
 const LITERALS = /"[^"]*"|[\\_*].|\[(?![hms]+\])[^\]]*\]/gi;
 
 function kindOfFormat(code: string): DateKind | null {
@@ -82,10 +85,10 @@ export function momentText(iso: string): string {
   return clock === '00:00' ? day : `${day} ${clock}`;
 }
 
-/** A number of days as a date or a time; as the number itself where no calendar has it. */
+/** A number of days as a date or a time, or the number itself when it is outside the calendar. */
 export function dateText(days: number, kind: DateKind, startsIn1904: boolean): string {
   const seconds = Math.round(days * DAY_SECONDS);
-  // The usual system counts a 29 February 1900, which never was.
+  // The usual date system counts 29 February 1900, a day that never existed.
   const start = startsIn1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, days < 60 ? 31 : 30);
   const moment = start + seconds * 1000;
   if (days < 0 || moment > LAST_DAY) return String(days);

@@ -67,7 +67,8 @@ async function findParts(archive: Archive) {
       if (!isWorkbook) throw notAWorkbook();
       if (name === 'sheet') {
         const sheet = attributes();
-        // What is hidden may be nobody else's business, and an import is shared at once.
+        // Hidden worksheets are skipped. They may be private, and an import is shared with all
+        // members at once.
         if (/hidden/i.test(sheet.get('state') ?? '')) hasHidden = true;
         else first ??= worksheets.get(sheet.get('id') ?? '');
       } else if (name === 'workbookPr') {

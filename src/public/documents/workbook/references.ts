@@ -12,7 +12,10 @@ export interface Position {
 }
 
 const ADDRESS = /^([A-Z]{1,3})([1-9]\d{0,6})$/i;
-/** Texts, quoted sheet names and table columns, which stay; else a cell, columns or rows. */
+/**
+ * Matches a reference to a cell, to columns or to rows. Texts, quoted sheet names and table columns
+ * are matched first, so that nothing in them is changed.
+ */
 const REFERENCE =
   /"[^"]*"?|'[^']*'?|\[[^\]]*\]?|(?<![\w.$])(\$?[A-Z]{1,3}\$?\d{1,7}|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7})(?![\w.(!])/gi;
 /** A column or a row, with the "$" that holds it in place. */
@@ -29,7 +32,7 @@ export function positionOf(address: string): Position | null {
   return letters === undefined ? null : { column: columnNumber(letters), row: Number(row) };
 }
 
-/** A formula as it reads after it was filled from one cell into another. */
+/** A formula as a spreadsheet program changes it when it is copied from one cell to another. */
 export function moveFormula(formula: string, from: Position, to: Position): string {
   return formula.replace(REFERENCE, (whole, reference?: string) => {
     if (reference === undefined) return whole;

@@ -44,7 +44,7 @@ export function collectRuns(): Runs {
   };
 }
 
-/** The wanted ones of the texts that all sheets share, by their number. */
+/** The wanted texts from the list that all worksheets share, by their index. */
 export async function readSharedTexts(
   archive: Archive,
   path: string,
@@ -60,7 +60,8 @@ export async function readSharedTexts(
       runs.close(name);
       if (name !== 'si') return;
       const text = runs.take();
-      // Only a file that is read to its end has its checksum compared, so one more text must come.
+      // Stops only at the text after the last wanted one. When there is none, the file is read to
+      // its end, which is the only way to have its checksum compared.
       hasMore = texts.size === wanted.size;
       if (wanted.has(index)) texts.set(index, text);
       index += 1;

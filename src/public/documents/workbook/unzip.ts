@@ -4,17 +4,23 @@ import { crc32 } from './crc32.js';
 import { damaged, notAWorkbook, tooLarge } from './failures.js';
 import { DIRECTORY_END, DIRECTORY_ENTRY, LOCAL_HEADER } from './zip.js';
 
-/** For all entries that are read of one archive, unless the caller allows more. */
+/** The most bytes that may be unpacked from one archive, unless the caller allows more. */
 const MOST_BYTES = 32 * 1024 * 1024;
 const LARGEST_DIRECTORY = 4 * 1024 * 1024;
-/** A browser unpacks each piece whole before anybody can count it, and it can grow a thousandfold. */
+/**
+ * Compressed data is unpacked in pieces of this size. The browser unpacks a whole piece before its
+ * length can be checked, and the result can be a thousand times as long.
+ */
 const PIECE_BYTES = 8 * 1024;
 
 const END_BYTES = 22;
 const LONGEST_COMMENT = 0xffff;
 const STORED = 0;
 const DEFLATED = 8;
-/** Stands for a number that is given in 64 bits elsewhere; streaming writers do that at any size. */
+/**
+ * Means that the real number is in a 64-bit field elsewhere. Programs that write an archive as a
+ * stream do this for files of any size.
+ */
 const WIDE = 0xffffffff;
 const WIDE_FIELD = 1;
 

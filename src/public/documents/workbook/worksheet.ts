@@ -7,9 +7,15 @@ import { collectRuns, unescapeCharacters } from './texts.js';
 import type { Archive } from './unzip.js';
 import { type Attributes, scanXml } from './xml.js';
 
-/** More than a cell takes. Without a bound, one long formula could be filled into all of them. */
+/**
+ * Longer than any text that a cell accepts. Without a limit, one long formula could be copied into
+ * all of them.
+ */
 const LONGEST_FORMULA = 4096;
-/** Below the grid, so many tags are searched for a value. Formatted, empty rows can be a million. */
+/**
+ * How many tags below the grid are searched for further values. There can be a million rows that
+ * are empty but have a format.
+ */
 const LOOK_AHEAD = 20_000;
 
 export interface StoredCell extends Position {
@@ -17,7 +23,10 @@ export interface StoredCell extends Position {
   readonly style: number;
   value: string;
   formula: string;
-  /** Names the formula that this cell shares with those that it was filled from or into. */
+  /**
+   * The number of a formula that several cells share because it was copied from one into the
+   * others.
+   */
   group?: string | undefined;
 }
 

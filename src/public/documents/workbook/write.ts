@@ -16,9 +16,12 @@ interface WorkbookCell {
 const LONGEST_NAME = 31;
 /** A number with more digits would come back rounded. */
 const MOST_DIGITS = 15;
-/** Not "007": that is a code, and its zeros count. */
+/** Matches numbers in decimal form, but not "007": that is a code, and its zeros matter. */
 const PLAIN_DECIMAL = /^-?(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
-/** A text in a formula, which stays, or the short name that only Wovent knows. */
+/**
+ * Matches `AVG`, the short name of AVERAGE that only Wovent knows. Texts in quotes are matched
+ * first, so that nothing in them is replaced.
+ */
 const SHORT_AVERAGE = /"[^"]*"?|(?<![\w.])(AVG)\s*(?=\()/gi;
 
 const SCHEMAS = 'http://schemas.openxmlformats.org';

@@ -3,7 +3,10 @@
 
 import { damaged, tooLarge } from './failures.js';
 
-/** Of one tag with the text before it. A workbook's longest cell has 32767 characters. */
+/**
+ * The most characters of one tag together with the text before it. A workbook's longest cell has
+ * 32767.
+ */
 const LONGEST_STRETCH = 512 * 1024;
 
 /** Reads the attributes of the tag at hand; most tags are passed over without that. */
@@ -27,7 +30,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
 const REFERENCE = /&(?:(amp|lt|gt|quot|apos)|#(\d{1,7})|#x([\da-fA-F]{1,6}));/g;
 const ATTRIBUTE = /\s+([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/gy;
 const NAME = /[^\s/>]*/y;
-/** What begins with "<" and is no tag, and what ends it. */
+/** The beginning and the end of everything that begins with "<" but isn't a tag. */
 const ASIDES = [
   ['<![CDATA[', ']]>'],
   ['<!--', '-->'],
@@ -75,7 +78,10 @@ export async function scanXml(pieces: AsyncIterable<Uint8Array>, reader: XmlRead
   let depth = 0;
   let hasRoot = false;
 
-  /** These two tell the reader of what begins at `start`, and answer where it ends: -1 if not yet. */
+  /**
+   * This function and the next report what begins at `start` to the reader. They return where it
+   * ends, or -1 when its end hasn't arrived yet.
+   */
   function scanTag(start: number): number {
     const end = endOfTag(xml, start);
     if (end < 0) return -1;
@@ -100,7 +106,8 @@ export async function scanXml(pieces: AsyncIterable<Uint8Array>, reader: XmlRead
   function scanAside(start: number): number {
     const [opening, closing] = ASIDES.find(([text]) => xml.startsWith(text, start)) ?? [];
     if (opening === undefined) {
-      // No workbook has a document type, whose entities could multiply without end.
+      // A file with a document type declaration is refused. No workbook needs one, and the entities
+      // that it defines could expand without limit.
       if (xml.includes('>', start)) throw damaged();
       return -1;
     }

@@ -10,7 +10,7 @@ import { type FormField, type FormTemplate, validateForm } from '../form-catalog
 import { createMemberDialog } from '../member-dialog.js';
 import type { WorkToolsOptions } from './options.js';
 
-/** A form's texts under the names that its record has for them. */
+/** The texts of a form, by the names of the record's fields. */
 type Entries = Readonly<Record<string, string>>;
 
 interface OpenForm {
@@ -77,7 +77,8 @@ export function createFormDialog(options: WorkToolsOptions) {
     const errors = validateForm(template, values);
     if (entries.title === '') errors.unshift('Record title is required');
     if (errors.length > 0) throw new Error(errors.join('; '));
-    // Compared with the record as it is by now, an untouched field would undo a colleague's change.
+    // Compares the fields with what the dialog showed at first. If they were compared with the
+    // present record, an untouched field would undo a colleague's change.
     const changed = Object.entries(entries).filter(
       ([name, text]) => text !== existing?.shown[name],
     );

@@ -36,14 +36,17 @@ interface Cell {
   readonly index: number;
   readonly address: string;
   readonly field: TextField;
-  /** The text that its field was last given, so that an update need not ask 2600 fields. */
+  /**
+   * The text that the cell's field shows. It is kept here because reading 2600 fields at each
+   * update would be slow.
+   */
   text: string;
 }
 
 const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
-/** In characters. Longer digits are a text, which may be cut. */
+/** The most characters of a number. Longer rows of digits count as text, which may be cut off. */
 const LONGEST_NUMBER = 30;
-/** A number of as many characters fits every column. */
+/** A number with up to this many characters fits into every column. */
 const SHORT_NUMBER = 9;
 
 const isNumber = (text: string): boolean => text.length <= LONGEST_NUMBER && NUMBER.test(text);
@@ -68,7 +71,10 @@ const GRID = html`<form class="formula-bar">
     )}
   </div>`;
 
-/** At least one cell: whoever copied an empty one wants to paste that. */
+/**
+ * The rows of a pasted text. An empty text gives one empty cell, so that copied empty cells can be
+ * pasted.
+ */
 function rowsOfPaste(text: string): Rows {
   const rows = parseCsv(text.trimEnd(), undefined, '\t');
   return rows.length > 0 ? rows : [['']];
@@ -97,7 +103,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let isEditing = false;
   let texts: SheetTexts = {};
   let calculator = makeCalculator(texts);
-  /** Of each column's longest number, unless every column has room for it. */
+  /** The length of each column's longest number, or 0 when it fits into every column. */
   const numberLengths = Array<number>(COLS).fill(0);
   let shownLengths = '';
 
@@ -131,9 +137,13 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     restore();
   }
 
-  /** Gives each column room for its longest number: cut digits would make another one. */
+  /**
+   * Makes each column wide enough for its longest number, because a number that is cut off reads as
+   * another one.
+   */
   function fitColumns(): void {
-    // Under a pressed pointer nothing may move; the click fits them.
+    // While the member presses a cell, nothing may move under the pointer. The click that follows
+    // fits the columns.
     if (host.matches(':active') && shownLengths !== '') return;
     const lengths = numberLengths.join();
     if (lengths === shownLengths) return;
@@ -164,7 +174,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   function flush(): void {
     const typed = selected.field.typed() ?? bar.typed();
     if (typed === null) return;
-    // From here on it counts as written: writing may lead back here.
+    // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
     sheet.write(selected.address, typed);
@@ -208,14 +218,16 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     isEditing = true;
     restore();
     cell.field.input.select();
-    // Under a pressed pointer nothing may move; the click reveals the cell.
+    // While the member presses a cell, nothing may move under the pointer. The click that follows
+    // reveals the cell.
     if (!host.matches(':active')) reveal();
   });
 
   host.addEventListener('focusout', ({ target }) => {
     if (target !== selected.field.input) return;
     flush();
-    // The window lost the focus and not the cell: its caret must be there when the member returns.
+    // When the whole window loses the focus, the cell keeps it, and the caret must still be there
+    // when the member returns.
     if (document.activeElement !== target) leave();
   });
 

@@ -7,7 +7,7 @@ import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { type CellValue, COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
 
-/** Of a pasted or imported value. */
+/** The most characters of a pasted or imported value. */
 const LONGEST_VALUE = 4000;
 
 /** What was typed into a sheet, by address. */
@@ -35,7 +35,7 @@ export function cellsOf({ ops }: LocalWorkspace, sheetId: string): readonly Mate
 }
 
 export function textsOf(workspace: LocalWorkspace, sheetId: string): SheetTexts {
-  // Without a prototype: a record's address can be any text.
+  // The object has no prototype, because a record's address can be any text, even "constructor".
   const texts = Object.create(null) as Record<string, string>;
   for (const { values } of cellsOf(workspace, sheetId))
     texts[textOf(values.address)] = textOf(values.value);
@@ -58,8 +58,8 @@ export const cellChange = (sheetId: string, address: string, value: string) =>
   }) as const satisfies Change;
 
 /**
- * What the sheet keeps of an entered text. Audits and other programs don't know the printed signs of
- * a formula.
+ * The text that the sheet stores for an entered one. In a formula, printed signs such as "×" become
+ * plain ones, because audits and other programs don't know them.
  */
 export const enteredText = (text: string): string =>
   text.startsWith('=') ? withPlainSigns(text) : text;

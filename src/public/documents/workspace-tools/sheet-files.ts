@@ -1,4 +1,4 @@
-// A sheet on its way out of the workspace and into it: paper, CSV and XLSX.
+// Prints a sheet, and exports and imports it as CSV or XLSX.
 
 import { XLSX_TYPE } from '../../common/media-types.js';
 import { openPrintPreview } from '../../ui/document-print.js';
@@ -7,7 +7,10 @@ import { parseCsv, ROWS, textOfValue, toCsv } from '../spreadsheet-engine.js';
 import { type Block, calculate, type SheetTexts } from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
-/** How much of a CSV file is read, and how many of its rows are searched for what the grid drops. */
+/**
+ * How many bytes of a CSV file are read, and how many of its rows are searched for values that
+ * don't fit into the grid.
+ */
 const CSV_BYTES = 12 * 1024 * 1024;
 const CSV_ROWS = 10 * ROWS;
 

@@ -32,7 +32,8 @@ export function textField(input: HTMLInputElement): TextField {
       }
       const { selectionStart, selectionEnd } = input;
       input.value = shown;
-      // Typing must still replace the whole text if it would have before.
+      // If the whole text was selected, the new text is selected too, so that typing still replaces
+      // all of it.
       if (selectionStart === 0 && selectionEnd === value.length) input.select();
       else input.setSelectionRange(selectionStart, selectionEnd);
     },

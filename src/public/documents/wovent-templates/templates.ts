@@ -6,7 +6,7 @@ import type { ColumnTitle } from './cells.js';
 interface TemplateCard {
   readonly id: string;
   readonly label: string;
-  /** The records that a template works with: what a document becomes, what fills a sheet. */
+  /** The type of record that a document template creates, or that a sheet template lists. */
   readonly type: EntityType;
   readonly description: string;
 }

@@ -8,7 +8,7 @@ export interface IdSet {
   readonly reserve: (further: number) => void;
 }
 
-// Drawn anew by each process, so that nobody can prepare ids that all fall into one place.
+// Random for each process, so that nobody can prepare ids whose hashes all collide.
 const seed = Math.floor(Math.random() * 2 ** 32);
 
 function hashOf(id: string): number {
@@ -22,10 +22,12 @@ function hashOf(id: string): number {
 export function makeIdSet(): IdSet {
   const ids: string[] = [];
   let size = 0;
-  /** One more than the index of the id that took a place, or 0 where the place is free. */
+  /**
+   * The slots of the hash table. Each holds the index of its id plus one, or 0 while it is free.
+   */
   let places = new Uint32Array(0);
 
-  /** The place of an id, or the free one where it belongs. */
+  /** The slot that holds an id, or the free slot where it would go. */
   function placeOf(id: string): number {
     const mask = places.length - 1;
     let place = hashOf(id) & mask;

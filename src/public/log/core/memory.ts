@@ -15,9 +15,15 @@ interface Memory {
   /** The log's first elements as they were taken in, whether valid or not. */
   readonly taken: readonly unknown[];
   readonly length: number;
-  /** How many operations the view then had. One that has more went on with another log. */
+  /**
+   * How many operations the view had at that time. If it has more now, it has been extended for
+   * another log and no longer fits this one.
+   */
   readonly count: number;
-  /** The log itself if it was frozen by then, as the node's are. That one needs no comparing. */
+  /**
+   * The log itself if it was frozen at that time, as the node's logs are. A frozen log can't have
+   * changed, so its elements need no comparing.
+   */
   readonly frozen: OperationLog | null;
 }
 
@@ -37,8 +43,8 @@ const isCurrent = (log: OperationLog, { view, taken, length, count, frozen }: Me
   view.operations.length === count && (log === frozen || beginsWith(log, taken, length));
 
 /**
- * Makes a view known as that of a log whose elements it has all taken in. `taken` is a list that begins
- * with the same elements and keeps them, whatever the log's owner does.
+ * Remembers a view for a log whose elements it has all taken in. `taken` is a list that begins with
+ * the same elements and keeps them, whatever the log's owner does.
  */
 export function remember(log: OperationLog, view: View, taken: readonly unknown[]): void {
   const frozen = Object.isFrozen(log) ? log : null;
@@ -55,7 +61,8 @@ export function viewOf(log: OperationLog): View {
   if (memory?.length === log.length) return memory.view;
   const view = memory?.view ?? emptyView();
   takeIn(view, log, memory?.length);
-  // Nearly always the view's own list serves, because every element counts.
+  // The log is copied only when some of its elements were invalid or repeated. Otherwise the view's
+  // own list has the same elements.
   const { operations } = view;
   remember(log, view, beginsWith(log, operations, log.length) ? operations : log.slice());
   return view;

@@ -66,7 +66,10 @@ export function validOperation(operation: unknown): operation is WorkspaceOperat
 const isPlain = (code: number): boolean =>
   (code >= 0x61 && code <= 0x7a) || (code >= 0x30 && code <= 0x39);
 
-/** The collator's answer, which costs little where the first difference already decides it. */
+/**
+ * Compares as the collator does, but calls it only when the first difference isn't between two
+ * plain characters, because the call is slow.
+ */
 function collate(a: string, b: string): number {
   if (a === b) return 0;
   let index = 0;
@@ -87,8 +90,8 @@ export const compareOperations = (a: WorkspaceOperation, b: WorkspaceOperation):
   a.clock - b.clock || collate(a.actor, b.actor) || compareIds(a.opId, b.opId);
 
 /**
- * A new list of the operations in order. Nearly every clock between the lowest and the highest is in
- * use, so they are dealt out by clock before they are compared: that halves the time.
+ * A new list of the operations in order. Nearly every clock between the lowest and the highest is
+ * in use, so a counting sort by clock comes first, which halves the time.
  */
 export function sortOperations(operations: readonly WorkspaceOperation[]): WorkspaceOperation[] {
   let lowest = Number.POSITIVE_INFINITY;

@@ -1,4 +1,4 @@
-// The records that a set of operations amounts to, kept up to date as further operations come in.
+// The records that result from a set of operations, kept up to date as further operations come in.
 import { type IdSet, makeIdSet } from './id-set.js';
 import {
   compareIds,
@@ -19,9 +19,9 @@ export interface MaterializedRecord {
 }
 
 interface Entity {
-  /** Never empty, and in the order in which the operations apply while there is a record. */
+  /** Never empty. While `record` isn't null, it is in the order in which the operations apply. */
   readonly history: [WorkspaceOperation, ...WorkspaceOperation[]];
-  /** What the history amounts to, or null until somebody asks. */
+  /** The record that results from the history, or null until somebody asks for it. */
   record: MaterializedRecord | null;
 }
 
@@ -29,13 +29,16 @@ interface Entity {
 interface Shelf {
   readonly byId: Map<string, Entity>;
   readonly list: Entity[];
-  /** Whether the list is as `liveRecordsOf` left it. */
+  /** Whether the list is still in the order in which `liveRecordsOf` put it. */
   listInOrder: boolean;
 }
 
 export interface View {
   readonly ids: IdSet;
-  /** Every operation that counts. The list is added to or replaced, but what is in it stays. */
+  /**
+   * Every valid operation, once each. Operations are only added at the end. To sort them, the list
+   * is replaced by a new one, because `memory.ts` may still use this one.
+   */
   operations: WorkspaceOperation[];
   inOrder: boolean;
   readonly shelves: Map<EntityType, Shelf>;
@@ -66,7 +69,10 @@ function addToEntity(view: View, operation: WorkspaceOperation): void {
   }
 }
 
-/** Takes in what is valid and new of a list, from a place on; the first copy of an id counts. */
+/**
+ * Takes in the valid and new operations of a list, from an index on. Of several operations with the
+ * same id, the first one counts.
+ */
 export function takeIn(view: View, list: readonly unknown[], from = 0): void {
   const { ids, operations } = view;
   ids.reserve(list.length - from);
@@ -97,7 +103,7 @@ function replay({ history }: Entity): MaterializedRecord {
     record.updatedClock = clock;
     if (record.deleted) continue;
     for (const field in patch) {
-      // Names that reach an object's prototype are no fields.
+      // Skips the names by which a patch could change an object's prototype.
       if (field === '__proto__' || field === 'constructor' || field === 'prototype') continue;
       record.values[field] = patch[field];
     }
@@ -105,13 +111,14 @@ function replay({ history }: Entity): MaterializedRecord {
   return record;
 }
 
-/** The remembered record itself, for this module only. */
+/** The cached record itself. Code outside this module gets copies. */
 function recordOf(entity: Entity): MaterializedRecord {
   entity.record ??= replay(entity);
   return entity.record;
 }
 
-// Deeper values than any page makes are shared, so that a hostile one can't exhaust the stack.
+// Values nested more deeply than this, which no page makes, are shared instead of copied, so that a
+// hostile one can't exhaust the stack.
 const DEEPEST_COPY = 100;
 
 function copyValue(value: unknown, depth: number): unknown {

@@ -11,7 +11,7 @@ export async function captureLocal(isWanted: () => boolean): Promise<MediaStream
     try {
       return await navigator.mediaDevices.getUserMedia({ audio: true, video });
     } catch {
-      // Missing, refused or in use: the member takes part with less.
+      // A device may be missing, refused or in use. The member then takes part without it.
     }
   }
   return new MediaStream();

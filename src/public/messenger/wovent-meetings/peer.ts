@@ -49,7 +49,7 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
   const connection = new RTCPeerConnection({
     iceServers: [...iceServers],
     iceCandidatePoolSize: 0,
-    // Sound and picture share one path, which halves the candidates to be signalled.
+    // Sound and picture share one connection, which halves the number of candidates to exchange.
     bundlePolicy: 'max-bundle',
   });
   const stream = new MediaStream();
@@ -89,7 +89,9 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
   const transceiverFor = (kind: 'audio' | 'video') =>
     connection.getTransceivers().find(({ receiver }) => receiver.track.kind === kind);
 
-  /** One that the connection refuses is one path less; the others may still work. */
+  /**
+   * A candidate that the connection refuses means one network path less. The others may still work.
+   */
   const addCandidate = (candidate: RTCIceCandidateInit): Promise<void> =>
     connection.addIceCandidate(candidate).catch(() => undefined);
 
@@ -101,7 +103,8 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
   return {
     stream,
     async offer() {
-      // An answer can use only what the offer names, also when this device has nothing to send.
+      // The offer has to name both kinds, because the answer can't add any, even if this device has
+      // nothing to send.
       if (!transceiverFor('audio')) connection.addTransceiver('audio', { direction: 'recvonly' });
       if (!transceiverFor('video')) connection.addTransceiver('video', { direction: 'sendrecv' });
       await describe(await connection.createOffer(), 'offer');
@@ -117,7 +120,8 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
       early = null;
       await Promise.all(waiting.map(addCandidate));
       if (type === 'answer') return;
-      // Without a camera it would only receive, and a screen presented later would go nowhere.
+      // Without a camera, the transceiver would only receive, and a screen presented later would
+      // not be sent.
       const video = transceiverFor('video');
       if (video) video.direction = 'sendrecv';
       await describe(await connection.createAnswer(), 'answer');

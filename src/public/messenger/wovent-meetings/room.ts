@@ -17,7 +17,10 @@ interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local'> {
   readonly address: string;
   readonly roomId: string;
   readonly token: string;
-  /** Asked before each frame is handled. */
+  /**
+   * Called before each signalling message is handled. When it returns false, the message is
+   * ignored.
+   */
   readonly mayStay: () => boolean;
   readonly onStatus: (status: string) => void;
   /** Called when a participant or one of their tracks came or went. */
@@ -39,7 +42,8 @@ export function enterRoom(options: RoomOptions): Room {
   const givenUp = new Set<string>();
   const listening = new AbortController();
   const untilClosed = { signal: listening.signal };
-  // The node ends a connection that signals too fast, and a lost signal would cost a participant.
+  // The node closes a connection that sends too many signals at once. None may be dropped either,
+  // since a lost signal would mean a participant without a connection.
   const outgoing = makeOutgoingQueue({ longestWaitMs: Infinity });
 
   function remove(id: string): void {
@@ -57,7 +61,8 @@ export function enterRoom(options: RoomOptions): Room {
       local: options.local,
       signal(type, data) {
         const frame = JSON.stringify({ type, to: id, data });
-        // An answer is as long as its offer wants it, and would end this member's whole meeting.
+        // The length of an answer depends on the other side's offer. The node would close this
+        // member's connection to the whole meeting if the answer were too long.
         if (new TextEncoder().encode(frame).length > LONGEST_MEETING_FRAME) {
           givenUp.add(id);
           remove(id);

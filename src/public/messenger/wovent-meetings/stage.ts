@@ -5,7 +5,7 @@ import { html } from '../../ui/markup.js';
 import { elementOf } from '../../ui/render.js';
 import { initialsOf } from '../members.js';
 
-/** Where the stage stands while the meetings panel is shown. */
+/** The element that holds the stage while the meetings panel is shown. */
 export const STAGE_PLACE = html`<div id="meetingStagePlace" data-keep></div>`;
 
 interface Participant {
@@ -33,7 +33,8 @@ function createTile(isLocal: boolean) {
     const source = stream?.getTracks().length ? stream : null;
     if (video.srcObject === source) return;
     video.srcObject = source;
-    // Where the browser wants a press first, the video's own controls offer it.
+    // Some browsers play sound only after a click. The video's own controls let the member start
+    // it.
     if (source) video.play().catch(() => undefined);
   }
 
@@ -48,7 +49,10 @@ export function createStage() {
   stage.append(local.element);
   document.body.append(backstage);
 
-  /** Must run in the same task as the drawing that took the stage's last place away. */
+  /**
+   * Must run in the same task as the redraw that removed the stage's last place. Otherwise the
+   * browser pauses the videos.
+   */
   function place(): void {
     const parent = document.getElementById('meetingStagePlace') ?? backstage;
     if (stage.parentNode !== parent) parent.append(stage);

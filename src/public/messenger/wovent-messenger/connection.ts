@@ -1,4 +1,5 @@
-// Keeps the session of whoever works here now, and keeps it in step with the relay.
+// Holds the messenger session of the present member and organization, and synchronizes it with the
+// relay.
 
 import { isUuid } from '../../common/identifiers.js';
 import { messageOf } from '../../common/text.js';
@@ -23,7 +24,7 @@ interface Visit {
   lastError: string;
   refreshedAt: number;
   running: Promise<void> | null;
-  /** What is asked for and has not begun: everything, or only the inbox. */
+  /** The exchange that is requested and has not begun: everything, or only the inbox. */
   due: 'all' | 'inbox' | null;
 }
 
@@ -61,7 +62,7 @@ export function createConnection(surroundings: Surroundings) {
     });
     of.session = session;
     onUpdated();
-    // What the device holds shows without waiting for the network.
+    // Shows the messages that are stored on this device without waiting for the network.
     void openMessages(session);
     return session;
   }
@@ -81,7 +82,7 @@ export function createConnection(surroundings: Surroundings) {
         of.isConnected = false;
         return;
       }
-      // After a failure only a whole round can tell that all is well again.
+      // After a failure, only a complete exchange shows that everything works again.
       if (what === 'all' || !of.isConnected) {
         await enrol(session);
         await deliver(session);
@@ -95,7 +96,10 @@ export function createConnection(surroundings: Surroundings) {
     }
   }
 
-  /** One exchange runs at a time. What is asked for meanwhile may be newer, so it follows. */
+  /**
+   * Only one exchange runs at a time. A request during it starts another one afterwards, because
+   * the running one may have missed what is new.
+   */
   function ask(of: Visit, what: 'all' | 'inbox'): Promise<void> {
     if (of.due !== 'all') of.due = what;
     async function run(): Promise<void> {
@@ -139,7 +143,7 @@ export function createConnection(surroundings: Surroundings) {
       const of = visit();
       if (!isSignedIn(of)) return;
       const scope = messengerCache.scope(of.owner.orgId, of.owner.userId);
-      // A cache that fails says so when the messenger is opened.
+      // A failure of the cache is reported when the member opens the messenger.
       const stored = await messengerCache.read(scope, ['outbox']).catch(() => null);
       if (stored?.outbox.length && visit() === of) await refresh();
     },

@@ -1,4 +1,5 @@
-// This device's place in the relay's roster, and the roster itself.
+// Registers this device with the relay, and loads the relay's roster: the list of all members'
+// devices and their public keys.
 
 import { messageOf } from '../../common/text.js';
 import { REFUSED } from '../message-format.js';

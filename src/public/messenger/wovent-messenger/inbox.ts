@@ -7,7 +7,7 @@ import type { MessageRecord } from '../messenger-storage.js';
 import { loadRoster } from './enrolment.js';
 import { identitiesOf, type Opened, rosterDevice, type Session, store } from './session.js';
 
-/** Enough to pass a full relay in one go. */
+/** Enough pages to fetch everything that a full relay holds. */
 const MOST_PAGES = 60;
 const OPENED_AT_ONCE = 150;
 const KEY_UNAVAILABLE: Opened = { failure: 'Sender device key unavailable on this device' };
@@ -15,7 +15,8 @@ const KEY_UNAVAILABLE: Opened = { failure: 'Sender device key unavailable on thi
 async function fetchPages(session: Session) {
   const fetched = new Map<string, StoredMessage>();
   let { cursor, mark } = session;
-  // Without its mark, nothing tells whether the node has been restored since, and messages were missed.
+  // Without its mark, a cursor can't show whether the node was restored from a backup since.
+  // Messages may have been missed then, so everything is fetched again.
   if (mark === '') cursor = 0;
   for (let pages = 0; pages < MOST_PAGES; pages += 1) {
     const page = await session.relay.inbox(cursor, mark);
@@ -41,7 +42,8 @@ export async function fetchInbox(session: Session): Promise<void> {
     const known = new Set(records.map(({ payload }) => payload.id));
     return [...fetched.values()].filter(({ payload }) => !known.has(payload.id));
   };
-  // One of the member's own that the relay holds was delivered, even if the answer got lost.
+  // A message of the member's own that the relay holds was delivered, even if the relay's answer
+  // was lost.
   const isWronglyRefused = ({ payload, refusal }: MessageRecord): boolean =>
     refusal !== undefined && fetched.has(payload.id);
   const stillWaiting = (outbox: Session['outbox']) =>

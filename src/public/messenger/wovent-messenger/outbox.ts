@@ -26,7 +26,10 @@ const FINAL_TEXTS = new Set<string>([
   REFUSED.idTaken,
   REFUSED.badSignature,
 ]);
-/** These pass once a participant changes their devices, and concern no other conversation. */
+/**
+ * Refusals that last until a participant registers or revokes a device. They don't hold up the
+ * messages of other conversations.
+ */
 const AWAITING_DEVICES = new Set<string>([
   REFUSED.recipientWithoutDevice,
   RECIPIENT_NOT_ENROLLED,
@@ -48,7 +51,10 @@ async function seal(session: Session, draft: Draft): Promise<SignedMessengerMess
   return message;
 }
 
-/** Seals a new message; somebody who has no device in the held roster may have enrolled since. */
+/**
+ * Seals a new message. If a participant has no device in the roster, it loads the roster again,
+ * since they may have registered one in the meantime.
+ */
 export async function sealDraft(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
   try {
     return await seal(session, draft);
@@ -66,7 +72,7 @@ const ownRecord = (session: Session, message: SignedMessengerMessage): MessageRe
   serverReceivedAt: new Date().toISOString(),
 });
 
-/** From here on the message outlasts the window. */
+/** Stores the message on this device, so that it is delivered even when the window is closed. */
 export async function enqueue(
   session: Session,
   message: SignedMessengerMessage,
@@ -88,7 +94,7 @@ const replacing = <Entry extends SignedMessengerMessage>(
 const without = (outbox: Session['outbox'], id: string) =>
   outbox.filter(({ payload }) => payload.id !== id);
 
-/** The same message, under the same id, for the devices that there are now. */
+/** Encrypts the same message again, under the same id, for the devices that exist now. */
 async function sealAgain(
   session: Session,
   record: SignedMessengerMessage,
@@ -104,7 +110,8 @@ async function sealAgain(
   });
   await loadRoster(session);
   const message = await seal(session, { id, conversationId, recipientUserIds, at, text });
-  // Stored before it is posted: if the answer gets lost, only these very bytes count as a repeat.
+  // Stored before it is sent. If the relay's answer gets lost, the relay accepts a repetition only
+  // when it is identical.
   await store(session, ['outbox', 'messages'], ({ outbox, messages }) => ({
     outbox: replacing(outbox, id, () => message),
     messages: replacing(messages, id, () => ownRecord(session, message)),
@@ -129,7 +136,7 @@ async function post(
   }
 }
 
-/** Takes a message out of the way; it stays in its conversation, with the reason. */
+/** Removes a message from the outbox. It stays in its conversation, together with the reason. */
 const giveUp = (session: Session, id: string, refusal: string): Promise<void> =>
   store(session, ['outbox', 'messages'], ({ outbox, messages }) =>
     outbox.some(({ payload }) => payload.id === id)

@@ -10,19 +10,22 @@ import { type CachedSession, messengerCache } from '../messenger-storage.js';
 import type { Owner } from '../surroundings.js';
 import { createRelayClient, type RelayClient } from './relay-client.js';
 
-/** What opening a message came to. */
+/** The result of decrypting a message: its text, or why that failed. */
 export type Opened = { readonly text: string } | { readonly failure: string };
 
 export interface Session extends Owner, CachedSession {
   readonly identity: MessengerIdentity;
   readonly scope: string;
   readonly relay: RelayClient;
-  /** By message id; null while it is being opened. Texts are nowhere but here. */
+  /**
+   * The decrypted messages by id; null while one is being decrypted. The texts are kept nowhere
+   * else.
+   */
   readonly opened: Map<string, Opened | null>;
   /** By message id, why the last attempt to deliver it failed. */
   readonly delays: Map<string, string>;
   members: readonly Member[];
-  /** What the relay last said to this device's registration. */
+  /** The relay's last answer to this device's registration. */
   enrolment: 'unknown' | 'enrolled' | 'revoked' | 'too-many-devices';
   isCurrent(): boolean;
   /** Asks for a redraw. */

@@ -25,7 +25,7 @@ export { KRT_ADVANCED_PACK, KRT_CANONICAL_ORG_ID } from './pack-ids.js';
 export { KRT_WORKFORCE_PACK, teaching };
 
 const LONGEST_REFERENCE = 1200;
-/** Longer knowledge never becomes an employee's evidence. */
+/** Employees never get a longer knowledge text as evidence. */
 const LONGEST_SOURCE_MAP = 1200;
 const LEGAL_PROFILE = { kind: 'corporation', province: 'BC', incorporation: 'unknown' };
 
@@ -79,7 +79,10 @@ export const sourceRef = (
     LONGEST_REFERENCE,
   );
 
-/** Without a plan of its own an employee follows a directory or custom one, and those are complete. */
+/**
+ * Checks the employee's own plan, if there is one. Employees without one follow a plan from the
+ * directory or a custom one, and those are always complete.
+ */
 function requireCurriculum({ values }: MaterializedRecord): void {
   const planned = listOf(values.trainingPlan).map((entry) => fieldsOf(entry).moduleId);
   if (planned.length > 0 && !MODULES.every(([moduleId]) => planned.includes(moduleId))) {
@@ -87,7 +90,7 @@ function requireCurriculum({ values }: MaterializedRecord): void {
   }
 }
 
-/** Answers how many are new. */
+/** Plans the lessons that the employee lacks, and returns how many there are. */
 function planLessons(planner: Planner, posting: Posting): number {
   const { employee, playbook, project, laws } = posting;
   const keyOf = (moduleId: string): string => `${KRT_WORKFORCE_PACK}:${employee.id}:${moduleId}`;
@@ -170,7 +173,7 @@ function planAssignment(planner: Planner, posting: Posting): void {
   });
 }
 
-/** A whole plan, or a failure that names the first thing in its way. */
+/** Builds the complete plan, or throws an error that names the first problem. */
 export async function buildKRTCompanyWorkforcePlan(
   workspace: PackWorkspace,
   settings = MAKER_SETTINGS,

@@ -17,7 +17,7 @@ import {
   ROSTER_SIZE,
 } from './krt-employee-playbooks.js';
 
-/** Each pack refuses in its own words. */
+/** The error messages, which each pack words for itself. */
 interface RosterRefusals {
   readonly notMaker: string;
   readonly wrongSize: string;

@@ -1,7 +1,7 @@
 // The node runs this module too.
 
-// The marks by which the maker's records are known, apart from the packs that are too large to load
-// for that.
+// The ids and keys by which the maker's records are recognized. They have a module of their own,
+// because the packs are too large to be loaded just for that.
 
 import { MAKER_ORGANIZATION } from '../../common/feature-organizations.js';
 

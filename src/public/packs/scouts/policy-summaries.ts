@@ -17,7 +17,7 @@ export const GUARD_TEXTS = {
   digital: `The 2026 Code of Conduct forbids one-to-one private messages, texts, calls or direct social messages between an adult and a youth, and the Two-Scouter Rule applies in digital channels too. An AI assistant cannot message youth on its own. Use only approved, monitored, adult-reviewed channels, with parental consent and privacy permissions. Source: ${SOURCES.conduct}`,
 } as const;
 
-/** What the scouting roles of the directory have as standards, in place of an occupation. */
+/** The standards of the directory's scouting roles. Other roles take theirs from an occupation. */
 export const SECTOR_GUIDES = [
   {
     id: 'scouts-two-adult-supervision',

@@ -1,5 +1,5 @@
-// The scout forms page: its markup, and the search over its cards. The page's shell carries out
-// what the buttons ask for.
+// The scout forms page: its markup, and the search over its cards. The main page handles its
+// buttons (`app/template-actions.ts`).
 
 import { SCOUT_GROUP_ORGANIZATION } from '../../common/feature-organizations.js';
 import { type IconName, icon } from '../../ui/icons.js';
@@ -106,7 +106,7 @@ export function renderScoutsTemplates(
   </div>`;
 }
 
-/** Shows the cards that match the search and the category, and answers how many they are. */
+/** Shows the cards that match the search and the category, and returns how many there are. */
 export function filterScoutsCards(root: ParentNode): number {
   const query = root.querySelector<HTMLInputElement>('#scoutsTemplateQuery')?.value ?? '';
   const category = root.querySelector<HTMLSelectElement>('#scoutsTemplateCategory')?.value ?? '';

@@ -167,7 +167,10 @@ function planTeaching(planning: Planning, facts: RoleFacts, employeeId: string):
   });
 }
 
-/** Writes nothing. What the workspace already holds is not planned again. */
+/**
+ * Builds the plan without writing anything. It leaves out the records that the workspace already
+ * has.
+ */
 export async function buildFernwickPlan(workspace: PackWorkspace, settings = SOAP_CLIENT_SETTINGS) {
   if (!isFernwickWorkspace(workspace, settings.client)) {
     throw new Error('Only the registered Fernwick business organization can install this pack');

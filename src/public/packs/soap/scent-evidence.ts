@@ -88,7 +88,10 @@ const hasAllergenDeclaration = (record: Fields): boolean =>
   isSha256HexInAnyCase(record.allergenDeclarationSha256) &&
   record.allergenDeclarationVerifiedByHuman === true;
 
-/** What the run itself needs, each met by any one reviewed record of its kind. */
+/**
+ * The evidence that the run as a whole needs. One reviewed record of the right kind is enough for
+ * each.
+ */
 const RUN_EVIDENCE = [
   {
     collection: 'manufacturing',
@@ -119,7 +122,10 @@ const RUN_EVIDENCE = [
 
 const MaterialTotals = is.list(is.object({ material: is.text(), totalGrams: is.number() }));
 
-/** The plan's figures. One that was evaluated before may have been stored and changed since. */
+/**
+ * The figures of a plan, which is evaluated first if it wasn't yet. Those of an evaluated plan are
+ * checked again, because it may have been stored and changed in the meantime.
+ */
 function readPlan(scentPlan: unknown) {
   const given = fieldsOf(scentPlan);
   const plan: { readonly [Field in keyof ScentResearchResult]?: unknown } =

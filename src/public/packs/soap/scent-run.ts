@@ -133,7 +133,10 @@ function scentProfile(batch: ScentBatch, soap: SoapFormulaResult): ScentProfile 
   };
 }
 
-/** What the run needs of each material. The latest batch that uses it decides how it is written. */
+/**
+ * How much of each material the run needs. When batches spell a material's name differently, the
+ * last spelling is used.
+ */
 function materialTotals(batches: readonly ScentBatch[]): ScentMaterialTotal[] {
   const totals = new Map<string, ScentMaterialTotal>();
   for (const { material, grams } of batches.flatMap(({ components }) => components)) {
@@ -166,7 +169,7 @@ export function evaluateSoapScentRun(
       fields.lyeConcentrationPercent ?? SCENT_CONCEPT_TRIPLE.lyeConcentrationPercent,
     lyeSolutionConcentrationBasis: 'commercial-as-supplied',
   };
-  // A fault of the recipe itself is told before any fault of a scent.
+  // Checks the recipe first, so that its errors are reported before those of the scents.
   calculateSoapFormula(recipe);
 
   const takenIds = new Set<string>();
@@ -234,7 +237,7 @@ export function evaluateSoapScentRun(
   };
 }
 
-/** The same for a run that has to be a triple one. */
+/** The same for a run that must have exactly three batches. */
 export function evaluateThreeBatchScents(
   input: ScentRunInput = SCENT_CONCEPT_TRIPLE,
 ): ScentResearchResult {

@@ -83,7 +83,7 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       authorized device, sound permission and sufficient RAM. No substitute voice is used.
     </small>`;
   const state = saved.enabled !== true ? 'Off' : slots.length > 0 ? 'On' : 'None ticked';
-  // On a phone the reports would stand far below it.
+  // Folded on a phone, because the reports come after it.
   return isPhone()
     ? html`<details class="fold reports-schedule">
         <summary>

@@ -19,12 +19,16 @@ const speechMarkup = ({ phase, text }: Partial<Speech> = {}): Markup =>
     ${phase === 'preparing' && html`<progress aria-label="Preparing VESK's voice"></progress>`}
     ${phase === 'playing' && html`<button type="button" class="small" data-icon="stop" data-report-action="stop">Stop speech</button>`}`;
 
-/** Shows it wherever its report is on the page, and nothing at the others. */
+/**
+ * Shows the state of the speech wherever its report appears on the page, and clears it at all other
+ * reports.
+ */
 export function showSpeech(speech: Speech | undefined): void {
   for (const place of document.querySelectorAll<HTMLElement>('[data-speech-of]')) {
     const hadFocus = place.contains(document.activeElement);
     update(place, speechMarkup(place.dataset.speechOf === speech?.reportId ? speech : undefined));
-    // The button to stop goes as the sound ends, and the keyboard would start again at the top.
+    // The "stop" button disappears when the sound ends, and the keyboard would start again at the
+    // top of the page.
     if (!hadFocus || place.contains(document.activeElement)) continue;
     place.parentElement?.querySelector<HTMLElement>('[data-report-action="listen"]')?.focus();
   }

@@ -23,7 +23,10 @@ export interface ReportTexts {
   readonly speechOmitted: number;
 }
 
-/** Writes a report out. A line that is too long to be spoken doesn't keep a later one from it. */
+/**
+ * Writes both texts of a report. A line that is too long for the spoken one is left out there, but
+ * shorter lines after it can still be included.
+ */
 export function reportTexts(
   opening: string,
   sections: readonly ReportSection[],

@@ -72,7 +72,7 @@ function bytesOf(bytes: PrintDocument['bytes']): Uint8Array<ArrayBuffer> | null 
   return bytes instanceof Uint8Array ? bytes : null;
 }
 
-/** A string, a sign, or a number or word with all its characters. */
+/** One token of a JSON text: a string, a punctuation mark, or a whole number or word. */
 const JSON_TOKEN = /"(?:[^"\\]+|\\.)*"|[{}[\],:]|[^\s{}[\],:"]+/g;
 
 /** Numbers keep the digits that they have in the file: parsing would round the long ones. */

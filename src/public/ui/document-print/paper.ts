@@ -9,13 +9,19 @@ import {
 } from './document.js';
 
 const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
-/** In characters, with the distance between columns. From the ninth column on, paper lies across. */
+/**
+ * How much fits on a page in portrait format. The widths here count characters and include the
+ * distance between columns. A table with more columns than this is printed in landscape.
+ */
 const MOST_UPRIGHT = { columns: 8, characters: 84 };
 const MOST_ACROSS = 150;
 const NARROWEST_TEXT = 6;
 const DISTANCE = 2;
 
-/** Whether a page has room for all numbers unbroken. On paper, what is too wide is cut off. */
+/**
+ * Whether the page is wide enough to keep every number on one line. What doesn't fit on paper would
+ * be cut off, so otherwise numbers may break.
+ */
 function hasRoomForNumbers(rows: readonly (readonly string[])[]): boolean {
   const widths: number[] = [];
   for (const row of rows) {
@@ -54,6 +60,6 @@ export function paperMarkup(document: NormalizedPrintDocument): Markup {
     ${note !== '' && html`<footer>${note}</footer>`}`;
 }
 
-/** The paper of a text or a table. */
+/** The printed page of a text or a table, as markup. */
 export const printableTextMarkup = (document: PrintDocument): Markup =>
   paperMarkup(normalizePrintDocument(document));

@@ -4,7 +4,10 @@
 
 import { pairUp } from './pairing.js';
 
-/** The markup that each drawn node was last drawn from. A node that isn't here is a script's own. */
+/**
+ * The markup that each drawn node was last drawn from. A node that isn't here was added by a
+ * script.
+ */
 const sources = new WeakMap<Node, Node>();
 
 function remember(node: Node, source: Node): void {
@@ -34,7 +37,7 @@ function morphAttributes(element: Element, before: Element, next: Element): void
 const chosenOf = (select: HTMLSelectElement): string[] =>
   Array.from(select.selectedOptions, ({ value }) => value);
 
-/** What a list's markup chooses. */
+/** The values that the markup of a `<select>` selects. */
 function presetOf(select: HTMLSelectElement): string[] {
   const options = [...select.options];
   const marked = options.filter(({ defaultSelected }) => defaultSelected);
@@ -52,8 +55,9 @@ function setText(field: HTMLInputElement | HTMLTextAreaElement, text: string): v
 }
 
 /**
- * Notes what a field holds, and answers the step that settles it after the change: a field that
- * still shows what the last markup said follows the new markup, any other keeps what it has.
+ * Remembers a field's value before the field changes, and returns the function that sets it
+ * afterwards. A field that still shows what the last markup said follows the new markup; any other
+ * keeps what the member entered.
  */
 function holdValue<Kind extends Element>(field: Kind, before: Kind, next: Kind): () => void {
   if (field instanceof HTMLSelectElement) {
@@ -86,7 +90,8 @@ export function morph(node: Node, next: Node): void {
   const before = sources.get(node);
   if (!before) return;
   if (before.isEqualNode(next) || (node instanceof Element && node.hasAttribute('data-keep'))) {
-    // Left where it is, `before` would keep the whole of its older markup in memory.
+    // Keeps `before` as the node's source and moves it into the new markup. In its old place it
+    // would keep the whole former markup in memory.
     next.parentNode?.replaceChild(before, next);
     return;
   }
@@ -128,7 +133,8 @@ export function morphChildren(parent: Element, next: Node): void {
   for (const child of Array.from(parent.childNodes)) {
     const source = sources.get(child);
     if (source) drawn.set(source, child);
-    // A script's elements stay. Its text took the place of the markup's, which now comes back.
+    // Elements that a script added stay. A text that a script set had replaced the text of the
+    // markup, so it is removed and the markup's text comes back.
     else if (!(child instanceof Element)) child.remove();
   }
   const wanted = [...next.childNodes];

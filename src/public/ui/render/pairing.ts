@@ -1,8 +1,11 @@
-// Which node of the new markup is the next version of which node of the last one.
+// Decides which node of the new markup is the next version of which node of the former markup.
 
 const RECORD_MARKS = '[data-key], [data-id], [id]';
 
-/** What an element must share with its next version. One record's is never reused for another. */
+/**
+ * What an element must have in common with its next version. It includes the keys that name a
+ * record, so the element of one record is never reused for another.
+ */
 export function identityOf(node: Node): string {
   if (!(node instanceof Element)) return node.nodeName;
   const marks = ['data-key', 'data-id', 'id', 'name'];

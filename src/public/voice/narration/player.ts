@@ -1,4 +1,5 @@
-// The one place where a page makes VESK heard. One recording sounds at a time.
+// Plays VESK's voice. Pages play it only through this module, so that only one recording sounds at
+// a time.
 
 import { findVeskDesktop, OUTPUT_PEAK_EVENT } from '../../common/desktop-bridge.js';
 
@@ -18,8 +19,9 @@ export interface Playback {
 let sounding: Playback | undefined;
 
 /**
- * A voice takes longer than some browsers remember a click: they play only in an element that was
- * loaded during one. So a page has one element for all its recordings, and each click readies it.
+ * Some browsers play sound only in an audio element that was loaded during a click, and preparing a
+ * recording takes too long for that. So the page has one element for all recordings, and loads it
+ * again at every click.
  */
 let element: HTMLAudioElement | undefined;
 for (const gesture of ['click', 'keydown']) {
@@ -48,7 +50,8 @@ function announcePeaks(audio: HTMLAudioElement): () => void {
       document.dispatchEvent(new CustomEvent(OUTPUT_PEAK_EVENT, { detail: Math.min(1, peak) }));
     }, PEAK_INTERVAL_MS);
   }
-  // Led through a context that the browser keeps suspended, the recording would be silent.
+  // The recording is connected to the audio context only once that is running. While the browser
+  // keeps the context suspended, the recording would be silent.
   context.resume().then(measure, () => {});
   return () => {
     clearInterval(timer);
@@ -60,7 +63,8 @@ function announcePeaks(audio: HTMLAudioElement): () => void {
 export function playRecording(recording: Blob, isWanted: () => boolean = () => true): Playback {
   sounding?.stop();
   const address = URL.createObjectURL(recording);
-  // In a desktop program each gets its own, since one can be measured only once.
+  // In a desktop program each recording gets a new element, because an element can be connected to
+  // an audio context only once.
   const isMeasured = findVeskDesktop() !== null;
   const audio = isMeasured ? new Audio() : (element ??= new Audio());
   audio.src = address;

@@ -1,4 +1,5 @@
-// One picture of the wave on its glass tile, in a square of 388 units stretched over the canvas.
+// Draws one frame of the wave on its glass tile. The coordinates are those of a square of 388
+// units, which is stretched over the canvas.
 
 import { COLUMNS } from './levels.js';
 

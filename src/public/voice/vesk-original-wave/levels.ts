@@ -1,4 +1,4 @@
-// From the peaks of a snapshot to how strongly the wave swings.
+// Turns the sound peaks of a snapshot into the height of the wave.
 
 import { listOf } from '../../common/fields.js';
 

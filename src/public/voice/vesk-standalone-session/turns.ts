@@ -136,7 +136,7 @@ export async function takeTurn(
   return ask(request, organizationId, textOf(context.veskEmployeeId), command);
 }
 
-/** Where a result's narration is queued, and with what. */
+/** The route and the body of the request by which the node speaks a result. */
 export function narrationOf(result: HudTurnResult): { base: string; body: unknown } {
   const routes = routesOf(result.organizationId);
   switch (result.type) {

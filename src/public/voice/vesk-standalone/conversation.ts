@@ -130,7 +130,8 @@ export function createConversation(
       showFailure(error);
       return null;
     } finally {
-      // A request that names another organization has linked it, even when it then failed.
+      // A request that names another organization switches the window to it, even when the request
+      // then fails.
       display.showSession(session.state());
     }
   }
@@ -155,7 +156,7 @@ export function createConversation(
     ask,
     forgetReply,
 
-    /** Shows the session as it is now, and listens within it. */
+    /** Shows the present session and begins to listen. */
     async begin(): Promise<void> {
       microphone.unmute();
       refresh();

@@ -44,7 +44,7 @@ export function createDisplay(onModeChanged: () => void) {
 
   return {
     setMode,
-    /** Leaves the mode and its texts as they are. */
+    /** Sets only the state that the wave shows, not the mode and its texts. */
     setVoice,
 
     showError: (error: unknown): void =>

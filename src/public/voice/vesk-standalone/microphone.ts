@@ -16,16 +16,22 @@ export function createMicrophone(options: {
   /** Whether VESK thinks or speaks; it must never hear its own voice. */
   readonly isOccupied: () => boolean;
   readonly onUtterance: (text: string) => void;
-  /** The desktop recognizer hears from now on. Returns what to say of it, if not the usual. */
+  /**
+   * Called when the desktop recognizer begins to hear. Returns the status text to show, or
+   * undefined for the usual one.
+   */
   readonly onReady: () => string | undefined;
 }) {
   const { desktop, session, display, isOccupied, onUtterance, onReady } = options;
-  /** Wanted, and not refused. The desktop recognizer first needs some seconds to load its model. */
+  /**
+   * Whether listening was started and not refused. The desktop recognizer still needs some seconds
+   * to load its model.
+   */
   let isListening = false;
   let isReady = false;
   let isMuted = false;
   let isStarting = false;
-  /** Counts the stops, so that a start which one of them overtook knows it. */
+  /** Counts the calls of `stop`, by which a start notices that it was stopped in the meantime. */
   let stops = 0;
   let boundOrganizationId = '';
   let browserRecognizer: BrowserRecognizer | null = null;
@@ -52,7 +58,10 @@ export function createMicrophone(options: {
     await desktop?.stopASR?.().catch(() => {});
   }
 
-  /** Returns whether the start was overtaken. */
+  /**
+   * Returns whether listening was stopped, or the organization changed, before the recognizer had
+   * started.
+   */
   async function startOnDesktop({ startASR }: Partial<VeskDesktop>): Promise<boolean> {
     const noted = stops;
     isStarting = true;
@@ -103,14 +112,15 @@ export function createMicrophone(options: {
     boundOrganizationId = id;
     display.showChooser(false);
     if (desktop) {
-      // Whatever overtook this start could not listen again while it was under way.
+      // `resume` does nothing while a start is under way, so it is called again after one that was
+      // overtaken.
       if (await startOnDesktop(desktop)) await resume();
     }
     // A browser grants its microphone only to a gesture.
     else if (isTap) startInBrowser();
   }
 
-  /** Listens again without a tap, unless something speaks against it. */
+  /** Listens again without a tap, if the desktop program can and nothing else is going on. */
   async function resume(): Promise<void> {
     if (isListening && organizationId() !== boundOrganizationId) await stop();
     const id = organizationId();
@@ -137,7 +147,7 @@ export function createMicrophone(options: {
   }
 
   desktop?.onASREvent?.(({ event, text, error_type }: RecognizerEvent) => {
-    // It may be ready before the answer to its start is here.
+    // The recognizer may report that it is ready before the call that started it has returned.
     if (event === 'ready') isReady = true;
     if (!isListening) return;
     if (event === 'speech' && text.trim() !== '') hear(text.trim());

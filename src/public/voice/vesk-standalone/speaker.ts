@@ -41,7 +41,7 @@ export function createSpeaker(options: {
 }) {
   const { desktop, session, display, microphone } = options;
   const narrator = createNarrator();
-  /** The turn of whatever is being prepared or played. */
+  /** Stops the speech that is being prepared or played. */
   let speaking: AbortController | null = null;
   let stops = 0;
 
@@ -71,7 +71,7 @@ export function createSpeaker(options: {
       `Approved VESK wake audio unavailable: ${cutText(messageOf(error), 110)}`,
     );
 
-  /** Returns whether the microphone was closed for it. */
+  /** Plays the greeting. Returns whether the microphone was closed for it. */
   async function greet(): Promise<boolean> {
     const noted = stops;
     // Listening goes on while the recording is fetched, so a command may come before it.

@@ -32,7 +32,10 @@ function purposeOf(provider: string, request: string): ProviderAssignment['purpo
   return /\b(?:document|draft|proposal)\b/i.test(request) ? 'document' : 'general';
 }
 
-/** Speech names no scope, so a provider that is connected twice is refused rather than guessed. */
+/**
+ * A spoken request doesn't say whether it means the personal or the organization's connection. A
+ * provider that has both is refused, since choosing one would be a guess.
+ */
 export function assignmentsFor(prompt: string, connections: unknown): ProviderAssignment[] {
   const connected = listOf(fieldsOf(connections).connected).map(fieldsOf);
   return spokenProviderMentions(prompt).map((provider) => {

@@ -17,12 +17,15 @@ import { coordinationAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
 import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
 
-/** A reply that the node will speak, with where and how to ask for that. */
+/** A reply that the node can speak, with the route and the body of the request for that. */
 export interface Speakable {
   readonly organization: Organization;
   readonly base: string;
   readonly body: unknown;
-  /** Only an answer's voice is promised beforehand. */
+  /**
+   * Whether it is VESK's answer to a question. Only for those does the node name the voice
+   * beforehand.
+   */
   readonly isAnswer: boolean;
 }
 

@@ -56,14 +56,15 @@ function industryProfile(template: IndustryRoleTemplate, position: number): Dire
 /** Every profile: the assistant, the cross-industry specialists, then the industry roles. */
 export const AI_DIRECTORY: readonly DirectoryProfile[] = deepFreeze([
   ASSISTANT_PROFILE,
-  // The assistant stands in the place of the catalog's own manager role.
+  // The assistant above replaces the catalog's own manager role.
   ...ROLE_TEMPLATES.filter(({ id }) => id !== MANAGER_ROLE).map(specialistProfile),
   ...INDUSTRY_ROLE_TEMPLATES.map(industryProfile),
 ]);
 
 const distinct = (values: readonly string[]): boolean => new Set(values).size === values.length;
 
-// Employee records store the ids, and people tell employees apart by their names.
+// Ids and names must be unique: employee records store the ids, and people tell employees apart by
+// their names.
 if (
   !distinct(AI_DIRECTORY.map((profile) => profile.id)) ||
   !distinct(AI_DIRECTORY.map((profile) => profile.name))

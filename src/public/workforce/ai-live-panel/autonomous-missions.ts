@@ -46,7 +46,10 @@ const missionForm = (choices: readonly Choice[], missing: string | false): Marku
     submitUnless('Authorize autonomous execution', missing),
   );
 
-/** What the node is sent, or the text that refuses the choice. The review applies to the last stage. */
+/**
+ * The mission to send to the node, or the error message when the choice isn't valid. The review
+ * applies to the last stage.
+ */
 function missionOf(data: FormData, eligible: Records): object | string {
   const [first, next, review] = ['first', 'next', 'review'].map((name) =>
     withId(eligible, data.get(name)),

@@ -110,7 +110,10 @@ export function createExecution(panel: Workbench) {
         running = false;
       }
     },
-    /** The receipt that this window verified last. Of any other it knows only what the record says. */
+    /**
+     * The id of the receipt that this window verified last. About any other, it knows only what the
+     * record says.
+     */
     verified: (): string => verifiedId,
   };
 }

@@ -17,7 +17,7 @@ const SCHEDULERS = new Set<unknown>([
   'operations-manager',
 ]);
 
-/** One employee's line. */
+/** An employee in the list, with what the employee may do. */
 interface Access {
   readonly employee: MaterializedRecord;
   readonly name: string;
@@ -29,7 +29,7 @@ interface Access {
 
 interface GrantButton {
   readonly look: string;
-  /** False where the line has no such button. */
+  /** The button's text, or false when this employee has no such button. */
   readonly label: (access: Access) => string | false;
   readonly question: (access: Access) => string;
   readonly call: (access: Access) => readonly [path: string, body: object];
@@ -42,7 +42,10 @@ const lacks = ({ grant }: Access, scopes: readonly string[]): boolean =>
 const enroll = ({ employee }: Access, scopes: readonly string[]) =>
   ['nodes/enroll', { employeeId: employee.id, scopes }] as const;
 
-/** An enrolment replaces the grant, so one that adds to it names all that it holds. */
+/**
+ * Adds scopes to a grant. Because an enrolment replaces the grant, it has to name the existing
+ * scopes too.
+ */
 const extend = (access: Access, scopes: readonly string[]) =>
   enroll(access, [...new Set([...(access.grant?.scopes ?? []), 'ai.reason', ...scopes])].sort());
 
@@ -111,7 +114,8 @@ function accessRow(access: Access, isOwner: boolean, isMarked: boolean): Markup 
   const { employee, name, grant, isScanner, isScheduler } = access;
   const buttons = Object.entries(GRANT_BUTTONS).map(([key, { label, look }]) => {
     const text = label(access);
-    // In a long list, only the line that somebody came for stands out.
+    // Only the employee for whom the dialog was opened has a highlighted button. In a long list,
+    // one for each employee would be no help.
     return text && pressButton(key, text, look === 'primary' && !isMarked ? '' : look);
   });
   return html`<li class="row access-row" data-id="${employee.id}" ${isMarked && MARKED}>
@@ -138,7 +142,7 @@ const accessMarkup = (answer: Answer, rows: readonly Markup[]): Markup =>
   <ul class="rows">${rows}</ul>
   ${MESSAGE_LINE}`;
 
-/** @param employeeId whose card led here */
+/** @param employeeId the employee from whose card the dialog was opened, if any */
 export function showNodeAccess(
   panel: Workbench,
   onChanged: () => void,

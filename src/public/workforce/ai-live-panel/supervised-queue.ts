@@ -18,7 +18,10 @@ import {
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
-/** A job that comes due without a grant fails, which nobody would see before then. */
+/**
+ * Warns when the employee will have no grant at the chosen time. The job would fail then, and
+ * nobody would notice before.
+ */
 function lateGrantNote(
   grants: readonly Grant[],
   employee: MaterializedRecord | undefined,

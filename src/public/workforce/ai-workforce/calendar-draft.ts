@@ -111,7 +111,8 @@ export function viewVerifiedCalendarDraft(page: WorkforcePage, worklogId: string
     const mayConfirm = page.getRole() === 'owner' && Boolean(draft.sourceStillCurrent);
     dialog.show(draftMarkup(draft, conflicts, mayConfirm));
     if (!mayConfirm) return;
-    // A second press after a lost answer must be the same approval to the node.
+    // The id stays the same when the owner presses again after an answer was lost, so that the node
+    // counts one approval.
     const approvalId = page.id();
     dialog.onSubmit(
       async (data) => {
@@ -127,7 +128,7 @@ export function viewVerifiedCalendarDraft(page: WorkforcePage, worklogId: string
           reviewedConflictCount: conflicts,
         };
         const answer = await dialog.call(confirmRoute, approval).catch(async (error: unknown) => {
-          // The draft is no longer what the owner has looked at.
+          // The draft has changed since the owner looked at it, so it is loaded again.
           if (statusOf(error) === 409) await load();
           throw error;
         });
@@ -140,7 +141,10 @@ export function viewVerifiedCalendarDraft(page: WorkforcePage, worklogId: string
     );
   }
 
-  /** The node refuses a draft that has been confirmed. */
+  /**
+   * Shows the confirmation instead, since the node no longer gives out a draft that has been
+   * confirmed.
+   */
   async function showConfirmation(draftFailure: unknown): Promise<void> {
     const confirmation = await dialog.call(confirmRoute);
     const isSound =

@@ -63,7 +63,10 @@ function planOf(entered: ValidEmployee, profile: DirectoryProfile | undefined, s
     : createCustomCurriculum(entered.role, entered.instructions, entered.knowledgeScope);
 }
 
-/** The profile that an employee keeps without one of the directory. Some older roles are not listed. */
+/**
+ * The `templateId` of an employee whose role isn't in the directory, as is the case with some older
+ * roles. It is kept.
+ */
 const unlistedTemplate = ({ templateId }: Values): string => {
   const id = textOf(templateId);
   return directoryPreset(id) ? '' : id;
@@ -72,11 +75,12 @@ const unlistedTemplate = ({ templateId }: Values): string => {
 const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 /**
- * Only what changes. A field that was written again with the value that this device has would undo
- * whatever another device has done to it since.
+ * The fields to write. One that the form didn't change is left out, because writing it again would
+ * undo what another device has changed since. The exception is a field that an editor wrote last:
+ * an owner or admin who saves the form confirms its value by writing it again.
  *
- * @param edit the employee's values when the form was opened, and now; and whether somebody in charge
- *   has written a field. What an editor has changed counts once it is written again from the form
+ * @param edit the employee's values when the form was opened and now, and whether the node, an
+ * owner or an admin wrote a field last
  */
 export function employeePatch(
   entered: ValidEmployee,

@@ -1,5 +1,6 @@
-// What the node says of the employees: who holds a grant, and who has something to answer from.
-// Opening the page reads it at most every twelve seconds; a change that bears on it, at once.
+// What the node says about the employees: who holds a grant, and who has approved material to
+// answer from. It is read when the page is opened, at most every twelve seconds, and at once after
+// a change that affects it.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
@@ -17,7 +18,10 @@ export interface NodeState {
   readonly hasFailed: boolean;
 }
 
-/** Differs once any of the records on which readiness rests has changed, whoever changed it. */
+/**
+ * A text that changes whenever one of the records changes on which the employees' readiness
+ * depends.
+ */
 const revisionOf = ({ id, ops }: LocalWorkspace): string =>
   (['ai-employee', 'ai-training', 'ai-knowledge'] as const).reduce((revision, type) => {
     const records = itemsByType(ops, type);
@@ -59,7 +63,7 @@ export function createNodeState(page: WorkforcePage) {
     if (isSameMember() && page.canManage()) {
       known = { organizationId: workspace.id, state, checkedAt: Date.now() };
     } else askedAbout = '';
-    // The drawing also finds out whether something has changed during the wait.
+    // Redraws the page, which also checks whether the records have changed during the request.
     page.onUpdated();
   }
 
@@ -67,7 +71,7 @@ export function createNodeState(page: WorkforcePage) {
     void readIf((workspace) => revisionOf(workspace) !== askedAbout);
 
   return {
-    /** Nothing while it is still being read, and for members who may not ask. */
+    /** Undefined while the state is being read, and for members who may not ask for it. */
     of: (id: string): NodeState | undefined =>
       known?.organizationId === id ? known.state : undefined,
     refresh: (): Promise<void> =>

@@ -16,7 +16,7 @@ export interface WorkforceCallbacks extends WorkbenchCallbacks {
 
 export type WorkforcePage = Workbench<WorkforceCallbacks>;
 
-/** What it throws becomes a notice. */
+/** When it throws an error, the page shows its message as a notice. */
 type PackHook = (page: WorkforcePage) => unknown;
 
 /** What the packs plug into the page. */

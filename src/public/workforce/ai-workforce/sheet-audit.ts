@@ -36,7 +36,10 @@ const MISSING_REFERENCE = 'missing reference';
 const shownValue = (value: unknown): string =>
   typeof value === 'number' ? textOfValue(value) : textOf(value);
 
-/** An audit stores its findings in words that nobody may change. */
+/**
+ * Recognizes the finding by its text, because audits store nothing else about it and their texts
+ * are fixed.
+ */
 const hasMissingReference = (issues: unknown): boolean =>
   listOf(issues).some((issue) => textOf(fieldsOf(issue).reason).includes(MISSING_REFERENCE));
 
@@ -170,7 +173,7 @@ export function viewVerifiedSpreadsheetAudit(
       throw new Error('Verified spreadsheet audit does not match current organization work');
     }
     dialog.show(auditMarkup(audit));
-    // The node refuses when there is none yet.
+    // The call fails while there is no second check yet.
     const stored = await dialog.call(`${route}/peer`).catch(() => undefined);
     if (!dialog.isAtHome()) return;
     const peer = stored?.auditSha256 === auditSha256 ? stored : undefined;

@@ -59,7 +59,10 @@ export const holdsAudit = (log: Log): boolean =>
 export const awaitsExperienceReview = (log: Log): boolean =>
   log.values.mode === 'vesk-managed-autonomous-internal-work' && isSigned(log) && isPending(log);
 
-/** The active organization's worklog with this id if it passes the test; otherwise the notice is thrown. */
+/**
+ * The active organization's worklog with this id. Throws the notice when there is none or it fails
+ * the test.
+ */
 export function requireWork(
   page: WorkforcePage,
   id: string,

@@ -28,7 +28,10 @@ import { confirms, graphTaskOf, holds, holdsAudit, isSigned, requireWork } from 
 interface Assessment {
   readonly route: string;
   readonly isEligible: (log: Worklog) => boolean;
-  /** What the node's inspection and its answer to the decision must hold. */
+  /**
+   * The values that the node's inspection must have, and those that its answer to the decision must
+   * have.
+   */
   readonly inspected: (graphTaskId: string) => Answer;
   readonly recorded: Answer;
   readonly evidence: (inspection: Answer) => MarkupValue;

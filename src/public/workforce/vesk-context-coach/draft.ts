@@ -7,7 +7,10 @@ import { hasProvenError } from '../../documents/formula-errors.js';
 const SHARED_CLASSIFICATIONS = new Set(['general', 'general-shared-no-sensitive-data']);
 const MOST_CELLS = 400;
 
-/** Words of work that belongs to few people; the coach keeps out of it. */
+/**
+ * Words that show that a draft is about confidential matters. The coach makes no suggestions for
+ * such a draft.
+ */
 const PROTECTED_WORDS = new RegExp(
   `\\b(?:${[
     'password',

@@ -11,7 +11,7 @@ export type Table = (typeof TABLES)[number];
 /** Each call is one transaction; it rejects when the browser has no database or no room. */
 export interface DeviceDatabase {
   readAll(table: Table): Promise<Map<string, string>>;
-  /** Writes entries, and removes those that they replace with them or not at all. */
+  /** Writes entries and removes the ones that they replace. Either both happen or neither. */
   put(
     table: Table,
     entries: readonly (readonly [key: string, text: string])[],
@@ -54,7 +54,8 @@ export function openDeviceDatabase(): DeviceDatabase {
       throw error;
     }
     const result = work(transaction.objectStore(table));
-    // Otherwise the commit waits for the page's next turn, which a closing page never has.
+    // Without this call, the browser commits only in a later task, which a page that is closing
+    // never runs.
     transaction.commit();
     return new Promise((resolve, reject) => {
       transaction.addEventListener('complete', () => resolve(result));

@@ -2,12 +2,13 @@
 //
 //   edits      each edit of a member, from when it is made until the relay holds it or it has been
 //              reviewed. Being in local storage is not enough: a killed browser loses its last writes.
-//   snapshots  the whole record of a workspace, once the logs have outgrown local storage, and beside it
-//              what the relay has taken or delivered since. A node that is restored from a backup lacks
-//              just that, so it must not be left to the next pull.
+//   snapshots  the whole record of a workspace, once the logs have outgrown local storage, and in rows
+//              of their own the operations that the relay has accepted or delivered since. The next pull
+//              can't be relied on for those: a node that is restored from a backup has lost just them.
 //
 // Several windows write these tables, and none knows how far the others are. So a row of `snapshots` is
-// never written over: a new one comes in place of those whose operations it has, and a load joins all.
+// never overwritten: a window adds a new row, deletes the older ones whose operations the new one has,
+// and joins all rows when it loads.
 
 import { is } from '../../common/shapes.js';
 import { parseJson } from '../../common/text.js';
@@ -26,17 +27,20 @@ import type { DeviceDatabase } from './database.js';
 import { heldOrReviewed, joinWorkspace } from './join.js';
 import { readWorkspace, workspaceText } from './text.js';
 
-/** A snapshot is written anew when it lacks so many operations: less than one pull brings. */
+/**
+ * A snapshot is written again once it lacks this many operations, which is less than one pull
+ * brings.
+ */
 export const SNAPSHOT_LAG = 100;
-/** Stands in the keys of the rows that hold what a snapshot lacks. */
+/** Part of the keys of those rows that hold only the operations which a snapshot lacks. */
 const LATER = '/later/';
 
 const KeptEdit = is.object({
   id: is.text(),
   keyEpoch: is.integer(),
-  /** The member whose edits these are to review, should the key change. */
+  /** The member who has to review the edit if the key changes. */
   userId: is.text(),
-  /** Who made it, if that was another; '' where nobody knows. */
+  /** The member who made the edit, if it was another one; '' when that is unknown. */
   madeBy: is.optional(is.text()),
   operation: (value): value is WorkspaceOperation => validOperation(value),
 });
@@ -76,16 +80,19 @@ function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userI
   ]);
 }
 
-/** What the database has of one workspace. */
+/** What the database holds of one workspace. */
 interface StoredCopy {
-  /** The rows with a whole record, and those with what came later. */
+  /** The keys of the rows with a whole record, and of the rows with later operations. */
   readonly snapshots: readonly string[];
   readonly later: readonly string[];
-  /** The operations that the snapshots have as sent. */
+  /** The ids of the operations that the snapshots mark as sent. */
   readonly inSnapshots: ReadonlySet<string>;
-  /** How far the snapshots know who wrote what. */
+  /** The `stampedTo` of the workspace when its snapshots were written. */
   readonly stampedTo: number;
-  /** Where the workspace stood when the last row was written. `restarts` tells rows that are outdated. */
+  /**
+   * The workspace's position when the last row was written. Rows from before the last of the
+   * `restarts` are outdated.
+   */
   readonly at: Pick<WorkspaceState, 'cursor' | 'restarts'> & { readonly sent: number };
 }
 
@@ -95,7 +102,7 @@ const positionOf = ({ cursor, restarts, sent }: WorkspaceState): StoredCopy['at'
   sent: sent.size,
 });
 
-/** What a row holds that brings only some operations. */
+/** The content of a row that adds only some operations to a snapshot. */
 const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperation[]) => ({
   ops,
   sent: new Set(ops.map(idOf)),
@@ -109,7 +116,10 @@ const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperati
 
 export function createDurableCopies(database: DeviceDatabase): DurableCopies {
   let found: { edits: unknown[]; snapshots: Map<string, string> } | null = null;
-  /** Only these get snapshots: any other record may be a mere stub of the snapshot that exists. */
+  /**
+   * The workspaces into which the stored copies have been brought. Only these are written to the
+   * database, since any other may hold just a small part of what is stored there.
+   */
   const recovered = new Set<WorkspaceState>();
   const copies = new Map<WorkspaceState, StoredCopy>();
   /** The edits in the database, by `opId`. */
@@ -135,7 +145,8 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
     const read = (some: readonly string[]): WorkspaceState[] =>
       some.flatMap((key) => readWorkspace(parseJson(rows.get(key) ?? '')) ?? []);
     const whole = read(snapshots);
-    // The cursor of a later row says how far it reaches together with a snapshot.
+    // The rows with later operations are of use only together with a snapshot, since each has a
+    // cursor that counts on the snapshot's operations.
     const records = whole.length > 0 ? [...whole, ...read(later)] : [];
     for (const key of keys) rows.delete(key);
     for (const record of records) joinSnapshot(workspace, record, userId);
@@ -178,7 +189,8 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
   /** Brings a workspace's rows in `snapshots` up to date; rejects when there is no room for them. */
   async function renewCopy(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
     const copy = copies.get(workspace);
-    // One that exists is kept current in any case: every load joins it, stale cursor and all.
+    // A copy that exists is always kept up to date, because every load joins it to the workspace,
+    // even when its cursor is outdated.
     if (!copy && !isNeeded) return;
     const { id, sent, stamps, stampedTo } = workspace;
     const at = positionOf(workspace);
@@ -209,7 +221,7 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
 
   /** Renews what the database has of a workspace, and then deletes the edits that it needn't keep. */
   async function updateCopy(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
-    // Chosen before the wait: what is sent during it is in no row yet.
+    // Chosen before the copy is renewed: what the relay accepts in the meantime is in no row yet.
     const settled = [...kept]
       .filter(([opId, { sent, reviewedEdits }]) => sent.has(opId) || reviewedEdits?.includes(opId))
       .filter(([, owner]) => owner === workspace)

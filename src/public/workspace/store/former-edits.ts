@@ -14,7 +14,10 @@ const rowsOf = (text: string | null): [opId: string, text: string][] =>
     JSON.stringify(edit),
   ]);
 
-/** A database whose `edits` include those of such entries, which it takes over when it is read. */
+/**
+ * Wraps a database so that its `edits` include those of such entries. They are moved into the
+ * database when it is first read.
+ */
 export function withFormerEdits(database: DeviceDatabase, storage: Storage): DeviceDatabase {
   async function readEdits(): Promise<Map<string, string>> {
     const entries = Object.keys(storage)

@@ -25,7 +25,10 @@ function hasNewerKey(one: WorkspaceState, other: WorkspaceState): boolean {
   return (restored || epochs || compareTexts(secret, other.secret)) > 0;
 }
 
-/** The ids of the edits that a record holds for anybody, or knows to be reviewed. */
+/**
+ * The ids of all held edits in a record, whoever has to review them, and of those that were
+ * reviewed.
+ */
 export const heldOrReviewed = (workspace: WorkspaceState): string[] => [
   ...(workspace.reviewedEdits ?? []),
   ...heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf)),
@@ -61,7 +64,10 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
   showHeldEditsTo(userId, mine, [...held, late]);
 }
 
-/** One text for each thing that a record knows of held edits: whose one is, or that it was reviewed. */
+/**
+ * One text for each thing that a record knows about held edits: who has to review an edit, or that
+ * it was reviewed.
+ */
 const heldFacts = (workspace: WorkspaceState): string[] => [
   ...(workspace.reviewedEdits ?? []).map((opId) => `reviewed ${opId}`),
   ...heldForAnybody(workspace).flatMap(({ userId, edits }) =>

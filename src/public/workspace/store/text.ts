@@ -44,7 +44,7 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
   });
 }
 
-/** Reads the stored text; anything that is not one reads as an empty store. */
+/** Reads the stored text. Anything else reads as an empty store. */
 export function readStore(text: string | null): StoredWorkspaces {
   const { workspaces, active } = fieldsOf(parseJson(text ?? ''));
   return {
@@ -53,7 +53,8 @@ export function readStore(text: string | null): StoredWorkspaces {
   };
 }
 
-// Operations never change, and every save writes all of them: their texts are made once.
+// The JSON text of each operation. It is made only once, because operations never change and every
+// save writes all of them.
 const operationTexts = new WeakMap<WorkspaceOperation, string>();
 
 function operationText(operation: WorkspaceOperation): string {

@@ -77,7 +77,8 @@ export async function fetchMissingStamps(
     const from = workspace.stampedTo;
     const reply = await requestJson(`${url}?cursor=${from}`, { headers: headersOf(exchange) });
     const { messages, managers } = readPulled(reply);
-    // What was asked of another room says nothing about this one.
+    // The workspace has got a new key or started again since the request, so the answer is no
+    // longer about it.
     if (workspace.secret !== secret || workspace.restarts !== restarts) return false;
     if (messages.length === 0) throw new Error('Relay unavailable');
     setDetails(workspace, { managers });
@@ -109,7 +110,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       const { envelopes } = batch;
       if (envelopes.length === 0) continue;
       const ids = envelopes.map(({ id }) => id);
-      // They restore the data, and confer none of this member's rights.
+      // Edits of other members that this device sends again are marked as copies. They restore lost
+      // data but don't count as written by this member, so they don't gain this member's rights.
       const copies = ids.filter((id) => !isOwnEdit(workspace, id));
       const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
       requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
@@ -148,8 +150,9 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   async function pullPage(): Promise<number> {
     // Read before the request: joining another window's record may move the cursor while it is out.
     const { cursor, lastIv, sent } = workspace;
-    // Edits that were pushed and never pulled lie beyond the cursor, so only their number shows that
-    // the room has lost them. A viewer could not give them back.
+    // The room must hold at least what this device has pulled or pushed. Edits that were pushed and
+    // not pulled yet come after the cursor, so only their number shows that the room has lost them.
+    // A viewer's device ignores this, since it could not push them again.
     const leastTotal = Math.max(cursor, exchange.mayPush() ? sent.size : 0);
     // The page starts one envelope early, to see whether that one is still there. A node restored from
     // a backup loses the end of the room, and `total` no longer shows it once others have pushed again.
@@ -160,7 +163,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       return page.total;
     }
     const hasNews = page.cursor > cursor;
-    // An answer that promises more and delivers nothing would be asked for without end.
+    // An answer that announces more envelopes but contains none would be requested again for ever.
     if (!hasNews && page.total > page.cursor) throw new Error('Relay unavailable');
     takeAuthors(page, page.operations);
     if (hasNews) takeFromRoom(workspace, page.operations);
@@ -184,8 +187,9 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
       // A notice that came while the request was out may be about an envelope that its answer lacks.
     } while (total > workspace.cursor || exchange.noticeCount() !== notices);
-    // An honest device transfers only what the relay has accepted. What had arrived before this pull
-    // and is not in the room was forged, or lost with a restored node and is its author's to push.
+    // An honest device transfers only what the relay has accepted. So what arrived before this pull
+    // and is not in the room was forged, or was lost when the node was restored. In that case its
+    // author's device pushes it again.
     dropTransferred(workspace, transferredBefore);
   }
 

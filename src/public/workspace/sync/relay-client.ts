@@ -18,7 +18,10 @@ const MOST_BATCH_ENVELOPES = 40;
 const LONGEST_DATA = 50_000;
 /** What sealing adds to a text. */
 const TAG_BYTES = 16;
-/** In characters. The node reads 262,144 bytes; the margin is for ids with multi-byte characters. */
+/**
+ * The most characters of one push. The node reads 262,144 bytes; the rest is a margin for ids with
+ * multi-byte characters.
+ */
 const LONGEST_BATCH = 254_000;
 const LONGEST_WAIT = 60_000;
 
@@ -47,7 +50,10 @@ export interface Batch {
   readonly tooLong: readonly string[];
 }
 
-/** Seals the first operations of a list, as many as one push may hold; one that is too long, shortened. */
+/**
+ * Seals the first operations of a list, as many as one push may hold. An operation that is too long
+ * is shortened first.
+ */
 export async function sealBatch(
   operations: readonly WorkspaceOperation[],
   key: WorkspaceKey,

@@ -33,6 +33,6 @@ export interface Definition {
   readonly fields: readonly string[];
   /** The regulations and the notification guide when the definition names none. */
   readonly sources?: readonly SourceKey[];
-  /** What the record is not, where the usual text would not say it. */
+  /** Replaces the usual text on what the record is not. */
   readonly limits?: string;
 }

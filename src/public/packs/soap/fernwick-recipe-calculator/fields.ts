@@ -13,7 +13,7 @@ interface NumberRules {
   readonly hint?: string;
 }
 
-/** Of a choice, the first is the usual one. */
+/** The first option of a choice is its default. */
 type Field = readonly [name: keyof SoapFormulaInput, label: string, kind: NumberRules | Choice[]];
 
 const OPTIONAL = { min: 0, hint: 'Optional' };

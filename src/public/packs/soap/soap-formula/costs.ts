@@ -31,7 +31,8 @@ export function runCost(prices: RunPrices, run: RunQuantities): number | null {
     grams,
     costPerKg: grams === 0 ? 0 : readPrice(price, label),
   });
-  // Every price is read before any is missed, so that a wrong one is always reported.
+  // All prices are read before a missing one ends the calculation, so that an invalid price is
+  // always reported.
   const materials = [
     ...run.oils,
     { grams: run.alkaliGrams, costPerKg: readPrice(prices.lyeCostPerKg, 'Alkali cost/kg CAD') },

@@ -84,7 +84,7 @@ function allocate(requiredGrams: number, lots: readonly Lot[]) {
   const proposals: MrpRequirement['proposedFEFO'][number][] = [];
   let outstanding = requiredGrams;
   for (const { lotId, availableGrams, expiresAt } of lots) {
-    // What subtracting leaves below the last shown decimal is no need for another lot.
+    // A remainder too small to be shown comes from rounding and needs no further lot.
     if (round(outstanding) === 0) break;
     const grams = Math.min(outstanding, availableGrams);
     const proposedGrams = round(grams);
