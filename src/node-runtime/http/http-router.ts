@@ -16,12 +16,15 @@ export interface RequestHandler extends RequestListener {
   settled(): Promise<unknown>;
 }
 
-function requestUrl(request: IncomingMessage): URL {
+function requestUrl({ url: target = '' }: IncomingMessage): URL {
+  const invalid = () => refusal(400, 'Invalid request target');
+  // A URL reads a backslash as a slash. A gateway that guards a path by its name does not.
+  if (/^[^?]*\\/.test(target)) throw invalid();
   try {
     // The target is joined as text: resolved against a base, "//x" would name another host.
-    return new URL(`http://node${request.url ?? ''}`);
+    return new URL(`http://node${target}`);
   } catch {
-    throw refusal(400, 'Invalid request target');
+    throw invalid();
   }
 }
 

@@ -95,6 +95,8 @@ test('hostile requests get their refusal and the node goes on', async () => {
     ['//', 403],
     ['/%zz', 500],
     [':99999999', 400],
+    ['/api\\health', 400],
+    ['/api/health?\\', 200],
     ['/api/%00', 404],
     ['/api/workspaces/%2e%2e', 404],
   ] as const) {
