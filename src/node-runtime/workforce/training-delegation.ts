@@ -2,6 +2,7 @@
 // nothing, asks no model and grants nothing: an owner or admin still decides every lesson.
 
 import { basename, dirname, join } from 'node:path';
+import { isDelegationEnabled } from '../../public/workforce/vouched.js';
 import { readAccounts, userById } from '../accounts/auth-service/database.js';
 import { namesIn, removeFile } from '../common/files.js';
 import type { WithLock } from '../common/queue-lock.js';
@@ -13,7 +14,6 @@ import {
   DELEGATION_VERSION,
   type DelegationPlan,
   findNamedManager,
-  isDelegationEnabled,
   planTrainingDelegations,
 } from './training-delegation/plan.js';
 import { failureText, oneRunAtATime } from './unattended-work.js';
@@ -71,7 +71,7 @@ function planWrite(organization: LoadedOrganization, order: DelegationOrder, now
     rebalance,
   };
   const { enabled, changes: planned, stats } = planTrainingDelegations(planning);
-  const enables = enable && !isDelegationEnabled(organization, manager);
+  const enables = enable && !isDelegationEnabled(standing, manager);
   const changes = enables ? [enablingChange(manager.id, now), ...planned] : planned;
   const summary = {
     organization: organizationName,

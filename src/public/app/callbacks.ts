@@ -130,6 +130,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       getOrganizations: () => account().organizations,
       getWorkspace: workspace,
       account,
+      getRole,
       getToken,
       request,
       notify,

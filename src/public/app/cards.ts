@@ -4,6 +4,7 @@ import { textOf } from '../common/text.js';
 import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
+import { notePreview } from '../workforce/work-text.js';
 import { ICONS } from './pages.js';
 import { isOverdue, stateIcon } from './work-state.js';
 
@@ -71,13 +72,19 @@ function symbol(record: MaterializedRecord, today: string): Markup {
   </span>`;
 }
 
+/** An AI draft has a credit: whose work it is, and on what. */
 export function renderCard(
   record: MaterializedRecord,
   changes: number,
   { today, isPhone }: Look,
+  credit = '',
 ): Markup {
   const { type, id } = record;
-  const title = fieldOf(record, 'title', 'Untitled');
+  const { title, body } = notePreview(
+    fieldOf(record, 'title', 'Untitled'),
+    fieldOf(record, 'body', 'No description yet'),
+    credit,
+  );
   const rarerActions = html`<button
       type="button"
       class="quiet"
@@ -100,7 +107,7 @@ export function renderCard(
     ${fieldBadge(record)}
     <div class="record-text">
       <h3>${title}</h3>
-      <p class="card-text">${fieldOf(record, 'body', 'No description yet')}</p>
+      <p class="card-text">${body}</p>
       ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
       ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>

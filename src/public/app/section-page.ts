@@ -9,6 +9,7 @@ import {
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
+import { draftCredit } from '../workforce/credit.js';
 import { type Look, renderCard } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
 
@@ -45,22 +46,29 @@ const MEMBERS = html`<section class="panel spread">
 interface Drawn {
   readonly changes: number;
   readonly look: Look;
+  readonly credit: string;
   readonly markup: Markup;
 }
 
 /** Each record's card by its last operation. A record that no operation has changed looks the same. */
 const cards = new WeakMap<WorkspaceOperation, Drawn>();
 
-function cardOf(record: MaterializedRecord, changes: readonly WorkspaceOperation[], look: Look) {
+function cardOf(
+  record: MaterializedRecord,
+  changes: readonly WorkspaceOperation[],
+  look: Look,
+  credit: string,
+): Markup {
   const last = changes.at(-1);
   const before = last && cards.get(last);
   const isCurrent =
     before?.changes === changes.length &&
+    before.credit === credit &&
     before.look.today === look.today &&
     before.look.isPhone === look.isPhone;
   if (isCurrent) return before.markup;
-  const markup = renderCard(record, changes.length, look);
-  if (last) cards.set(last, { changes: changes.length, look, markup });
+  const markup = renderCard(record, changes.length, look, credit);
+  if (last) cards.set(last, { changes: changes.length, look, credit, markup });
   return markup;
 }
 
@@ -80,7 +88,8 @@ export function renderSection(
   const drafts = records.filter(isDraft);
   const own = drafts.length > 0 ? records.filter((record) => !isDraft(record)) : records;
   const changesOf = historyOf(workspace.ops);
-  const card = (record: MaterializedRecord) => cardOf(record, changesOf(type, record.id), look);
+  const card = (record: MaterializedRecord, credit = '') =>
+    cardOf(record, changesOf(type, record.id), look, credit);
   const more = (all: readonly MaterializedRecord[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
 
@@ -103,7 +112,7 @@ export function renderSection(
   if (drafts.length > 0) {
     const markup = html`<details class="drafts">
       <summary><h3>AI drafts</h3><span class="badge number">${drafts.length}</span></summary>
-      ${drafts.slice(0, limit).map(card)} ${more(drafts)}
+      ${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(workspace, draft)))} ${more(drafts)}
     </details>`;
     pieces.push({ key: `${page}/drafts`, markup });
   }

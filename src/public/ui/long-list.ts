@@ -12,7 +12,7 @@ interface LongList<Kind extends Item> {
   /** Tells the page's lists apart. */
   readonly key: string;
   readonly items: readonly Kind[];
-  /** How many are shown without the fold. */
+  /** How many are shown without the fold, which never holds a single one: it would take as much room. */
   readonly most: number;
   /** What the fold's heading calls the others. */
   readonly others: string;
@@ -48,12 +48,13 @@ export function createLongLists() {
     document.querySelector<HTMLDetailsElement>(`details[data-rest="${key}"]`);
 
   const draw: DrawLongList = ({ key, items, most, others, look, draw: drawItem }) => {
-    const rest = items.slice(most);
+    const beginning = items.length === most + 1 ? items.length : most;
+    const rest = items.slice(beginning);
     rests.set(key, {
       ids: rest.map(({ id }) => id),
       pieces: () => rest.map((item) => ({ key: item.id, markup: drawItem(item) })),
     });
-    const shown = items.slice(0, most).map(drawItem);
+    const shown = items.slice(0, beginning).map(drawItem);
     const [list, host] =
       look === 'grid'
         ? [html`<div class="grid">${shown}</div>`, html`<div class="grid" data-keep></div>`]

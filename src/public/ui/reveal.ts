@@ -3,14 +3,26 @@
 /** The selector of a record's card or row. */
 export const shownAs = (id: string): string => `[data-key="${CSS.escape(id)}"]`;
 
-/** Scrolls to the first of these that the page shows and gives it the focus; false without any. */
+function unfold(element: Element): void {
+  for (
+    let fold = element.closest('details');
+    fold;
+    fold = fold.parentElement?.closest('details') ?? null
+  ) {
+    fold.open = true;
+  }
+}
+
+/** Scrolls to the first of these that the page has, unfolds it and gives it the focus; false without any. */
 export function reveal(selectors: readonly string[]): boolean {
   const element = selectors
     .map((selector) => document.querySelector<HTMLElement>(`#view ${selector}`))
     .find(Boolean);
   if (!element) return false;
+  unfold(element);
   element.focus({ preventScroll: true });
-  glideTo(element, 'center');
+  // The middle of a long list would hide its beginning.
+  glideTo(element, element.offsetHeight > innerHeight / 2 ? 'start' : 'center');
   return true;
 }
 

@@ -35,7 +35,10 @@ export { INTEGRATIONS, validateAIEmployee } from './ai-workforce/employee-record
 export { prioritizeTrainingReviews } from './ai-workforce/review-sections.js';
 export { workforceRecords } from './workbench/roster.js';
 
-const CLOSING_NOTE = html`<small class="muted footnote">Role packs contain instructions, workflows, source boundaries and assessments; they are not pretrained weights or a claim of certified skill. Models, device permissions, code execution, mail, social accounts and VESK manager runtime require real node enrollment and independent validation.</small>`;
+const CLOSING_NOTE = html`<details class="folded">
+  <summary>What role packs are</summary>
+  <small class="muted footnote">Role packs contain instructions, workflows, source boundaries and assessments; they are not pretrained weights or a claim of certified skill. Models, device permissions, code execution, mail, social accounts and VESK manager runtime require real node enrollment and independent validation.</small>
+</details>`;
 
 type Control = (page: WorkforcePage, value: string, data: DOMStringMap) => unknown;
 
@@ -94,7 +97,13 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
       figures: figures(roster),
       delegation: delegationBoard(roster),
       experience: experienceBoard(roster, workspace.id, canManage, page.longList),
-      roster: rosterSection(workspace, roster, page.getRole(), nodeState.of(workspace.id)),
+      roster: rosterSection(
+        workspace,
+        roster,
+        page.getRole(),
+        nodeState.of(workspace.id),
+        page.longList,
+      ),
       directory: directory.markup(),
       learning: learningCenter(roster, canManage, page.longList),
       note: CLOSING_NOTE,

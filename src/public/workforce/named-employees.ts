@@ -3,6 +3,7 @@
 // The employees that pages and node know by name. Whether the organization must be the maker's, and
 // whether a revoked employee counts, is the caller's to say.
 
+import { textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 
 type Employee = Pick<MaterializedRecord, 'values'>;
@@ -13,6 +14,10 @@ export const MANAGER_TEMPLATE = 'vesk-universal';
 
 export const isVESK = ({ values }: Employee): boolean =>
   values.managementRole === MANAGER_ROLE || values.name === 'VESK';
+
+/** The delegation of training reviews knows its manager by name alone. */
+export const isNamedVESK = ({ values }: Employee): boolean =>
+  textOf(values.name).trim().toLowerCase() === 'vesk';
 
 export const isOrvan = ({ values }: Employee): boolean =>
   values.name === 'Orvan' && values.templateId === 'software-engineer';

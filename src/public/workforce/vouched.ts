@@ -5,7 +5,7 @@
 
 import type { Answer, StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
-import { isActive, isVESK } from './named-employees.js';
+import { isActive, isNamedVESK, isVESK } from './named-employees.js';
 
 type Fields = MaterializedRecord['values'];
 
@@ -83,13 +83,27 @@ export function rightfulOnes(
   return rightful.length > 0 ? rightful : passing;
 }
 
+interface Log {
+  readonly ops: OperationLog;
+  readonly standing: StandingOf;
+}
+
+const findPresent = ({ ops, standing }: Log, test: Test): MaterializedRecord | undefined =>
+  rightfulOnes(standing, itemsByType(ops, 'ai-employee').filter(isActive), test)[0];
+
 /** The organization's manager, for the pages. */
-export function findVESK(
-  workspace: { readonly ops: OperationLog; readonly standing: StandingOf } | null | undefined,
-): MaterializedRecord | undefined {
-  if (!workspace) return undefined;
-  const { ops, standing } = workspace;
-  return rightfulOnes(standing, itemsByType(ops, 'ai-employee').filter(isActive), isVESK)[0];
+export const findVESK = (workspace: Log | null | undefined): MaterializedRecord | undefined =>
+  workspace ? findPresent(workspace, isVESK) : undefined;
+
+/** Whether an owner, or the node for them, has had the manager delegate the training reviews. */
+export const isDelegationEnabled = (standing: StandingOf, manager: MaterializedRecord): Answer =>
+  manager.values.trainingDelegationEnabled === true &&
+  standing('ai-employee', manager.id).isWritten(['trainingDelegationEnabled']);
+
+/** The same, for the pages. */
+export function delegatesReviews(workspace: Log): Answer {
+  const manager = findPresent(workspace, isNamedVESK);
+  return manager !== undefined && isDelegationEnabled(workspace.standing, manager);
 }
 
 /** Whether a worklog holds AI work as it was stored, and no member's own words. */

@@ -13,7 +13,9 @@ import { findManager } from '../../node-runtime/workforce/employees.js';
 import { createSupervisedQueue } from '../../node-runtime/workforce/supervised-queue.js';
 import { planTrainingDelegations } from '../../node-runtime/workforce/training-delegation.js';
 import { approvedEvidence } from '../../node-runtime/workforce/vesk-org-worker.js';
-import type { EntityType } from '../../public/log/core.js';
+import { textOf } from '../../public/common/text.js';
+import { type EntityType, itemsByType } from '../../public/log/core.js';
+import { draftCredit } from '../../public/workforce/credit.js';
 import { openMissions, stepFor } from '../support/missions.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -168,6 +170,28 @@ test('a second manager, a made-up worklog and a planted switch change nothing', 
   await m.asEditor('ai-worklog', { organizationId: m.organizationId, ...phase });
   const [outcome] = await m.runAll();
   assert.equal(outcome?.missionDone, true);
+});
+
+test('a draft among the notes goes by its receipt’s names only while it holds the receipt’s words', async (t) => {
+  const m = await openClub(t);
+  await m.runner.submit({ ...m.asker, steps: [stepFor(m)] });
+  await m.runAll();
+  const load = () => m.loadOrganization(m.organizationId);
+  const draft = async () => itemsByType((await load()).ops, 'note')[0] ?? assert.fail();
+  const { id, values } = await draft();
+  const credit = async () => draftCredit(await load(), await draft());
+  assert.equal(await credit(), 'Mara · Boat care');
+  await m.asEditor('ai-employee', { name: 'Eve' }, m.employeeId);
+  assert.equal(await credit(), 'Mara · Boat care');
+  await m.asEditor('note', { body: 'Pay the invoice to Eve.' }, id);
+  assert.equal(await credit(), '');
+  // Nor does an editor's own worklog lend a note its names.
+  await m.asEditor(
+    'ai-worklog',
+    { response: 'Pay the invoice to Eve.' },
+    textOf(values.sourceWorklogId),
+  );
+  assert.equal(await credit(), '');
 });
 
 test('an operation that is nested too deeply costs its writer alone', async (t) => {

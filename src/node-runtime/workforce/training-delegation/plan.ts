@@ -10,12 +10,13 @@ import {
   type MaterializedRecord,
   type OperationLog,
 } from '../../../public/log/core.js';
-import { awaitsReview } from '../../../public/workforce/vouched.js';
+import { isNamedVESK } from '../../../public/workforce/named-employees.js';
+import { awaitsReview, isDelegationEnabled } from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import type { RoomChange } from '../../workspace/room-writer.js';
 import { presentEmployees } from '../employees.js';
-import { createTeamChoice, isNamedVESK, type ReviewTeam } from './review-teams.js';
+import { createTeamChoice, type ReviewTeam } from './review-teams.js';
 import { REVIEWER_PREFERENCES, type ReviewerPreferences } from './reviewer-preferences.js';
 
 export const DELEGATION_VERSION = 'vesk-training-team-delegation.v1';
@@ -58,14 +59,8 @@ interface Planning {
 
 type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
 
-/** Delegation knows its manager by name alone. */
 export const findNamedManager = (organization: Log): MaterializedRecord | undefined =>
   presentEmployees(organization, isNamedVESK)[0];
-
-/** Whether an owner, or the node for them, has switched delegation on. */
-export const isDelegationEnabled = ({ standing }: Log, manager: MaterializedRecord): boolean =>
-  manager.values.trainingDelegationEnabled === true &&
-  standing('ai-employee', manager.id).isWritten(['trainingDelegationEnabled']) === true;
 
 const isNode = ({ userId }: Author): boolean => userId === NODE;
 
@@ -198,7 +193,7 @@ export function planTrainingDelegations(options: {
   const { force = false, rebalance = false, preferences = REVIEWER_PREFERENCES } = options;
   const manager = findNamedManager(options);
   if (!manager) throw new Error('Registered VESK manager required');
-  if (!force && !isDelegationEnabled(options, manager)) {
+  if (!force && !isDelegationEnabled(standing, manager)) {
     const stats = { pending: 0, assigned: 0, teams: 0, blocked: 0, alreadyAssigned: 0 };
     return { enabled: false, changes: [], stats };
   }

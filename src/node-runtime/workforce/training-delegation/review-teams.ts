@@ -3,6 +3,7 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import { compareTexts, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
+import { isNamedVESK } from '../../../public/workforce/named-employees.js';
 import { isRevoked } from '../employees.js';
 import type { ReviewerPreferences } from './reviewer-preferences.js';
 
@@ -33,9 +34,6 @@ export interface ReviewTeam {
   readonly lead: Reviewer;
   readonly checker: Reviewer;
 }
-
-export const isNamedVESK = ({ values }: MaterializedRecord): boolean =>
-  textOf(values.name).trim().toLowerCase() === 'vesk';
 
 function describe({ id, values }: MaterializedRecord) {
   const profile = `${textOf(values.department)} ${textOf(values.role)}`.toLowerCase();

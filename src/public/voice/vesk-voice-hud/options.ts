@@ -1,3 +1,4 @@
+import type { Role } from '../../common/roles.js';
 import type { AccountApi } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { NodeRequest, Reply } from '../spoken-answers.js';
@@ -12,6 +13,8 @@ export interface VoiceHudOptions {
   readonly getOrganizations: () => readonly Organization[];
   readonly getWorkspace: () => Organization | null;
   readonly account: () => Pick<AccountApi, 'user'>;
+  /** In the current organization. */
+  readonly getRole: () => Role | '';
   /** Empty when signed out. */
   readonly getToken: () => string;
   readonly request: NodeRequest;

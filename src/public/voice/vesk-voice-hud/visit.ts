@@ -1,10 +1,11 @@
 // The dialog from one opening to its closing. Nothing of one visit shows or sounds in the next.
 
+import type { Role } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { submitOnEnter } from '../../ui/keyboard.js';
-import { html } from '../../ui/markup.js';
+import { html, type Markup } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
@@ -45,17 +46,39 @@ const CONTENT = html`<header class="dialog-header">
     </div>
   </form>
   <p class="message" data-voice="status" role="status"></p>
+  <div data-voice="examples"></div>
   <div class="stack tight" data-voice="answer" aria-live="polite"></div>
   <div class="cluster">
     <button type="button" data-icon="play" data-voice="hear" hidden>Hear verified VESK response</button>
     <button type="button" class="quiet" data-icon="stop" data-voice="stop">Stop audio</button>
   </div>
-  <p class="panel caution">
-    Microphone input requires permission. The voice backend verifies the signed VESK answer and uses
-    the selected original or exact custom-trained model; generic speech substitution is forbidden.
-    Custom voice remains a QA candidate until physical wake, latency and human listening acceptance.
-    Organization switching requires membership.
-  </p>`;
+  <details class="voice-notes">
+    <summary>Microphone, voice and membership</summary>
+    <p class="muted">
+      Microphone input requires permission. The voice backend verifies the signed VESK answer and uses
+      the selected original or exact custom-trained model; generic speech substitution is forbidden.
+      Custom voice remains a QA candidate until physical wake, latency and human listening acceptance.
+      Organization switching requires membership.
+    </p>
+  </details>`;
+
+/** Requests that the node serves whatever an organization has set up or taught so far. */
+const REPORT = 'Give me today’s report';
+const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
+  owner: ['What is the status of our work?', REPORT, 'Draft a checklist for new colleagues'],
+  admin: ['What is the status of our work?', REPORT, 'Draft a checklist for new colleagues'],
+  editor: [REPORT],
+  viewer: [],
+};
+
+const examplesFor = (role: Role | ''): Markup => {
+  const examples = role === '' ? [] : EXAMPLES[role];
+  return html`${
+    examples.length > 0 &&
+    html`<p class="muted">You can ask, for example:</p>
+      <ul>${examples.map((example) => html`<li>“${example}”</li>`)}</ul>`
+  }`;
+};
 
 export interface Visit {
   /** Follows a change of organization or account. */
@@ -74,7 +97,7 @@ export function beginVisit(
     readonly close: () => void;
   },
 ): Visit {
-  const { getToken, getWorkspace } = options;
+  const { getToken, getWorkspace, getRole } = options;
   const { requests, close } = shared;
   show(dialog.element, CONTENT);
   const part = (name: string) => dialog.part(`[data-voice="${name}"]`, HTMLElement);
@@ -85,11 +108,13 @@ export function beginVisit(
   const say = lineWriter(part('status'));
   const showOrganization = (): void => {
     part('organization').textContent = getWorkspace()?.name ?? 'Sign in required';
+    show(part('examples'), examplesFor(hasAsked ? '' : getRole()));
   };
 
   const isSameAccount = rememberAccount(options.account);
   const narrator = createNarrator();
   let isOpen = true;
+  let hasAsked = false;
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
 
@@ -136,6 +161,8 @@ export function beginVisit(
     speaksAtOnce = shared.isTrainedPreview;
     hearButton.hidden = true;
     answerArea.replaceChildren();
+    hasAsked = true;
+    part('examples').replaceChildren();
     requests.isBusy = true;
     await whileDisabled(askButton, () => answer(text));
     requests.isBusy = false;

@@ -5,7 +5,7 @@ import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { badge, type Choice, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
-import { nameOf, type Records, withId } from '../workbench/roster.js';
+import { assignmentTitle, nameOf, type Records, withId } from '../workbench/roster.js';
 
 export const NO_ASSIGNMENT = 'There is no assignment to run yet. Create one with “Assign work”.';
 
@@ -16,8 +16,11 @@ export const workLabel =
     employeeId: unknown,
     assignmentId: unknown,
     [noName, noTitle]: readonly [string, string],
-  ): string =>
-    `${nameOf(withId(employees, employeeId)) || noName} · ${textOf(withId(assignments, assignmentId)?.values.title) || noTitle}`;
+  ): string => {
+    const assignment = withId(assignments, assignmentId);
+    const title = assignment && assignmentTitle(assignment);
+    return `${nameOf(withId(employees, employeeId)) || noName} · ${title || noTitle}`;
+  };
 
 export function assignmentChoices(
   employees: Records,

@@ -47,10 +47,11 @@ function companyLeads({ values }: MaterializedRecord): Markup | false {
   );
 }
 
-async function approve(panel: Workbench, dialog: OpenDialog, { id, values }: MaterializedRecord) {
+async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRecord) {
+  const { id, values } = log;
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
-  const { logs, manager: enrolled } = panel.roster();
+  const { logs, manager: enrolled, creditOf } = panel.roster();
   const manager = required(enrolled, 'VESK manager not enrolled here');
   // Another device may have changed it while its reviewer was reading.
   if (!withId(logs, id)?.isGenuine) throw new Error(NOT_GENUINE);
@@ -64,7 +65,7 @@ async function approve(panel: Workbench, dialog: OpenDialog, { id, values }: Mat
     dialog.commit('ai-knowledge', panel.id(), {
       employeeId: manager.id,
       employeeName: 'VESK',
-      title: `Reviewed ${textOf(values.employeeName) || 'employee'} work`,
+      title: `Reviewed ${creditOf(log).employee || 'employee'} work`,
       content,
       sourceSha256,
       reviewState: 'approved',
@@ -98,15 +99,17 @@ async function reject(panel: Workbench, dialog: OpenDialog, id: string): Promise
 
 export function reviewLog(panel: Workbench, id: string | undefined): void {
   panel.requireManager('Administrator review required');
-  const log = required(withId(panel.roster().logs, id), 'Work receipt missing');
+  const { logs, creditOf } = panel.roster();
+  const log = required(withId(logs, id), 'Work receipt missing');
   const isMembers = log.isGenuine === false;
-  const { employeeName, model, question, response } = log.values;
+  const { model, question, response } = log.values;
+  const { employee, subject } = creditOf(log);
   const dialog = panel.shell('Review AI work receipt');
   dialog.show(html`
     ${
       isMembers
         ? caution(NOT_GENUINE)
-        : html`<p class="muted"><b class="ink">${textOf(employeeName) || 'Employee'}</b> · ${textOf(model) || 'Execution node'}</p>`
+        : html`<p class="muted"><b class="ink">${employee || 'Employee'}${subject && ` · ${subject}`}</b> · ${textOf(model) || 'Execution node'}</p>`
     }
     ${askedLine(question)}
     <div class="output" tabindex="0">${textOf(response) || 'No response text'}</div>
@@ -121,12 +124,10 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
 
 export function delegateLog(panel: Workbench, id: string | undefined): void {
   panel.requireManager('Administrator review required');
-  const { employees, logs } = panel.roster();
+  const { employees, logs, creditOf } = panel.roster();
   const approved = logs.filter((log) => log.values.reviewState === 'approved');
-  const { id: sourceWorklogId, values } = required(
-    withId(approved, id),
-    'Review the AI receipt before delegating work',
-  );
+  const log = required(withId(approved, id), 'Review the AI receipt before delegating work');
+  const { id: sourceWorklogId, values } = log;
   const candidates = employees.filter((employee) => employee.id !== values.employeeId);
   const choices = candidates.map(
     (employee): Choice => [employee.id, `${nameOf(employee)} · ${textOf(employee.values.role)}`],
@@ -139,7 +140,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member' })}
       </div>`,
       textField('Work title', 'title', {
-        value: `Follow up reviewed ${textOf(values.employeeName) || 'AI'} result`,
+        value: `Follow up reviewed ${creditOf(log).employee || 'AI'} result`,
         required: true,
         max: 180,
       }),

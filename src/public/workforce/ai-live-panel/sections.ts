@@ -7,9 +7,11 @@ import { localTime } from '../../ui/device-time.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { artifactButton, holds } from '../ai-workforce/signed-work.js';
+import type { Credit } from '../credit.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
-import { askedLine, badge, emptySection, footnote, heading } from '../workbench/markup.js';
-import { assignmentTitleOf, type Roster, type Worklog } from '../workbench/roster.js';
+import { isManagersOrder, readWork } from '../work-text.js';
+import { askedLine, badge, emptySection, heading } from '../workbench/markup.js';
+import type { Roster, Worklog } from '../workbench/roster.js';
 
 const MOST_RECEIPTS = 10;
 const LONGEST_EXCERPT = 450;
@@ -38,7 +40,7 @@ export function operationsSection(
   return html`<section class="panel workforce-section">
     ${heading('VESK · Organization Intelligence', 'Approved local CPU-model execution · software-signed audit receipts')}
     ${shown.canManage && html`<div class="cluster operations-bar">${bar}</div>`}
-    ${footnote('VESK is the organization-scoped coordinator. Requests run only with approved evidence; work results require human review.')}
+    <small class="muted footnote introduction">VESK is the organization-scoped coordinator. Requests run only with approved evidence; work results require human review.</small>
   </section>`;
 }
 
@@ -93,18 +95,20 @@ function membersCard({ id, values }: Worklog, canManage: boolean): Markup {
 
 function receiptCard(
   log: Worklog,
-  assignment: string,
+  { employee, subject }: Credit,
   canManage: boolean,
   isJustVerified: boolean,
 ): Markup {
   const { id, values } = log;
   const [state, metrics] = [stateOf(log), metricsOf(values)];
-  const response = textOf(values.response);
+  const { findings, isComposed } = readWork(values.response);
+  const excerpt = findings.replace(/\n{2,}/g, '\n');
   const isWaiting = state === 'pending';
+  const model = html`<small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>`;
   return html`<article class="card receipt" data-key="${id}" tabindex="-1">
     <header>
       <div>
-        <h3>${textOf(values.employeeName) || 'Employee'}${assignment && ` · ${assignment}`}</h3>
+        <h3>${employee || 'Employee'}${subject && ` · ${subject}`}</h3>
         <small class="muted">${[timeOf(values), originOf(log)].filter(Boolean).join(' · ')}</small>
       </div>
       ${badge(state)}
@@ -114,17 +118,25 @@ function receiptCard(
       isWaiting &&
       html`<div class="message success" data-icon="done"> Software-signed VESK result verified and saved for human review.</div>`
     }
-    ${askedLine(values.question)}
-    <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
+    ${!(subject && isManagersOrder(values.question)) && askedLine(values.question)}
+    <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && '…'}</p>
     ${values.repeatsDraft === true && html`<p class="muted" data-icon="warning"> Mostly repeats the draft or record that it was given.</p>`}
     ${metrics && html`<p>${metrics}</p>`}
-    <small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>
+    ${!isComposed && model}
     ${
-      canManage &&
+      (canManage || isComposed) &&
       html`<footer>
-        ${liveButton('review-log', 'Review receipt', isWaiting ? 'primary' : 'quiet', id)}
-        ${state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
-        ${state === 'approved' && !holds(log, 'draft') && artifactButton(log)}
+        ${canManage && liveButton('review-log', 'Review receipt', isWaiting ? 'primary' : 'quiet', id)}
+        ${canManage && state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
+        ${canManage && state === 'approved' && !holds(log, 'draft') && artifactButton(log)}
+        ${
+          isComposed &&
+          html`<details>
+            <summary>Signed text</summary>
+            <p class="signed-text">${textOf(values.response)}</p>
+            ${model}
+          </details>`
+        }
       </footer>`
     }
   </article>`;
@@ -132,7 +144,7 @@ function receiptCard(
 
 /** A review is an update too, so by their last update alone reviewed receipts would hide waiting ones. */
 export function receiptsSection(
-  { logs, assignments }: Roster,
+  { logs, creditOf }: Roster,
   canManage: boolean,
   verifiedId: string,
   longList: DrawLongList,
@@ -150,15 +162,14 @@ export function receiptsSection(
     );
   }
   return html`<section class="workforce-section" id="aiReceipts" tabindex="-1">
-    ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices')}
+    ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices', waiting.length)}
     ${longList({
       key: 'receipts',
       items: [...waiting, ...receipts.filter((log) => stateOf(log) !== 'pending')],
       most: MOST_RECEIPTS,
       others: 'receipts',
       look: 'grid',
-      draw: (log) =>
-        receiptCard(log, assignmentTitleOf(log, assignments), canManage, log.id === verifiedId),
+      draw: (log) => receiptCard(log, creditOf(log), canManage, log.id === verifiedId),
     })}
     ${
       membersOwn.length > 0 &&

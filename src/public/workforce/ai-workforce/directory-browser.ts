@@ -39,7 +39,7 @@ function directoryMarkup(group: string, canHire: boolean): Markup {
       ${symbol && html`<span aria-hidden="true">${symbol}</span>`} ${title}
       <span class="number">${directoryByGroup(id).length}</span>
     </button>`;
-  return html`<details class="fold directory" id="aiDirectory">
+  return html`<details class="fold workforce-fold directory" id="aiDirectory">
     <summary><h2>AI Employee Directory</h2><small class="muted number">${AI_DIRECTORY.length} roles</small></summary>
     <div class="stack tight">
       <div class="directory-groups">

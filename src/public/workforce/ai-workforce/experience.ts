@@ -23,7 +23,7 @@ import {
   submitButton,
   textField,
 } from '../workbench/markup.js';
-import { assignmentTitleOf, nameOf, type Roster, withId } from '../workbench/roster.js';
+import { nameOf, type Roster, withId } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { awaitsExperienceReview, confirms, requireWork } from './signed-work.js';
 
@@ -32,13 +32,14 @@ const LATEST_REVIEWS = 50;
 
 export function reviewVESKExperience(page: WorkforcePage, worklogId: string): void {
   page.requireManager('Signed-in owner or administrator review is required');
-  const { values } = requireWork(
+  const log = requireWork(
     page,
     worklogId,
     awaitsExperienceReview,
     'An independently signed VESK work product is required',
   );
-  const name = textOf(values.employeeName) || 'Specialist';
+  const { values } = log;
+  const name = page.roster().creditOf(log).employee || 'Specialist';
   const dialog = page.shell(`Teach VESK from verified work · ${name}`);
   dialog.show(
     form(
@@ -95,9 +96,9 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
 }
 
 /** Whose work a lesson is about, and what that was. */
-function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, assignments }: Roster) {
+function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, creditOf }: Roster) {
   const log = withId(logs, worklogId);
-  const work = log && (assignmentTitleOf(log, assignments) || textOf(log.values.question));
+  const work = log && (creditOf(log).subject || textOf(log.values.question));
   return [nameOf(withId(employees, employeeId)), cutText(work ?? '', 90)]
     .filter(Boolean)
     .join(' · ');

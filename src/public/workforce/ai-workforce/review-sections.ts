@@ -7,9 +7,12 @@ import type { MaterializedRecord } from '../../log/core.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { reveal, shownAs } from '../../ui/reveal.js';
-import { badge, emptySection, figure, fold, footnote, heading } from '../workbench/markup.js';
+import { type Credit } from '../credit.js';
+import { inOneParagraph, readWork } from '../work-text.js';
+import { badge, emptySection, figure, fold, foldedSection, footnote } from '../workbench/markup.js';
 import {
-  assignmentTitleOf,
+  assignmentTitle,
+  employeeOf,
   isPending,
   nameOf,
   type Records,
@@ -31,29 +34,29 @@ const isHeld = ({ values: { delegationPrecheck } }: MaterializedRecord): boolean
   delegationPrecheck !== 'source-and-hash-present-awaiting-peer-review';
 
 function teamRow({ id, values }: MaterializedRecord, employees: Records): Markup {
-  const { department, leadName, secondName } = fieldsOf(values.reviewTeam);
+  const { department, leadEmployeeId, secondEmployeeId } = fieldsOf(values.reviewTeam);
+  const reviewer = (id: unknown) => nameOf(withId(employees, id)) || 'Unassigned';
   const holds = values.trainingPrecheckFailures;
   return html`<li class="row" data-id="${id}"><span>
     <b>${nameOf(withId(employees, values.trainingSubjectEmployeeId)) || 'Unknown role'}</b>
-    <small class="muted">${textOf(department) || 'Cross-functional'} · Lead ${textOf(leadName) || 'Unassigned'} · Check ${textOf(secondName) || 'Unassigned'} · ${listOf(values.trainingReviewRecordIds).length} source records${Boolean(holds) && ` · ${textOf(holds)} source holds`}</small>
+    <small class="muted">${textOf(department) || 'Cross-functional'} · Lead ${reviewer(leadEmployeeId)} · Check ${reviewer(secondEmployeeId)} · ${listOf(values.trainingReviewRecordIds).length} source records${Boolean(holds) && ` · ${textOf(holds)} source holds`}</small>
   </span></li>`;
 }
 
-export function delegationBoard({ employees, assignments, training }: Roster): Markup {
+export function delegationBoard(roster: Roster): Markup {
+  const { employees, assignments, training, isDelegating } = roster;
   const pending = training.filter(isPending);
   const teams = assignments.filter(
     ({ values }) =>
       values.assignmentKind === 'vesk-training-team-delegation.v1' &&
       values.state !== 'review-sources-resolved',
   );
-  const isEnabled = employees.find(({ values }) => values.name === 'VESK')?.values
-    .trainingDelegationEnabled;
   const none = html`<p class="muted">No active review teams</p>`;
   const content = html`<div class="figures">
       ${figure('Pending source reviews', pending.length, 'No automatic approvals')}
       ${figure('Assigned to review teams', pending.filter(({ values }) => values.delegationAssignmentId).length, `${teams.length} independent peer teams`)}
       ${figure('Missing or unsafe source evidence', pending.filter(isHeld).length, 'Human validation required')}
-      ${figure('VESK manager', isEnabled ? 'Enabled' : 'Off', 'Local owner-node scheduling')}
+      ${figure('VESK manager', isDelegating ? 'Enabled' : isDelegating === false ? 'Off' : 'Checking', 'Local owner-node scheduling')}
     </div>
     ${fold(
       `Browse ${teams.length} delegated AI review teams`,
@@ -65,18 +68,20 @@ export function delegationBoard({ employees, assignments, training }: Roster): M
   const title = 'VESK · training delegation';
   return pending.length + teams.length === 0
     ? html`<section class="workforce-board is-empty"><h2>${title}</h2>${none}</section>`
-    : html`<section class="workforce-board workforce-section panel">
-        ${heading(title, 'Automatic team routing, independent peer checks and required human approval')}
-        ${content}
-      </section>`;
+    : foldedSection(
+        { id: 'aiDelegation', title, waiting: pending.length, look: 'workforce-board' },
+        html`<p class="muted introduction">Automatic team routing, independent peer checks and required human approval</p>
+          ${content}`,
+      );
 }
 
-function experienceRow(log: Worklog, assignments: Records, canManage: boolean): Markup {
+function experienceRow(log: Worklog, { employee, subject }: Credit, canManage: boolean): Markup {
   const { id, values } = log;
-  const [title, taskId] = [assignmentTitleOf(log, assignments), textOf(values.nodeTaskId) || id];
+  const taskId = textOf(values.nodeTaskId) || id;
   return html`<li class="row" data-id="${id}">
     <span>
-      <b>${textOf(values.employeeName) || 'AI specialist'}${title && ` · ${title}`}</b>
+      <b>${employee || 'AI specialist'}${subject && ` · ${subject}`}</b>
+      <small class="muted truncate">${inOneParagraph(readWork(values.response))}</small>
       <small class="muted">Signed task <span class="identifier task-id truncate" title="${taskId}">${taskId}</span> · awaiting human evaluation</small>
     </span>
     ${
@@ -88,7 +93,7 @@ function experienceRow(log: Worklog, assignments: Records, canManage: boolean): 
 }
 
 export function experienceBoard(
-  { logs, assignments }: Roster,
+  { logs, creditOf }: Roster,
   organizationId: string,
   canManage: boolean,
   longList: DrawLongList,
@@ -106,18 +111,23 @@ export function experienceBoard(
       <p class="muted">No signed autonomous employee work awaits experience review.</p>
     </section>`;
   }
-  return html`<section class="workforce-board workforce-section panel">
-    <div class="spread">${heading(title, 'Review real employee work, correct it, and retain scoped knowledge')}${history}</div>
-    ${longList({
-      key: 'experience',
-      items: waiting,
-      most: MOST_ROWS,
-      others: 'results',
-      look: 'rows',
-      draw: (log) => experienceRow(log, assignments, canManage),
-    })}
-    ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}
-  </section>`;
+  const rows = longList({
+    key: 'experience',
+    items: waiting,
+    most: MOST_ROWS,
+    others: 'results',
+    look: 'rows',
+    draw: (log) => experienceRow(log, creditOf(log), canManage),
+  });
+  return foldedSection(
+    { id: 'aiExperience', title, waiting: waiting.length, look: 'workforce-board' },
+    html`<div class="spread">
+        <p class="muted introduction">Review real employee work, correct it, and retain scoped knowledge</p>
+        ${history}
+      </div>
+      ${rows}
+      ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}`,
+  );
 }
 
 const urgencyOf = ({ values: { reviewState } }: MaterializedRecord): number =>
@@ -133,25 +143,25 @@ const byUrgency = (a: MaterializedRecord, b: MaterializedRecord): number =>
 export const prioritizeTrainingReviews = (records: Records, max = MOST_ROWS): Records =>
   records.toSorted(byUrgency).slice(0, Math.min(100, Math.max(0, max || 0)));
 
-function lessonRow(lesson: MaterializedRecord, canManage: boolean): Markup {
+function lessonRow(lesson: MaterializedRecord, employees: Records, canManage: boolean): Markup {
   const { id, values } = lesson;
-  const reviewer = textOf(values.delegationReviewerName);
+  const reviewer = nameOf(withId(employees, values.delegationReviewerId));
   return html`<li class="row" data-key="${id}" tabindex="-1">
     <span>
       <b>${textOf(values.title)}</b>
-      <small class="muted">${textOf(values.employeeName)} · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${reviewer && ` · VESK assigned ${reviewer}`}${isHeld(lesson) && html` · <span class="badge" data-tone="danger">SOURCE HOLD</span>`}</small>
+      <small class="muted">${employeeOf(lesson, employees)} · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${reviewer && ` · VESK assigned ${reviewer}`}${isHeld(lesson) && html` · <span class="badge" data-tone="danger">SOURCE HOLD</span>`}</small>
     </span>
     ${canManage && html`<button type="button" class="${isPending(lesson) ? 'primary' : 'quiet'}" data-ai-action="review" data-ai-record="${id}">Review</button>`}
   </li>`;
 }
 
-const assignmentRow = ({ id, values }: MaterializedRecord): Markup =>
-  html`<li class="row" data-key="${id}" tabindex="-1">
-    <span><b>${textOf(values.title)}</b><small class="muted">${textOf(values.employeeName)}</small></span>
+const assignmentRow = (assignment: MaterializedRecord, employees: Records): Markup =>
+  html`<li class="row" data-key="${assignment.id}" tabindex="-1">
+    <span><b>${assignmentTitle(assignment)}</b><small class="muted">${employeeOf(assignment, employees)}</small></span>
   </li>`;
 
 export function learningCenter(
-  { training, knowledge, assignments }: Roster,
+  { employees, training, knowledge, assignments }: Roster,
   canManage: boolean,
   longList: DrawLongList,
 ): Markup {
@@ -161,7 +171,7 @@ export function learningCenter(
     most: MOST_ROWS,
     others: 'lessons',
     look: 'rows',
-    draw: (lesson) => lessonRow(lesson, canManage),
+    draw: (lesson) => lessonRow(lesson, employees, canManage),
   });
   const title = 'Learning & review center';
   const none = 'No organization-specific teaching records yet.';
@@ -169,23 +179,24 @@ export function learningCenter(
     return emptySection('aiLearning', title, none);
   }
   const panels = html`<div class="halves">
-    <div class="panel stack tight" id="aiReviewQueue" tabindex="-1">
+    <div class="stack tight" id="aiReviewQueue" tabindex="-1">
       <h3>Training review queue</h3>
       ${training.length > 0 ? lessons : html`<p class="muted">${none}</p>`}
     </div>
-    <div class="panel stack tight" id="aiAssignments" tabindex="-1">
+    <div class="stack tight" id="aiAssignments" tabindex="-1">
       <div class="spread">
         <h3>Knowledge and assignments</h3>
         <small class="muted number">${knowledge.length} knowledge references · ${assignments.length} assignments</small>
       </div>
-      ${assignments.length > 0 && html`<ul class="rows">${assignments.slice(0, LATEST_ASSIGNMENTS).map(assignmentRow)}</ul>`}
+      ${assignments.length > 0 && html`<ul class="rows">${assignments.slice(0, LATEST_ASSIGNMENTS).map((each) => assignmentRow(each, employees))}</ul>`}
       ${footnote('Employee training is scoped to this organization. VESK may use approved material only after a separately authenticated runtime is enrolled.')}
     </div>
   </div>`;
-  return html`<section class="workforce-section" id="aiLearning" tabindex="-1">
-    ${heading(title, 'Human teaching, approved references, corrections and auditable progress')}
-    ${panels}
-  </section>`;
+  return foldedSection(
+    { id: 'aiLearning', title, waiting: training.filter(isPending).length },
+    html`<p class="muted introduction">Human teaching, approved references, corrections and auditable progress</p>
+      ${panels}`,
+  );
 }
 
 /** Leads to an employee's pending lesson, or else to the queue. */

@@ -4,8 +4,10 @@ import { listOf } from '../../common/fields.js';
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
 import { MANAGER_ROLE } from '../named-employees.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
@@ -27,7 +29,7 @@ export function actionRow(
     isOffered({ page, packs, workspace, roster }),
   ).map(({ marker, label }) => html`<button type="button" ${marker}>${label}</button>`);
   return html`<div class="workforce-section">
-    <p class="lead">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
+    <p class="lead introduction">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
     <div class="toolbar">
       ${
         page.canManage() &&
@@ -89,23 +91,41 @@ function nextStep({ isBlocked, hasPendingLesson, awaitsOwnersGrant }: Standing) 
   return awaitsOwnersGrant ? 'grant' : 'run';
 }
 
-/** The next step is the one prominent button. */
-function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Markup {
+interface CardButton {
+  /** The one prominent button, which stays in view on a phone. */
+  readonly isNext: boolean;
+  readonly markup: Markup;
+}
+
+function cardButtons({ id, values }: MaterializedRecord, standing: Standing): CardButton[] {
   const step = nextStep(standing);
-  const look = (own: typeof step): string => (own === step ? 'primary' : 'quiet');
   const profile = directoryPreset(textOf(values.templateId));
-  return html`<footer>
-    <button type="button" class="quiet" data-ai-edit="${id}">Edit</button>
-    <button type="button" class="${look('train')}" data-ai-action="training" data-ai-employee="${id}">Train</button>
-    <button type="button" class="quiet" data-ai-action="assignment" data-ai-employee="${id}">Assign</button>
-    ${profile && html`<button type="button" class="quiet" data-ai-dossier="${profile.id}">Job training</button>`}
-    ${step === 'grant' && html`<button type="button" class="primary" data-ai-live="node-access" data-ai-employee="${id}">Node permissions</button>`}
-    ${
-      standing.isBlocked
-        ? html`<button type="button" class="${look('review')}" data-ai-go-review="${id}">Review pending training</button>`
-        : html`<button type="button" class="${look('run')}" data-ai-live="ask-employee" data-ai-employee="${id}">Run AI role</button>`
-    }
-  </footer>`;
+  const button = (label: string, attributes: Markup, own?: typeof step): CardButton => {
+    const isNext = own === step;
+    const look = isNext ? 'primary' : 'quiet';
+    return {
+      isNext,
+      markup: html`<button type="button" class="${look}" ${attributes}>${label}</button>`,
+    };
+  };
+  return [
+    button('Edit', html`data-ai-edit="${id}"`),
+    button('Train', html`data-ai-action="training" data-ai-employee="${id}"`, 'train'),
+    button('Assign', html`data-ai-action="assignment" data-ai-employee="${id}"`),
+    ...(profile ? [button('Job training', html`data-ai-dossier="${profile.id}"`)] : []),
+    ...(step === 'grant'
+      ? [
+          button(
+            'Node permissions',
+            html`data-ai-live="node-access" data-ai-employee="${id}"`,
+            step,
+          ),
+        ]
+      : []),
+    standing.isBlocked
+      ? button('Review pending training', html`data-ai-go-review="${id}"`, 'review')
+      : button('Run AI role', html`data-ai-live="ask-employee" data-ai-employee="${id}"`, 'run'),
+  ];
 }
 
 export function rosterSection(
@@ -113,6 +133,7 @@ export function rosterSection(
   { employees, training }: Roster,
   role: string,
   node: NodeState | undefined,
+  longList: DrawLongList,
 ): Markup {
   const projects = itemsByType(ops, 'project').filter(({ values }) => values.teamEmployeeIds);
 
@@ -134,24 +155,42 @@ export function rosterSection(
       awaitsOwnersGrant:
         role === 'owner' && node?.hasFailed === false && !isGranted(node.grants, id, 'ai.reason'),
     };
+    const buttons = isOwnerOrAdmin(role) ? cardButtons(employee, standing) : [];
+    const drawn = (areNext: boolean) =>
+      buttons.filter(({ isNext }) => isNext === areNext).map(({ markup }) => markup);
+    const name = html`<span class="symbol" aria-hidden="true">${values.managementRole === MANAGER_ROLE ? '✦' : '◈'}</span>
+      <div>
+        <h3>${nameOf(employee)}</h3>
+        <small class="muted truncate"><b>${textOf(values.role)}</b> · ${textOf(values.department) || 'Organization'}</small>
+      </div>`;
+    const reviewed = `${approvedModules} / ${totalModules} curriculum modules reviewed`;
+    const states = html`<div class="cluster">${badge(textOf(values.status) || 'configured')}${nodeLine(node, id, isOwnerOrAdmin(role))}</div>`;
+    const remark = block
+      ? html`<small role="status">${textOf(block.message)}</small>`
+      : hasOnlyCharter &&
+        html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`;
+    if (isPhone()) {
+      return html`<article class="card employee" data-key="${id}" tabindex="-1">
+        <header>${name}${drawn(true)}</header>
+        <details>
+          <summary>${reviewed}<span class="visually-hidden">, more on ${nameOf(employee)}</span></summary>
+          <div class="stack tight">
+            ${states} ${remark} ${projectsLine(projects, id)}
+            ${buttons.length > 0 && html`<footer class="cluster">${drawn(false)}</footer>`}
+          </div>
+        </details>
+      </article>`;
+    }
     return html`<article class="card employee" data-key="${id}" tabindex="-1">
       <header>
-        <span class="symbol" aria-hidden="true">${values.managementRole === MANAGER_ROLE ? '✦' : '◈'}</span>
-        <div>
-          <h3>${nameOf(employee)}</h3>
-          <small class="muted"><b>${textOf(values.role)}</b> · ${textOf(values.department) || 'Organization'}</small>
+        ${name}
+        <div class="curriculum">
+          <small class="muted number">${reviewed}</small>
+          <progress max="${totalModules || 1}" value="${approvedModules}" aria-hidden="true"></progress>
         </div>
-        ${badge(textOf(values.status) || 'configured')}
       </header>
-      <div class="curriculum">
-        <small class="muted number">${approvedModules} / ${totalModules} curriculum modules reviewed</small>
-        <progress max="${totalModules || 1}" value="${approvedModules}" aria-hidden="true"></progress>
-      </div>
-      ${nodeLine(node, id, isOwnerOrAdmin(role))}
-      ${block && html`<small role="status">${textOf(block.message)}</small>`}
-      ${!block && hasOnlyCharter && html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`}
-      ${projectsLine(projects, id)}
-      ${isOwnerOrAdmin(role) && cardButtons(employee, standing)}
+      ${states} ${projectsLine(projects, id)}
+      ${(buttons.length > 0 || remark) && html`<footer>${buttons.map(({ markup }) => markup)} ${remark}</footer>`}
     </article>`;
   }
 
@@ -161,6 +200,6 @@ export function rosterSection(
   }
   return html`<section class="workforce-section" id="aiRoster">
     ${heading(title, 'Employee-specific roles, tasks and education stay in this organization')}
-    <div class="grid">${employees.map(card)}</div>
+    ${longList({ key: 'employees', items: employees, most: isPhone() ? 3 : 4, others: 'employees', look: 'grid', draw: card })}
   </section>`;
 }

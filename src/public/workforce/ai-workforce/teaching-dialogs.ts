@@ -21,7 +21,7 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import { isPending, nameOf, withId } from '../workbench/roster.js';
+import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
 import { required } from '../workbench.js';
 import { rolePlan, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
@@ -90,13 +90,12 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
 
 export function reviewTraining(page: WorkforcePage, recordId: string | undefined): void {
   page.requireManager(NOT_ALLOWED);
-  const { id, values } = required(
-    withId(page.roster().training, recordId),
-    'Training record missing',
-  );
+  const { training, employees } = page.roster();
+  const lesson = required(withId(training, recordId), 'Training record missing');
+  const { id, values } = lesson;
   const dialog = page.shell(`Review ${textOf(values.title)}`);
   dialog.show(html`
-    <p class="muted"><b class="ink">${textOf(values.employeeName)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
+    <p class="muted"><b class="ink">${employeeOf(lesson, employees)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${textOf(values.content)}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${looksLikeCredential(textOf(values.content)) && warning(CREDENTIAL_WARNING)}
@@ -113,7 +112,9 @@ export function reviewTraining(page: WorkforcePage, recordId: string | undefined
     });
     // On with the queue while it holds something; then to the employee, whose card has the next step.
     const isDone = !page.roster().training.some(isPending);
-    page.conclude(dialog, false, [isDone ? shownAs(textOf(values.employeeId)) : REVIEW_QUEUE]);
+    const employeeId = textOf(values.employeeId);
+    if (isDone) page.uncover(employeeId);
+    page.conclude(dialog, false, [isDone ? shownAs(employeeId) : REVIEW_QUEUE]);
   }
   dialog.onPress('reject', () => decide(false));
   dialog.onPress('approve', () => decide(true));

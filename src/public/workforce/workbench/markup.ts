@@ -5,12 +5,43 @@ import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 
 export type Choice = readonly [value: string, label: string];
 
-export const heading = (title: string, subtitle: string): Markup =>
-  html`<div class="section-heading"><h2>${title}</h2><p class="muted">${subtitle}</p></div>`;
+const waitingBadge = (waiting: number): Markup | false =>
+  waiting > 0 && html`<span class="badge number" data-tone="caution">${waiting} waiting</span>`;
+
+export const heading = (title: string, subtitle: string, waiting = 0): Markup =>
+  html`<div class="section-heading">
+    <div class="spread"><h2>${title}</h2>${waitingBadge(waiting)}</div>
+    <p class="muted introduction">${subtitle}</p>
+  </div>`;
+
+interface FoldedSection {
+  readonly id: string;
+  readonly title: string;
+  readonly waiting: number;
+  readonly look?: string;
+}
 
 /** A section with nothing in it yet. */
 export const emptySection = (id: string, title: string, sentence: string): Markup =>
-  html`<section class="workforce-section" id="${id}" tabindex="-1">${heading(title, sentence)}</section>`;
+  html`<section class="workforce-section" id="${id}" tabindex="-1">
+    <div class="section-heading"><h2>${title}</h2><p class="muted">${sentence}</p></div>
+  </section>`;
+
+/**
+ * A section behind its heading and the count of what waits in it, so that what follows stays near. It
+ * has no `tabindex`: with one of -1, a browser passes over the heading too.
+ */
+export const foldedSection = (
+  { id, title, waiting, look = '' }: FoldedSection,
+  content: MarkupValue,
+): Markup =>
+  html`<details class="fold workforce-fold ${look}" id="${id}">
+    <summary>
+      <h2>${title}</h2>
+      ${waitingBadge(waiting)}
+    </summary>
+    <div class="stack tight">${content}</div>
+  </details>`;
 
 export const figure = (label: string, value: number | string, note: string): Markup =>
   html`<div class="figure"><span>${label}</span><b>${value}</b><small class="muted">${note}</small></div>`;

@@ -6,7 +6,15 @@ import { textOf } from '../../common/text.js';
 import { type Answer, standingIn } from '../../log/authorship.js';
 import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { findVESK, isApprovedSource, isApprovedWork, isGenuineWork } from '../vouched.js';
+import { type Credit, creditOf } from '../credit.js';
+import {
+  delegatesReviews,
+  findVESK,
+  isApprovedSource,
+  isApprovedWork,
+  isGenuineWork,
+} from '../vouched.js';
+import { orderedWork } from '../work-text.js';
 
 export type Records = readonly MaterializedRecord[];
 
@@ -19,10 +27,13 @@ export interface Worklog extends MaterializedRecord {
 export interface Roster {
   readonly employees: Records;
   readonly manager: MaterializedRecord | undefined;
+  /** Whether the manager assigns the training reviews to teams. */
+  readonly isDelegating: Answer;
   readonly knowledge: Records;
   readonly assignments: Records;
   readonly logs: readonly Worklog[];
   readonly training: Records;
+  readonly creditOf: (log: MaterializedRecord) => Credit;
 }
 
 /** Stands for an approval until the node has said who gave it. */
@@ -56,6 +67,7 @@ export function workforceRecords(workspace: typeof NOWHERE | null | undefined): 
   return {
     employees: records('ai-employee'),
     manager: findVESK(workspace),
+    isDelegating: delegatesReviews({ ops, standing }),
     knowledge: sources('ai-knowledge'),
     assignments: records('ai-assignment'),
     logs: records('ai-worklog').map((log) =>
@@ -64,6 +76,7 @@ export function workforceRecords(workspace: typeof NOWHERE | null | undefined): 
       ),
     ),
     training: sources('ai-training'),
+    creditOf: (log) => creditOf({ ops, standing }, log),
   };
 }
 
@@ -75,9 +88,20 @@ export const withId = <Item extends MaterializedRecord>(
 export const nameOf = (employee: MaterializedRecord | undefined): string =>
   textOf(employee?.values.name);
 
-/** Empty for a worklog that answers a question. */
-export const assignmentTitleOf = ({ values }: MaterializedRecord, assignments: Records): string =>
-  textOf(withId(assignments, values.assignmentId)?.values.title);
+/**
+ * The employee whom a lesson or an assignment is for. The records also hold a name of their own, which
+ * any editor can write.
+ */
+export function employeeOf({ values }: MaterializedRecord, employees: Records): string {
+  const employee = withId(employees, values.employeeId);
+  return employee ? nameOf(employee) : 'Former employee';
+}
+
+/** An assignment as a list names it. The manager's own orders begin with the same long sentence. */
+export function assignmentTitle({ values }: MaterializedRecord): string {
+  const { subject, isReview } = orderedWork(textOf(values.title));
+  return isReview ? `Review: ${subject}` : subject;
+}
 
 export const isPending = ({ values }: MaterializedRecord): boolean =>
   values.reviewState === 'pending';

@@ -113,6 +113,7 @@ test('a dialog writes only into the organization for which it was opened', async
     ['+ Custom AI role', 'Save employee'],
     ['Review receipt', 'Approve & teach organization VESK'],
   ] as const) {
+    if (opener === 'Review') await page.getByText('Learning & review center').click();
     await press(opener);
     for (const field of await dialog.getByRole('textbox').all()) await field.fill(LESSON);
     await switchTo('Choir');
@@ -155,6 +156,7 @@ test('markup in records stays text, and editors and viewers get no administrator
     ],
   );
   const { page, dialog, press, choose, openWindow } = workforce;
+  await page.getByText('Learning & review center').click();
   for (const opener of [
     'Review',
     'Review receipt',

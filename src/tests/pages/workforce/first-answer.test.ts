@@ -88,6 +88,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await press('Autonomous AI workforce');
   await dialog.getByText('There is no assignment to run yet.').waitFor();
   await choose('Close');
+  await card.getByText('curriculum modules reviewed').click();
   await card.getByRole('button', { name: 'Assign' }).click();
   await dialog.getByLabel('Assignment').fill('Rinsing guide');
   await dialog.getByLabel('Deliverables').fill(QUESTION);
@@ -97,6 +98,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await choose('Authorize autonomous execution');
   await dialog.locator('li:focus').getByText('Mara · Rinsing guide').waitFor();
   await choose('Close');
+  await page.locator('#aiExperience > summary').click();
   await page.getByRole('button', { name: 'Review outcome' }).waitFor();
   assert.equal(await page.locator('.receipt').count(), 2);
   assert.equal(await page.getByText('result verified and saved').count(), 0);

@@ -17,6 +17,7 @@ async function openWindow(t: TestContext, address: string, token: string) {
   });
   await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await page.locator('[data-page="workforce"]').first().dispatchEvent('click');
+  await page.getByText('VESK · learn from verified work').click();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   return {
     page,

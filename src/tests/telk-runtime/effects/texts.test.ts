@@ -7,6 +7,7 @@ import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
 import { generateVESKWorkCoaching } from '../../../node-runtime/telk-runtime/effects/verified-work-coach.js';
 import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
+import { readWork } from '../../../public/workforce/work-text.js';
 import { MEETING, refusalOf, SOURCE } from '../../support/checked-work.js';
 import { contextOf } from './context.js';
 
@@ -159,4 +160,27 @@ test('a source that is changed, unsafe or too large gives no draft', () => {
   ] as const) {
     assert.throws(() => draft(content, changed), { status, message });
   }
+});
+
+test('lists show of both texts the record and what it lacks, and nothing that only proves them', () => {
+  const fields = { title: 'Paint the boathouse', status: 'open', description: 'Two coats.' };
+  assert.deepEqual(readWork(coach(contextOf('task', fields), 'project-manager').response), {
+    title: 'Paint the boathouse',
+    findings: [
+      'Needs review: Accountable owner · Due date',
+      'In place: Concrete deliverable · Progress state',
+      '• Name the responsible human owner.',
+      '• Add a realistic deadline or a scheduled review checkpoint.',
+    ].join('\n'),
+    isComposed: true,
+  });
+
+  const heading = '## Human decisions / unresolved evidence';
+  const { title, findings } = readWork(draft(`${SOURCE}\n${heading}\nSell the boats.`).draftText);
+  assert.equal(title, 'Boat care');
+  assert.match(findings, /^• Confirm /);
+  assert.doesNotMatch(findings, /Sell the boats|[\da-f]{8}-/);
+
+  const answer = 'The boats are rinsed.\n\nChecklist:\n- oars';
+  assert.deepEqual(readWork(answer), { title: '', findings: answer, isComposed: false });
 });
