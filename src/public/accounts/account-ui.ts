@@ -7,7 +7,7 @@ import { isKeyText } from '../common/identifiers.js';
 import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
-import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
@@ -35,7 +35,7 @@ interface AccountOptions {
   readonly onOrganizations: (organizations: readonly OrganizationView[]) => void;
   readonly workspace: () => LocalWorkspace | null;
   /** Shows a short message for a moment. */
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }
 
 /** A refusal that stands is not asked about again at every synchronization. */
@@ -126,7 +126,7 @@ export function setupAccounts({
   /** Says what went wrong where it can be seen: the panel's line is hidden once somebody is in. */
   function report(message: string): void {
     panel.say(message);
-    if (session.user) notify(message);
+    if (session.user) notify(message, 'failure');
   }
 
   /** Runs an action for a signed-in person; anybody else gets the sign-in panel. */

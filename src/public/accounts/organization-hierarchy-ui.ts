@@ -70,9 +70,9 @@ export function makeOrganizationHierarchyUI({
   let drawings = 0;
 
   /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
-  function say(id: string, message: string, isError = false): void {
+  function say(id: string, message: string, outcome?: 'failure'): void {
     const line = dialog.element.querySelector('footer [role="status"]');
-    if (line && openId === id) lineWriter(line)(message, isError);
+    if (line && openId === id) lineWriter(line)(message, outcome);
   }
 
   function fill(content: Markup): void {
@@ -184,7 +184,7 @@ export function makeOrganizationHierarchyUI({
       const report = await step();
       if (report) say(id, report);
     } catch (error) {
-      say(id, messageOf(error) || 'Hierarchy action denied', true);
+      say(id, messageOf(error) || 'Hierarchy action denied', 'failure');
     }
   }
 

@@ -10,6 +10,7 @@ import {
   type PageDialog,
 } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
+import type { Say } from '../ui/page.js';
 
 /** The messaging service's own address for drafts. */
 const CLICK_TO_CHAT = 'https://wa.me';
@@ -67,7 +68,7 @@ export function setupWhatsAppComposer({
   notify,
 }: {
   readonly workspace: () => { readonly name: string } | null;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }): void {
   let dialog: PageDialog | undefined;
 

@@ -25,13 +25,13 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
   async function saveWork(type: string, id: string): Promise<void> {
     const workspace = page.workspace();
     if (!workspace || !page.account().user) {
-      page.toast('Organization sign-in required');
+      page.toast('Organization sign-in required', 'failure');
       return;
     }
     if (!CONTROLLED_TYPES.has(type) && type !== 'ai-worklog') return;
     const record = getRecord(workspace.ops, type as EntityType, id);
     if (!record) {
-      page.toast('Save failed: work item no longer exists');
+      page.toast('Save failed: work item no longer exists', 'failure');
       return;
     }
     const isSameMember = rememberMember(page);
@@ -45,7 +45,7 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
 
   function uploadLogo(): void {
     if (isOwnerOrAdmin(page.role())) page.account().uploadOrganizationLogo();
-    else page.toast('An organization owner or administrator must upload its logo');
+    else page.toast('An organization owner or administrator must upload its logo', 'failure');
   }
 
   const homeActions: ReadonlyMap<string, () => unknown> = new Map<string, () => unknown>([
@@ -112,6 +112,6 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
   }
 
   document.addEventListener('click', (event) => {
-    route(event).catch((error: unknown) => page.toast(messageOf(error)));
+    route(event).catch((error: unknown) => page.toast(messageOf(error), 'failure'));
   });
 }

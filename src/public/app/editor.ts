@@ -77,10 +77,14 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   /** What the member changed, or null when something has to be put right first. */
   function changesOf({ id, shown }: Editing, values: ItemValues): ItemValues | null {
     const { title = '', body = '' } = values;
-    if (!isSoundPurchase(values)) page.toast('Enter a valid nonnegative quantity and cost.');
-    else if (title === '') page.toast('A title is required.');
+    if (!isSoundPurchase(values))
+      page.toast('Enter a valid nonnegative quantity and cost.', 'failure');
+    else if (title === '') page.toast('A title is required.', 'failure');
     else if (looksConfidential(`${title} ${body}`)) {
-      page.toast('Sensitive details belong in 🔒 Protected Records, not the shared workspace');
+      page.toast(
+        'Sensitive details belong in 🔒 Protected Records, not the shared workspace',
+        'failure',
+      );
     } else if (id === null) return values;
     else {
       return Object.fromEntries(
@@ -93,7 +97,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   /** Whether the account still belongs to the organization that the editor was opened in. */
   function mayWrite({ workspace }: Editing): boolean {
     const belongs = page.account().organizations.some(({ id }) => id === workspace.id);
-    if (!belongs) page.toast('Organization sign-in required');
+    if (!belongs) page.toast('Organization sign-in required', 'failure');
     return belongs;
   }
 
@@ -135,13 +139,13 @@ export function createEditor(page: Page, modules: PageModules): Editor {
 
   async function printEditorDraft(): Promise<void> {
     if (!editing || !page.workspace() || !page.account().user) {
-      page.toast('Sign in to your organization to print');
+      page.toast('Sign in to your organization to print', 'failure');
       return;
     }
     const values = form.readTyped();
     const title = values.title?.trim() ?? '';
     if (title === '') {
-      page.toast('Enter a document title before printing');
+      page.toast('Enter a document title before printing', 'failure');
       return;
     }
     const { type, isAtHome } = editing;
@@ -158,7 +162,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   }
   byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
-    printEditorDraft().catch((error: unknown) => page.toast(messageOf(error)));
+    printEditorDraft().catch((error: unknown) => page.toast(messageOf(error), 'failure'));
   });
   // A record must not stay in the document for whoever signs in next.
   whenClosed(dialog, () => form.fill('', {}));

@@ -28,7 +28,7 @@ export function wireFixedControls(page: Page, modules: PageModules): void {
     if (modules.assistant) return;
     whileDisabled(assistantButton, () => modules.load('assistant')).then(
       () => assistantButton.click(),
-      (error: unknown) => page.toast(messageOf(error)),
+      (error: unknown) => page.toast(messageOf(error), 'failure'),
     );
   });
   setupWhatsAppComposer({ workspace: page.workspace, notify: page.toast });

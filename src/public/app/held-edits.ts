@@ -65,7 +65,7 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
   /** Whether the member would decide on what they have seen, and on nothing else; says why not. */
   function isStillReviewed({ edits, isSameMember }: Review): boolean {
     if (!isSameMember()) {
-      page.toast('Your identity or organization changed. Review cancelled');
+      page.toast('Your identity or organization changed. Review cancelled', 'failure');
       return false;
     }
     const seen = new Set(edits.map(({ opId }) => opId));
@@ -77,6 +77,7 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
       held.length === 0
         ? 'These changes were sent or reviewed already'
         : 'More changes were held back meanwhile. Review them as well',
+      'failure',
     );
     return false;
   }
@@ -110,7 +111,10 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
   return function reviewHeldKeyRotationEdits() {
     const held = heldHere();
     if (!held) {
-      page.toast('Sign in as the original authorized member to review held offline changes');
+      page.toast(
+        'Sign in as the original authorized member to review held offline changes',
+        'failure',
+      );
       return;
     }
     const { edits } = held;

@@ -109,11 +109,11 @@ export function createInvitations(page: Page): void {
     const account = page.account();
     const workspace = page.workspace();
     if (!workspace || !account.user) {
-      page.toast('Sign in before inviting another person');
+      page.toast('Sign in before inviting another person', 'failure');
       return false;
     }
     if (!isOwnerOrAdmin(page.role())) {
-      page.toast('Only organization administrators can invite members');
+      page.toast('Only organization administrators can invite members', 'failure');
       return false;
     }
     const isSameMember = rememberMember(page);
@@ -129,7 +129,7 @@ export function createInvitations(page: Page): void {
       empty();
       return false;
     } catch (error) {
-      page.toast(messageOf(error));
+      page.toast(messageOf(error), 'failure');
       return false;
     }
   }
@@ -144,11 +144,11 @@ export function createInvitations(page: Page): void {
     const account = page.account();
     const workspace = page.workspace();
     if (!workspace || !account.user) {
-      sayOfEmail('Sign in to the organization before inviting a member', true);
+      sayOfEmail('Sign in to the organization before inviting a member', 'failure');
       return;
     }
     if (!isOwnerOrAdmin(page.role())) {
-      sayOfEmail('Owner/admin authorization required', true);
+      sayOfEmail('Owner/admin authorization required', 'failure');
       return;
     }
     sayOfEmail('Creating recipient-bound invitation...');
@@ -167,14 +167,14 @@ export function createInvitations(page: Page): void {
       );
       location.assign(mailDraft(invitation));
     } catch (error) {
-      if (isSameMember()) sayOfEmail(messageOf(error), true);
+      if (isSameMember()) sayOfEmail(messageOf(error), 'failure');
     }
   }
 
   async function copyInvite(box: HTMLTextAreaElement, copied: string): Promise<void> {
     if (box.value === '') return;
-    const isCopied = await copyTextOf(box);
-    page.toast(isCopied ? copied : 'Copy the selected invitation manually');
+    if (await copyTextOf(box)) page.toast(copied);
+    else page.toast('Copy the selected invitation manually', 'failure');
   }
 
   whenClosed(dialog, empty);

@@ -12,6 +12,7 @@ let restart: Promise<never> | undefined;
 function say(text: string): void {
   const line = document.getElementById('statusLine');
   if (!line) return;
+  line.dataset.icon = 'error';
   line.textContent = text;
   // A browser that knows no popovers shows the line anyway.
   if ('showPopover' in line) line.showPopover();

@@ -1,10 +1,11 @@
 // The line that tells for a moment what has just happened.
 
 import { byId } from '../ui/elements.js';
+import type { Say } from '../ui/page.js';
 
 const SHOWN_FOR_MS = 2400;
 
-export function createStatusLine(): (message: string) => void {
+export function createStatusLine(): Say {
   const line = byId('statusLine', HTMLParagraphElement);
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
@@ -32,9 +33,11 @@ export function createStatusLine(): (message: string) => void {
     true,
   );
 
-  return (message) => {
+  return (message, outcome) => {
     clearTimeout(clearing);
     place();
+    if (outcome === 'failure') line.dataset.icon = 'error';
+    else delete line.dataset.icon;
     line.textContent = message;
     clearing = setTimeout(hide, SHOWN_FOR_MS);
   };

@@ -62,11 +62,11 @@ export function createTemplateActions(
 
   function openScoutsDraft(resource: ScoutsResource): void {
     if (!isWriter(page.role())) {
-      page.toast('A registered Scouts editor is required to create drafts');
+      page.toast('A registered Scouts editor is required to create drafts', 'failure');
       return;
     }
     if (!isWorksheet(resource)) {
-      page.toast('Use the official source for this prescribed or protected form');
+      page.toast('Use the official source for this prescribed or protected form', 'failure');
       return;
     }
     const draft = {
@@ -108,7 +108,7 @@ export function createTemplateActions(
       await navigator.clipboard.writeText(text);
       page.toast('Template copied');
     } catch {
-      page.toast('Clipboard unavailable; create the template and copy its text.');
+      page.toast('Clipboard unavailable; create the template and copy its text.', 'failure');
     }
   }
 
@@ -125,27 +125,27 @@ export function createTemplateActions(
       });
       page.toast('Spreadsheet exported as CSV');
     } else if (template.kind === 'document' || isWorksheet(template)) await copy(template.body);
-    else page.toast('Restricted or official forms may only be opened from their source');
+    else page.toast('Restricted or official forms may only be opened from their source', 'failure');
   }
 
   function printTemplate(id: string): void {
     if (!page.workspace() || !page.account().user) {
-      page.toast('Organization sign-in required');
+      page.toast('Organization sign-in required', 'failure');
       return;
     }
     const template = find(id);
     if (!template) {
-      page.toast('Template not found in this organization');
+      page.toast('Template not found in this organization', 'failure');
       return;
     }
     const isScouts = template.kind === 'scouts';
     if (isScouts && template.mode !== 'draft') {
-      page.toast('Open this prescribed or protected form at its official source');
+      page.toast('Open this prescribed or protected form at its official source', 'failure');
       return;
     }
     const content = template.kind === 'sheet' ? csvOf(template) : template.body;
     if (!content) {
-      page.toast('This template cannot be printed directly');
+      page.toast('This template cannot be printed directly', 'failure');
       return;
     }
     previewText(page, {

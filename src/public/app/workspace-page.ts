@@ -50,7 +50,7 @@ export function createWorkspacePage(
       void sync.syncNow();
       if (roleIn(account, workspace) !== 'viewer') return saved;
       return saved.then((isSaved) => {
-        if (isSaved) toast(VIEWERS_EDIT);
+        if (isSaved) toast(VIEWERS_EDIT, 'failure');
         return false;
       });
     },

@@ -47,6 +47,7 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     if (isProtected()) {
       notify(
         'Protected documents must be entered in Protected Records with explicitly authorized recipients, not the shared file library.',
+        'failure',
       );
       options.setPage('protected');
       return;

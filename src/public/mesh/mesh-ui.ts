@@ -5,9 +5,9 @@ import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
-import { attempt, CLOSE_BUTTON, createDialog, type PageDialog, type Say } from '../ui/dialogs.js';
+import { attempt, CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
-import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
 import { activationBox, listingContent } from './mesh-ui/content.js';
@@ -159,7 +159,7 @@ export function makeMeshUI(options: MeshUIOptions) {
       button,
       say,
       () => action(visit),
-      (message, isFailure) => notify(prefix + message, isFailure),
+      (message, outcome) => notify(prefix + message, outcome),
     );
   }
 
@@ -182,7 +182,8 @@ export function makeMeshUI(options: MeshUIOptions) {
   }
 
   async function open(): Promise<void> {
-    if (!isOwnerOrAdmin(getRole())) return notify('Organization administrator permission required');
+    if (!isOwnerOrAdmin(getRole()))
+      return notify('Organization administrator permission required', 'failure');
     const organizationId = workspace()?.id;
     if (!organizationId) return;
     dialog ??= makeDialog();

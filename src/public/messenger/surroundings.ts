@@ -1,11 +1,10 @@
-import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
 
 /** What chats and meetings get from the page around them. */
 export interface Surroundings {
   readonly workspace: () => LocalWorkspace | null;
   readonly account: () => AccountApi;
-  /** Shows a short message. */
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   /** Asks for the page to be drawn again. */
   readonly onUpdated: () => void;
 }

@@ -11,6 +11,7 @@ import { channelAddress } from '../workspace/live-channel.js';
 import type { Member } from './members.js';
 import { currentOwner, type Owner, type Surroundings } from './surroundings.js';
 import { blackPicture, captureLocal, stopTracks } from './wovent-meetings/capture.js';
+import { createHeaderMark } from './wovent-meetings/header-mark.js';
 import { PANEL, ROOM_FIELD, renderPanel } from './wovent-meetings/panel.js';
 import { enterRoom, type Room, roomTitle } from './wovent-meetings/room.js';
 import { createStage } from './wovent-meetings/stage.js';
@@ -26,6 +27,7 @@ interface Meeting {
   local: MediaStream | null;
   /** What is sent in place of the camera. */
   presented: MediaStream | null;
+  isScreenShared: boolean;
   /** How often the browser was asked for the screen; only the last answer counts. */
   screenRequests: number;
   room: Room | null;
@@ -58,15 +60,31 @@ async function networkConfiguration(orgId: string, token: string) {
   };
 }
 
+/** The button that led here may be gone, or on another page; the keyboard goes on from the title. */
+function showPanel(): void {
+  const panel = document.getElementById(PANEL);
+  panel?.scrollIntoView({ block: 'nearest' });
+  panel?.querySelector('h2')?.focus({ preventScroll: true });
+}
+
 export function createWoventMeetings(options: Surroundings) {
   const { account, notify, onUpdated } = options;
   const stage = createStage();
+  const markInHeader = createHeaderMark();
   let current: Meeting | null = null;
   let status = IDLE;
   let members: readonly Pick<Member, 'id' | 'displayName'>[] = [];
 
-  const attachLocal = (): void =>
+  /** Whether the member's own microphone or camera is on. */
+  const isOn = (kind: string): boolean =>
+    current?.local?.getTracks().some((track) => track.kind === kind && track.enabled) ?? false;
+
+  function attachLocal(): void {
     stage.showLocal(current?.local ?? null, account().user?.displayName ?? '');
+    markInHeader(
+      current && { sound: isOn('audio'), picture: isOn('video'), screen: current.isScreenShared },
+    );
+  }
 
   const mountRemote = (): void =>
     stage.showRemote(
@@ -116,7 +134,9 @@ export function createWoventMeetings(options: Surroundings) {
         'No TURN configured: Internet calls across restrictive networks may not connect',
       );
     // Together, because the page shows one notice at a time.
-    if (notices.length > 0) notify(notices.join('. '));
+    if (notices.length > 0) {
+      notify(notices.join('. '), isViewOnly ? 'failure' : undefined);
+    }
     const address = channelAddress('/api/meetings/signal');
     if (!address) throw new Error('Unencrypted remote meeting signaling denied');
     meeting.room = enterRoom({
@@ -153,6 +173,7 @@ export function createWoventMeetings(options: Surroundings) {
       isCurrent: rememberMember(options),
       local: null,
       presented: null,
+      isScreenShared: false,
       screenRequests: 0,
       room: null,
       isMuted: false,
@@ -160,7 +181,7 @@ export function createWoventMeetings(options: Surroundings) {
     };
     current = meeting;
     update('Checking microphone, camera and meeting connectivity…');
-    document.getElementById(PANEL)?.scrollIntoView({ block: 'start' });
+    showPanel();
     try {
       await connect(meeting, token);
     } catch (error) {
@@ -205,11 +226,14 @@ export function createWoventMeetings(options: Surroundings) {
     const isPresenting = (): boolean => meeting === current && meeting.presented === screen;
     track.addEventListener('ended', () => {
       if (!isPresenting()) return;
+      meeting.isScreenShared = false;
       void present(meeting, meeting.local?.getVideoTracks().length ? null : blackPicture());
       update('Screen sharing stopped');
     });
     await present(meeting, screen);
-    if (isPresenting()) update(`Presenting screen · ${roomTitle(meeting.roomId)}`);
+    if (!isPresenting()) return;
+    meeting.isScreenShared = true;
+    update(`Presenting screen · ${roomTitle(meeting.roomId)}`);
   }
 
   async function press(action: string | undefined): Promise<void> {
@@ -219,7 +243,10 @@ export function createWoventMeetings(options: Surroundings) {
     else if (action === 'microphone') toggle('audio');
     else if (action === 'camera') toggle('video');
     else if (action === 'screen') await shareScreen();
-    else if (action === 'leave') leave();
+    else if (action === 'leave') {
+      leave();
+      showPanel();
+    } else if (action === 'show') showPanel();
     else if (action === 'copy' && current) {
       await navigator.clipboard.writeText(current.roomId);
       notify('Meeting ID copied; share only with authorized members');
@@ -241,7 +268,9 @@ export function createWoventMeetings(options: Surroundings) {
       const control =
         target instanceof Element && target.closest<HTMLElement>('[data-meeting-action]');
       if (!control) return false;
-      press(control.dataset.meetingAction).catch((error: unknown) => notify(messageOf(error)));
+      press(control.dataset.meetingAction).catch((error: unknown) =>
+        notify(messageOf(error), 'failure'),
+      );
       return true;
     },
     /** Takes the organization's members, by whose names the tiles are labelled. */

@@ -18,16 +18,21 @@ import {
   conversationOf,
   conversationsOf,
   othersIn,
+  unreachable,
 } from './wovent-messenger/conversations.js';
 import { renewIdentity } from './wovent-messenger/enrolment.js';
 import { invitationTo } from './wovent-messenger/invitation.js';
 import { deliver, enqueue, sealDraft } from './wovent-messenger/outbox.js';
+import type { Session } from './wovent-messenger/session.js';
 import { deviceName, renderDevices, renderStatus } from './wovent-messenger/status-view.js';
 
 useStyles('./wovent-messenger.css', import.meta.url);
 
 const CONTROLS = '[data-messenger-action], [data-messenger-thread], [data-messenger-join-room]';
 const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
+
+/** There a meeting and the chat cannot stand beside each other. */
+const NARROW = matchMedia('(width < 800px)');
 
 const composeField = () => document.querySelector<HTMLTextAreaElement>(COMPOSE_FIELD);
 const isComposeField = (target: unknown): target is HTMLTextAreaElement =>
@@ -48,12 +53,16 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   let namedMembers: readonly Member[] = [];
   let selected: Conversation | null = null;
   let draft = '';
+  let failure: string | null = null;
   let isSending = false;
 
-  const report = (error: unknown): void => notify(messageOf(error));
+  const report = (error: unknown): void => notify(messageOf(error), 'failure');
 
   function select(conversation: Conversation): void {
-    if (conversation.id !== selected?.id) draft = '';
+    if (conversation.id !== selected?.id) {
+      draft = '';
+      failure = null;
+    }
     selected = conversation;
     onUpdated();
     composeField()?.closest('section')?.scrollIntoView({ block: 'nearest' });
@@ -66,8 +75,25 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     if (ticked.length === 0) throw new Error('Select at least one organization member');
     const session = await connection.session();
     for (const box of ticked) box.checked = false;
+    ticked[0]?.closest('details')?.removeAttribute('open');
     const userIds = [...ticked.map(({ value }) => value), session.userId];
     select(conversationOf(conversationsOf(session, selected), userIds));
+  }
+
+  /** Seals a text; what keeps it from its recipients stays at the field. */
+  async function seal(session: Session, conversation: Conversation, text: string) {
+    const { id: conversationId } = conversation;
+    const recipientUserIds = othersIn(conversation, session);
+    try {
+      const message = await sealDraft(session, { conversationId, recipientUserIds, text });
+      failure = null;
+      return message;
+    } catch (error) {
+      const reason = unreachable(session, conversation);
+      if (selected?.id === conversationId) failure = reason === '' ? messageOf(error) : '';
+      onUpdated();
+      throw reason === '' ? error : new Error(reason);
+    }
   }
 
   /** Completes when the message is safe in the outbox; its delivery goes on by itself. */
@@ -75,12 +101,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     const conversation = selected;
     const session = await connection.session();
     if (!conversation || !session.isCurrent()) throw new Error('Choose a chat before sending');
-    const recipientUserIds = othersIn(conversation, session);
-    const message = await sealDraft(session, {
-      conversationId: conversation.id,
-      recipientUserIds,
-      text,
-    });
+    const message = await seal(session, conversation, text);
     if (!session.isCurrent() || selected?.id !== conversation.id) {
       throw new Error('Organization or conversation changed before encryption completed');
     }
@@ -150,22 +171,27 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     }
     const { session, isConnected, lastError } = connection.state();
     const devices = session ? [{ key: 'devices', markup: renderDevices(session) }] : [];
+    const isInMeeting = meetings.roomId !== '';
+    const isFolded = isInMeeting && NARROW.matches;
     const chat = {
       key: 'chat',
-      markup: renderChat({ session, selected, draft, isInMeeting: meetings.roomId !== '' }),
+      markup: renderChat({ session, selected, draft, failure, isInMeeting, isFolded }),
     };
     return [
       { key: 'status', markup: renderStatus(session, isConnected && mayReachNode(), lastError) },
       // Nothing else works until one of them is revoked.
-      ...(session?.enrolment === 'too-many-devices' ? [...devices, chat] : [chat, ...devices]),
-      { key: 'agenda', markup: renderAgenda(active) },
+      ...(session?.enrolment === 'too-many-devices' ? devices : []),
+      chat,
+      { key: 'agenda', markup: renderAgenda(active, isFolded) },
       { key: 'meeting', markup: meetings.render() },
+      ...(session?.enrolment === 'too-many-devices' ? [] : devices),
     ];
   }
 
   function reset(): void {
     selected = null;
     draft = '';
+    failure = null;
     void connection.resume();
   }
 
@@ -174,6 +200,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     event.preventDefault();
     sendDraft().catch(report);
   });
+  NARROW.addEventListener('change', () => onUpdated());
   void connection.resume();
 
   return {

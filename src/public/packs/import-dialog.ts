@@ -34,7 +34,7 @@ export async function openPackImport<Plan extends { readonly changes: readonly P
   { isItsOrganization, build, summary, texts }: PackImport<Plan>,
 ): Promise<void> {
   const isAllowed = (): boolean => page.canManage() && isItsOrganization(page);
-  if (!isAllowed()) return page.notify(texts.notAllowed);
+  if (!isAllowed()) return page.notify(texts.notAllowed, 'failure');
   const dialog = page.shell(texts.title);
   const isStillAllowed = (): boolean => dialog.isAtHome() && isAllowed();
 

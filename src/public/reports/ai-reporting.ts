@@ -123,7 +123,7 @@ export function makeAIReporting(options: ReportingOptions) {
     try {
       await store(mode, scheduled);
     } catch (error) {
-      notify(`Reporting: ${messageOf(error)}`);
+      notify(`Reporting: ${messageOf(error)}`, 'failure');
     } finally {
       isGenerating = false;
     }
@@ -131,9 +131,9 @@ export function makeAIReporting(options: ReportingOptions) {
 
   async function listen(id: string): Promise<void> {
     const member = currentMember(options);
-    if (!member) notify('Sign in to listen');
+    if (!member) notify('Sign in to listen', 'failure');
     else if (ownReport(id)) await listening.listen(member, id);
-    else notify('Report belongs to another identity or has not synchronized');
+    else notify('Report belongs to another identity or has not synchronized', 'failure');
   }
 
   async function tick(): Promise<void> {
@@ -194,7 +194,7 @@ export function makeAIReporting(options: ReportingOptions) {
         await navigator.clipboard.writeText(textOf(report.values.transcript));
         notify('Report transcript copied');
       } catch {
-        notify('Clipboard permission not available');
+        notify('Clipboard permission not available', 'failure');
       }
     },
   });

@@ -1,6 +1,7 @@
 // The buttons of a page or dialog that is redrawn, served by one listener.
 
 import { messageOf } from '../common/text.js';
+import type { Say } from './page.js';
 
 /** Gets the `data-id` of its button, or of the row around it. */
 export type Action = (id: string, button: HTMLButtonElement) => unknown;
@@ -12,7 +13,7 @@ export type Action = (id: string, button: HTMLButtonElement) => unknown;
 export function onActions(
   root: Document | HTMLElement,
   marker: `data-${string}`,
-  say: (message: string) => void,
+  say: Say,
   actions: Readonly<Record<string, Action>>,
 ): void {
   async function run({ target }: Event): Promise<void> {
@@ -22,6 +23,6 @@ export function onActions(
     await actions[button.getAttribute(marker) ?? '']?.(id, button);
   }
   root.addEventListener('click', (event) => {
-    run(event).catch((error: unknown) => say(messageOf(error)));
+    run(event).catch((error: unknown) => say(messageOf(error), 'failure'));
   });
 }

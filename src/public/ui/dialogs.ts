@@ -3,6 +3,7 @@
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from './buttons.js';
 import { html, type Markup } from './markup.js';
+import type { Say } from './page.js';
 import { elementOf, show, update } from './render.js';
 
 export interface PageDialog {
@@ -70,9 +71,6 @@ export function createDialog(
   };
 }
 
-/** Writes into a message line. A failure takes the line's `error` look. */
-export type Say = (message: string, isFailure?: boolean) => void;
-
 /**
  * Runs a pressed button's action with the button disabled meanwhile. What goes wrong stands in the
  * dialog's own line. With `notify` it also shows as a notice, for whoever has closed the dialog.
@@ -88,8 +86,8 @@ export async function attempt(
     try {
       await action();
     } catch (error) {
-      say(messageOf(error), true);
-      notify?.(messageOf(error), true);
+      say(messageOf(error), 'failure');
+      notify?.(messageOf(error), 'failure');
     }
   });
 }
@@ -112,7 +110,8 @@ function isInView(line: Element): boolean {
 /** An `alert` holds nothing but failures. They are brought into view, however long the form. */
 export const lineWriter =
   (line: Element): Say =>
-  (message, isFailure = line.role === 'alert') => {
+  (message, outcome) => {
+    const isFailure = outcome === 'failure' || line.role === 'alert';
     line.textContent = message;
     line.classList.toggle('error', isFailure);
     if (isFailure && message !== '' && !isInView(line)) line.scrollIntoView({ block: 'nearest' });

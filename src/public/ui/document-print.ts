@@ -10,6 +10,7 @@ import {
 import { paperMarkup } from './document-print/paper.js';
 import { offerDownload } from './downloads.js';
 import { html, type Markup } from './markup.js';
+import type { Say } from './page.js';
 import { elementOf } from './render.js';
 import { useStyles } from './styles.js';
 
@@ -107,15 +108,20 @@ function sheetMarkup(source: NormalizedPrintDocument, url: string | null): Marku
 }
 
 /** Asks the embedded viewer to print; some devices offer none, or one that can't be asked. */
-function printFrame(dialog: HTMLDialogElement): string {
+function printFrame(dialog: HTMLDialogElement, say: Say): void {
   try {
     const viewer = dialog.querySelector('iframe')?.contentWindow;
     if (!viewer) throw new Error('No viewer');
     viewer.focus();
     viewer.print();
-    return "PDF print dialog requested. If none appeared, use the PDF viewer's Print menu or Download original.";
+    say(
+      "PDF print dialog requested. If none appeared, use the PDF viewer's Print menu or Download original.",
+    );
   } catch {
-    return "This device cannot print the embedded PDF directly. Use the viewer's Print control or download the original.";
+    say(
+      "This device cannot print the embedded PDF directly. Use the viewer's Print control or download the original.",
+      'failure',
+    );
   }
 }
 
@@ -138,14 +144,15 @@ export function openPrintPreview(source: PrintDocument): {
   const sheet = sheetContent && elementOf(sheetContent);
   const preview: Preview = { dialog, sheet, url };
 
-  const say = (message: string) => {
+  const say: Say = (message, outcome) => {
     const status = dialog.querySelector('.actions [role="status"]');
     if (!status) return;
     status.textContent = message;
+    status.classList.toggle('error', outcome === 'failure');
     status.scrollIntoView({ block: 'nearest' });
   };
   const print = () => {
-    if (mode === 'pdf') say(printFrame(dialog));
+    if (mode === 'pdf') printFrame(dialog, say);
     else if (mode === 'office') {
       download(checked);
       say('Open the downloaded file in Word or Excel, then choose File > Print.');

@@ -5,6 +5,9 @@ import type { Role } from '../common/roles.js';
 import type { StandingOf } from '../log/authorship.js';
 import type { EntityType, WorkspaceOperation } from '../log/core.js';
 
+/** Tells the member something in a line of text. A failure never looks like a success. */
+export type Say = (message: string, outcome?: 'failure') => void;
+
 /** The signed-in person as the node shows them. */
 export interface UserView {
   readonly id: string;
@@ -116,7 +119,7 @@ export interface Page {
   render(): void;
   setPage(key: string): void;
   /** Shows a short message for a moment. */
-  toast(message: string): void;
+  readonly toast: Say;
   /** Starts a synchronization; it never fails to its caller. */
   syncNow(): Promise<void>;
   /**

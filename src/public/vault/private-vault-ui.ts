@@ -7,7 +7,7 @@ import { messageOf, textOf } from '../common/text.js';
 import { localTime, timeMarkup } from '../ui/device-time.js';
 import { icon } from '../ui/icons.js';
 import { html, type Markup } from '../ui/markup.js';
-import type { AccountApi, LocalWorkspace } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
 import { standingNote } from '../ui/phone.js';
 import { rememberMember } from '../ui/same-member.js';
 import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
@@ -26,7 +26,7 @@ interface PrivateVaultOptions {
   readonly workspace: () => LocalWorkspace | null;
   readonly account: () => AccountApi;
   readonly request: AccountApi['request'];
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   readonly onUpdated: () => void;
 }
 

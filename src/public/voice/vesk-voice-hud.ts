@@ -77,6 +77,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
     if (!toggleHud) {
       return notify(
         'Outdated Wovent VESK desktop bridge. Close this older Wovent window and start the current cumulative Windows build.',
+        'failure',
       );
     }
     try {
@@ -85,7 +86,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
       const isDone = hud.opened ? hud.organizationId === getWorkspace()?.id : hud.closed;
       if (!isDone) throw new Error('VESK rejected the current organization');
     } catch (error) {
-      notify(`VESK desktop listening HUD unavailable: ${messageOf(error)}`);
+      notify(`VESK desktop listening HUD unavailable: ${messageOf(error)}`, 'failure');
     }
   }
 

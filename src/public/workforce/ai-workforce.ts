@@ -86,7 +86,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     }
   }
   document.addEventListener('click', (event) => {
-    dispatch(event).catch((error: unknown) => notify(messageOf(error)));
+    dispatch(event).catch((error: unknown) => notify(messageOf(error), 'failure'));
   });
 
   function render(workspace: LocalWorkspace): readonly Piece[] {

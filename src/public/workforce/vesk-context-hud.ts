@@ -8,7 +8,7 @@ import { cutText, messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
-import type { HttpMethod } from '../ui/page.js';
+import type { HttpMethod, Say } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
 import { useStyles } from '../ui/styles.js';
 import {
@@ -91,7 +91,7 @@ export function mountVESKContextHUD({
   /** The active membership, or null. */
   readonly getContext: () => CoachContext | null;
   readonly request: (path: string, method: HttpMethod, body: unknown) => Promise<unknown>;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }): ContextHUD {
   if (!areFunctions(getContext, request, notify)) {
     throw new Error('VESK context assistant requires signed-in context and request handlers');
@@ -196,7 +196,7 @@ export function mountVESKContextHUD({
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;
     } catch (error) {
-      notify(`VESK review not assigned: ${cutText(messageOf(error), 160)}`);
+      notify(`VESK review not assigned: ${cutText(messageOf(error), 160)}`, 'failure');
     }
   }
 

@@ -14,7 +14,7 @@
 //   await store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
 
 import { isUuidInAnyCase } from '../common/identifiers.js';
-import type { Change, LocalWorkspace, OrganizationView } from '../ui/page.js';
+import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits } from './held-edits.js';
 import {
   applyOrganizationKeyEpoch,
@@ -43,7 +43,7 @@ export interface PageStoreOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
   readonly database: DeviceDatabase;
   /** Shows a short message. */
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   /** Runs the given save soon, once for all calls until then. Without it, every change saves at once. */
   readonly saveLater?: (save: () => void) => void;
   readonly now?: () => number;
@@ -121,7 +121,10 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
   async function saveWithoutDatabase(): Promise<boolean> {
     if (await save()) return true;
-    notify('This device’s storage is full. New changes are kept only while this page stays open.');
+    notify(
+      'This device’s storage is full. New changes are kept only while this page stays open.',
+      'failure',
+    );
     return false;
   }
 

@@ -1,9 +1,9 @@
 // Who belongs to the active organization, with their designations and access.
 
 import { messageOf } from '../../common/text.js';
-import { CLOSE_ACTION, createDialog, lineWriter, onSubmit, type Say } from '../../ui/dialogs.js';
+import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { OrganizationView } from '../../ui/page.js';
+import type { OrganizationView, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { type Member, readMembers } from './answers.js';
 import { renderRemoval, wireRemoval } from './member-removal.js';
@@ -69,7 +69,7 @@ export function createMembers(
         say(`Access updated for ${member.displayName}`);
       } catch (error) {
         choice.value = role;
-        say(messageOf(error), true);
+        say(messageOf(error), 'failure');
       }
     };
     access?.addEventListener('change', () => void changeAccess(access));

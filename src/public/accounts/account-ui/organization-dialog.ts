@@ -2,7 +2,7 @@
 
 import { lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
-import type { OrganizationView } from '../../ui/page.js';
+import type { OrganizationView, Say } from '../../ui/page.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
@@ -21,7 +21,7 @@ export function createOrganizationDialog({
 }: {
   readonly session: Session;
   readonly signOut: () => void;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }): OrganizationDialog {
   const dialog = byId('organizationDialog', HTMLDialogElement);
   const title = byId('organizationDialogTitle', HTMLElement);

@@ -2,7 +2,7 @@
 
 import type { Role } from '../../common/roles.js';
 import type { DocumentControl } from '../../documents/document-control.js';
-import type { AccountApi, Commit, HttpMethod, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
 import { type Draft, newDraft } from './draft.js';
 
@@ -11,7 +11,7 @@ export interface BridgePageOptions {
   account(): AccountApi;
   readonly commit: Commit;
   readonly documentControl: Pick<DocumentControl, 'saveRecord'>;
-  notify(message: string): void;
+  readonly notify: Say;
   /** Draws the page again if it is shown. */
   onUpdated(): void;
 }

@@ -17,19 +17,19 @@ export function previewText(page: Page, document: PreviewedDocument): void {
       organization: page.workspace()?.name,
     });
   } catch (error) {
-    page.toast(messageOf(error));
+    page.toast(messageOf(error), 'failure');
   }
 }
 
 export function printItemRecord(page: Page, type: EntityType, id: string): void {
   const workspace = page.workspace();
   if (!workspace || !page.account().user) {
-    page.toast('Sign in to your organization before printing');
+    page.toast('Sign in to your organization before printing', 'failure');
     return;
   }
   const record = getRecord(workspace.ops, type, id);
   if (!record) {
-    page.toast('Document no longer exists');
+    page.toast('Document no longer exists', 'failure');
     return;
   }
   previewText(page, {

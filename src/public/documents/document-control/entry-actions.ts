@@ -56,7 +56,7 @@ export function createEntryActions(
       // An approval supersedes the revision that was approved before.
       if (lifecycle === 'approved') await register.refresh();
     } catch (error) {
-      notify(messageOf(error));
+      notify(messageOf(error), 'failure');
       const stored = register.find(id);
       if (stored) select.value = lifecycleOf(stored);
     }
@@ -76,7 +76,7 @@ export function createEntryActions(
     if (!entry || !isReviewer()) throw new Error('Owner/admin Document Control review required');
     const corra = findCorra(workspace());
     if (!corra) {
-      notify('Corra document-control employee not yet enrolled for this organization');
+      notify('Corra document-control employee not yet enrolled for this organization', 'failure');
       options.setPage('workforce');
       return;
     }

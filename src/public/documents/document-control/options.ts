@@ -1,5 +1,5 @@
 import type { WorkspaceKey } from '../../log/crypto.js';
-import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import type { ControlledDocumentEntry } from '../document-entry.js';
 
 /** What the page hands document control. */
@@ -8,7 +8,7 @@ export interface DocumentControlOptions {
   account(): AccountApi;
   /** The key that the active workspace has at the moment of the call. */
   getKey(): Promise<WorkspaceKey>;
-  notify(message: string): void;
+  readonly notify: Say;
   readonly commit: Commit;
   setPage(key: string): void;
   /** Told of each stored upload, unless its organization has been left. */

@@ -76,7 +76,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     const reading = readList(asking).catch((error: unknown) => {
       if (!asking.isCurrent()) return;
       failure = messageOf(error);
-      notify(failure);
+      notify(failure, 'failure');
     });
     onUpdated();
     await reading;

@@ -31,17 +31,18 @@ export function createCorraAssignment(options: TemplateLibraryOptions): CorraAss
     if (!corra) {
       notify(
         'Corra is not enrolled in this organization. Add Document Control AI through AI Workforce.',
+        'failure',
       );
       setPage('workforce');
       return false;
     }
     if (!isOwnerOrAdmin(roleIn(account(), workspace))) {
-      notify('Owner or administrator authorization required');
+      notify('Owner or administrator authorization required', 'failure');
       return false;
     }
     const templateReviewKey = `${sourceKind}:${sourceId}:${sha256}`;
     if (hasReview(workspace, templateReviewKey)) {
-      notify('Corra already has an assignment for this source revision');
+      notify('Corra already has an assignment for this source revision', 'failure');
       return false;
     }
     void commit('ai-assignment', crypto.randomUUID(), {

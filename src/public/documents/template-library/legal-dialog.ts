@@ -70,7 +70,7 @@ export function createLegalDialog(
       if (!isWanted()) return;
       if (!mayUse() || source.orgId !== workspace()?.id || source.sha256 !== entry.sha256) {
         dialog.close();
-        notify('Source or organization changed; cancelled');
+        notify('Source or organization changed; cancelled', 'failure');
         return;
       }
       shown = source;

@@ -1,5 +1,5 @@
 import type { EntityType } from '../../log/core.js';
-import type { AccountApi, Change, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Change, LocalWorkspace, Say } from '../../ui/page.js';
 
 /** What the page hands the work tools. Neither kind of commit draws anything. */
 export interface WorkToolsOptions {
@@ -14,7 +14,7 @@ export interface WorkToolsOptions {
     workspace?: LocalWorkspace,
   ): Promise<boolean>;
   commitBatch(changes: readonly Change[]): Promise<boolean>;
-  notify(message: string): void;
+  readonly notify: Say;
   setPage(key: string): void;
   /** Draws the page again if it is one of the work tools'. */
   onUpdated(): void;

@@ -73,7 +73,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
   function commitCell(sheet: Sheet, address: string, entered: string): void {
     // A write would bring the sheet back, with this as its only cell.
     if (!isLive(sheet)) {
-      notify('This spreadsheet has been deleted; your text was not saved');
+      notify('This spreadsheet has been deleted; your text was not saved', 'failure');
       return;
     }
     const { workspace, id } = sheet;
@@ -87,7 +87,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     } catch (error) {
       const reason = messageOf(error);
       refused.set(id, new Map(refused.get(id)).set(address, { text: value, reason }));
-      notify(reason);
+      notify(reason, 'failure');
     }
   }
 
@@ -179,7 +179,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
       }
       if (block) await writeBlock(sheet, 'A1', block, format.imported);
     } catch (error) {
-      notify(`Import unavailable: ${messageOf(error)}`);
+      notify(`Import unavailable: ${messageOf(error)}`, 'failure');
     }
   }
 
@@ -188,7 +188,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
       await exportXlsx(titleOf(sheet), read(sheet));
       notify('Excel workbook exported');
     } catch (error) {
-      notify(`Export unavailable: ${messageOf(error)}`);
+      notify(`Export unavailable: ${messageOf(error)}`, 'failure');
     }
   }
 

@@ -13,34 +13,40 @@ interface PanelState {
   readonly isCameraOff: boolean;
 }
 
+const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
+
 export function renderPanel({ status, roomId, isMuted, isCameraOff }: PanelState): Markup {
   const isIdle = roomId === '';
   const control = (action: string, icon: IconName, label: string, kind = ''): Markup =>
     html`<button type="button" class="${kind}" data-icon="${icon}" data-meeting-action="${action}" ${isIdle && html`disabled`}>${label}</button>`;
   return html`<section id="${PANEL}" class="panel meeting ${!isIdle && 'live'}" aria-labelledby="meetingTitle">
-    <header class="section-heading">
+    <header class="spread">
       <div class="cluster">
-        <h2 id="meetingTitle">Live video meetings</h2>
+        <h2 id="meetingTitle" tabindex="-1">Live video meetings</h2>
         <span class="badge" role="status" data-tone="${!isIdle && 'done'}">${status}</span>
       </div>
-      <p class="muted">Organization-member WebRTC calls with microphone, camera, screen sharing and a private meeting ID. Calls require a working network connection.</p>
+      ${isIdle && START}
     </header>
-    <div class="spread">
-      <div class="toolbar meeting-entry">
-        <button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>
-        <input id="${ROOM_FIELD}" data-key="${roomId}" value="${roomId}" aria-label="Meeting room ID"
-          placeholder="Paste meeting ID" autocomplete="off" spellcheck="false" />
-        <button type="button" data-meeting-action="join">Join by ID</button>
-        ${!isIdle && control('copy', 'copy', 'Copy meeting ID', 'quiet')}
-      </div>
-      <div class="cluster meeting-controls">
-        ${isMuted ? control('microphone', 'microphone-off', 'Unmute') : control('microphone', 'microphone', 'Mute')}
-        ${isCameraOff ? control('camera', 'video-off', 'Enable camera') : control('camera', 'video', 'Disable camera')}
-        ${control('screen', 'screen', 'Share screen')}
-        ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
-      </div>
+    <div class="cluster meeting-controls">
+      ${isMuted ? control('microphone', 'microphone-off', 'Unmute') : control('microphone', 'microphone', 'Mute')}
+      ${isCameraOff ? control('camera', 'video-off', 'Enable camera') : control('camera', 'video', 'Disable camera')}
+      ${control('screen', 'screen', 'Share screen')}
+      ${!isIdle && control('copy', 'copy', 'Copy meeting ID', 'quiet')}
+      ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
     </div>
     ${STAGE_PLACE}
+    <details class="meeting-entry" data-key="${roomId}">
+      <summary>${isIdle ? 'Join with a meeting ID' : 'Meeting ID and other meetings'}</summary>
+      <div class="stack tight">
+        <p class="muted">Organization-member WebRTC calls with microphone, camera, screen sharing and a private meeting ID. Calls require a working network connection.</p>
+        <div class="toolbar">
+          ${!isIdle && START}
+          <input id="${ROOM_FIELD}" data-key="${roomId}" value="${roomId}" aria-label="Meeting room ID"
+            placeholder="Paste meeting ID" autocomplete="off" spellcheck="false" />
+          <button type="button" data-meeting-action="join">Join by ID</button>
+        </div>
+      </div>
+    </details>
     <p class="muted meeting-note">Media is encrypted by WebRTC and never recorded by Wovent. Without a configured STUN/TURN service, calling across the public Internet may fail. Only signed-in members of this organization may join.</p>
   </section>`;
 }

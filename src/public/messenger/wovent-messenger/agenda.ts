@@ -29,7 +29,7 @@ function upcomingMeetings({ ops }: LocalWorkspace) {
     .slice(0, SHOWN_MEETINGS);
 }
 
-export function renderAgenda(workspace: LocalWorkspace): Markup {
+export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Markup {
   const rows = upcomingMeetings(workspace).map(
     ({ id, title, when, roomId }) => html`<li class="row" data-key="${id}">
       <span class="symbol">${icon('event')}</span>
@@ -37,19 +37,22 @@ export function renderAgenda(workspace: LocalWorkspace): Markup {
       <button type="button" data-icon="video" data-messenger-join-room="${roomId}">Join meeting</button>
     </li>`,
   );
-  return html`<section class="panel stack" aria-labelledby="agendaTitle">
-    <h2 id="agendaTitle">Scheduled meetings</h2>
-    <form id="${SCHEDULE_FORM}" class="meeting-schedule">
-      <label class="field">
-        <span>Title</span>
-        <input name="title" required maxlength="${LONGEST_TITLE}" placeholder="Project team meeting" autocomplete="off" />
-      </label>
-      <label class="field"><span>Date</span><input type="date" name="date" required /></label>
-      <label class="field"><span>Time</span><input type="time" name="time" required /></label>
-      <button>Schedule encrypted organization meeting</button>
-    </form>
+  return html`<details class="fold meeting-agenda" ${!isFolded && html`open`}>
+    <summary><h2>Scheduled meetings</h2>${rows.length > 0 && html`<span class="badge number">${rows.length}</span>`}</summary>
+    <details class="meeting-plan">
+      <summary>Plan a meeting</summary>
+      <form id="${SCHEDULE_FORM}" class="meeting-schedule">
+        <label class="field">
+          <span>Title</span>
+          <input name="title" required maxlength="${LONGEST_TITLE}" placeholder="Project team meeting" autocomplete="off" />
+        </label>
+        <label class="field"><span>Date</span><input type="date" name="date" required /></label>
+        <label class="field"><span>Time</span><input type="time" name="time" required /></label>
+        <button>Schedule encrypted organization meeting</button>
+      </form>
+    </details>
     ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="muted">No meetings have been scheduled yet.</p>`}
-  </section>`;
+  </details>`;
 }
 
 export async function scheduleMeeting(

@@ -11,6 +11,7 @@ import {
   conversationLabel,
   conversationsOf,
   memberLabel,
+  unreachable,
 } from './conversations.js';
 import { invitedRoom } from './invitation.js';
 import type { Session } from './session.js';
@@ -24,7 +25,14 @@ export interface Chat {
   readonly session: Session | null;
   readonly selected: Conversation | null;
   readonly draft: string;
+  /**
+   * Why the last text to this conversation was not sent; null when it was. Empty when the reason is
+   * that somebody in it cannot be reached, which may change at any time.
+   */
+  readonly failure: string | null;
   readonly isInMeeting: boolean;
+  /** Whether a meeting leaves no room for the chat, which then waits behind one line. */
+  readonly isFolded: boolean;
 }
 
 function memberChoice(session: Session | null): Markup {
@@ -68,7 +76,7 @@ function message(session: Session, record: MessageRecord): Markup {
   const roomId = invitedRoom(text ?? '');
   return html`<li class="chat-message ${senderUserId === session.userId && 'own'}" data-key="${payload.id}">
     <small class="muted">${memberLabel(session, senderUserId)} · ${timeMarkup(payload.createdAt)}</small>
-    <p class="chat-text ${text === null && 'locked'}" dir="auto">${text ?? `[Encrypted message: ${failure}]`}</p>
+    <p class="chat-text ${text === null && 'locked'} ${roomId && 'truncate'}" dir="auto">${text ?? `[Encrypted message: ${failure}]`}</p>
     ${roomId && html`<button type="button" class="small" data-icon="video" data-messenger-join-room="${roomId}">Join invited meeting</button>`}
     ${deliveryMark(session, record)}
   </li>`;
@@ -85,22 +93,23 @@ function thread(session: Session | null, shown: Conversation | undefined): Marku
   </div>`;
 }
 
-function composeForm({ selected, draft, isInMeeting }: Chat): Markup {
+function composeForm({ session, selected, draft, failure, isInMeeting }: Chat): Markup {
   const idle = !selected && html`disabled`;
+  const reason = (session && selected && unreachable(session, selected)) || failure;
   // The parser drops a text area's first line break, so the draft's own must come second.
   return html`<form id="${COMPOSE_FORM}" class="chat-compose" data-key="${selected?.id}">
-    <textarea name="text" rows="3" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"
-      placeholder="Write an encrypted message…" ${idle}>${`\n${draft}`}</textarea>
-    <div class="actions">
-      <button type="button" class="quiet" data-icon="video" data-messenger-action="invite"
-        ${(!selected || !isInMeeting) && html`disabled`}>Invite chat to current meeting</button>
-      <button class="primary" data-icon="send" ${idle}>Send secure message</button>
-    </div>
+    <p id="composeReason" class="message ${reason && failure !== null && 'error'}">${reason}</p>
+    <textarea name="text" rows="1" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"
+      aria-describedby="composeReason" placeholder="Write an encrypted message…" ${idle}>${`\n${draft}`}</textarea>
+    <button type="button" class="round" data-icon="video" data-messenger-action="invite"
+      aria-label="Invite chat to current meeting" title="Invite chat to current meeting"
+      ${(!selected || !isInMeeting) && html`disabled`}></button>
+    <button class="primary" data-icon="send" title="Send secure message" ${idle}><span>Send secure message</span></button>
   </form>`;
 }
 
 export function renderChat(chat: Chat): Markup {
-  const { session, selected } = chat;
+  const { session, selected, isFolded } = chat;
   const rows = session ? conversationsOf(session, selected) : [];
   const shown = rows.find(({ id }) => id === selected?.id);
   const list =
@@ -109,19 +118,26 @@ export function renderChat(chat: Chat): Markup {
           ${rows.map((row) => conversationButton(session, row, row === shown))}
         </nav>`
       : html`<p class="muted">No messages yet. Start a chat with a member.</p>`;
-  return html`<div class="two-pane chat">
-    <div class="chat-side">
-      <h2 id="newChatTitle">New conversation</h2>
-      <p class="muted">Select one or several organization members. They must register their own device to receive encrypted messages.</p>
-      ${memberChoice(session)}
-      <button type="button" data-icon="chat" data-messenger-action="start">Start chat</button>
-      <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
-      ${list}
+  return html`<details class="chat-fold ${isFolded && 'fold'}" ${!isFolded && html`open`}>
+    <summary ${!isFolded && html`hidden`}><h2>Chats (${rows.length})</h2></summary>
+    <div class="two-pane chat">
+      <div class="chat-side">
+        <details class="chat-new" ${session && rows.length === 0 && html`open`}>
+          <summary><h2 id="newChatTitle">New conversation</h2></summary>
+          <div class="stack tight">
+            <p class="muted">Select one or several organization members. They must register their own device to receive encrypted messages.</p>
+            ${memberChoice(session)}
+            <button type="button" data-icon="chat" data-messenger-action="start">Start chat</button>
+          </div>
+        </details>
+        <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
+        ${list}
+      </div>
+      <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
+        <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
+        ${thread(session, shown)}
+        ${composeForm(chat)}
+      </section>
     </div>
-    <section class="chat-pane" aria-labelledby="chatTitle">
-      <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
-      ${thread(session, shown)}
-      ${composeForm(chat)}
-    </section>
-  </div>`;
+  </details>`;
 }

@@ -64,3 +64,34 @@ export const conversationLabel = (session: Session, conversation: Conversation):
   othersIn(conversation, session)
     .map((id) => memberLabel(session, id))
     .join(', ') || 'Saved conversation';
+
+const listed = (names: readonly string[]): string =>
+  new Intl.ListFormat('en', { type: 'conjunction' }).format(names);
+
+/**
+ * Who in the conversation cannot get a message, and what has to be done about it. Empty when it
+ * reaches everybody, or while that can't be known.
+ */
+export function unreachable(session: Session, conversation: Conversation): string {
+  const { members, directory, identity } = session;
+  const isRosterLoaded = directory.some(({ deviceId }) => deviceId === identity.deviceId);
+  if (!isRosterLoaded || members.length === 0) return '';
+  const others = othersIn(conversation, session);
+  const isMember = (id: string): boolean => members.some((member) => member.id === id);
+  const hasDevice = (id: string): boolean => directory.some(({ userId }) => userId === id);
+  const name = (ids: readonly string[]): string =>
+    listed(ids.map((id) => memberLabel(session, id)));
+
+  const gone = others.filter((id) => !isMember(id));
+  if (gone.length > 0) {
+    const reason = `${name(gone)} ${gone.length === 1 ? 'is' : 'are'} no longer in this organization.`;
+    const present = others.filter(isMember);
+    return present.length === 0
+      ? reason
+      : `${reason} To write to ${name(present)}, start a new conversation.`;
+  }
+  const waiting = others.filter((id) => !hasDevice(id));
+  return waiting.length === 0
+    ? ''
+    : `${name(waiting)} can’t receive messages yet: they must first open Messenger & Meetings on their own device.`;
+}

@@ -19,14 +19,15 @@ export function renderStatus(
   lastError: string,
 ): Markup {
   const errors = [lastError, session && deliveryFailure(session)].filter(Boolean);
+  const queued = session?.outbox.length ?? 0;
   return html`<div class="stack tight messenger-status">
     <div class="spread">
       <div class="stack tight">
         <p class="lead">Organization members · individually encrypted private chats · offline outbox · secure WebRTC meetings</p>
         <p class="cluster">
           <span class="badge" data-tone="${isConnected ? 'done' : 'caution'}">${isConnected ? 'Connected to encrypted inbox' : 'Offline / not connected'}</span>
-          <span class="badge">${session ? deviceName(session.identity.deviceId) : 'Device enrolling…'}</span>
-          <span class="badge number">Queued encrypted messages: ${session?.outbox.length ?? 0}</span>
+          <span class="badge idle">${session ? deviceName(session.identity.deviceId) : 'Device enrolling…'}</span>
+          <span class="badge number ${queued === 0 && 'idle'}">Queued encrypted messages: ${queued}</span>
         </p>
       </div>
       <button type="button" class="quiet" data-icon="sync" data-messenger-action="refresh">Refresh inbox</button>

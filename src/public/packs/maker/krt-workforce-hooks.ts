@@ -74,10 +74,14 @@ export async function createKRTDocumentAI(page: WorkforcePage): Promise<void> {
   if (!page.canManage() || !page.isMaker()) {
     return page.notify(
       'Only a verified KRT owner or admin can add its company document controller',
+      'failure',
     );
   }
   if (page.roster().employees.some(({ values }) => values.name === 'Corra')) {
-    return page.notify('Corra is already registered in KRT. No duplicate employee created.');
+    return page.notify(
+      'Corra is already registered in KRT. No duplicate employee created.',
+      'failure',
+    );
   }
   const profile = directoryPreset(DOCUMENT_CONTROLLER);
   if (!profile) throw new Error('Universal document control AI role not installed');

@@ -159,7 +159,7 @@ export function openFernwickScentPlanner(
     if (!dialog.isAtHome()) {
       const refusal = 'Company context changed; reload before calculation';
       say(refusal);
-      return notify(refusal);
+      return notify(refusal, 'failure');
     }
     try {
       const result = evaluate(data);

@@ -5,7 +5,7 @@ import { isFernwickWorkspace } from '../../common/feature-organizations.js';
 import { isWriter, type Role } from '../../common/roles.js';
 import { createDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { AccountApi, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { useStyles } from '../../ui/styles.js';
 
@@ -15,7 +15,7 @@ export interface ResearchContext {
   readonly workspace: () => LocalWorkspace | null;
   readonly account: () => Pick<AccountApi, 'user'>;
   readonly getRole: () => Role | '';
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }
 
 interface ResearchForm {
@@ -33,7 +33,7 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
   const { workspace, getRole, notify } = context;
   const organization = workspace();
   if (!organization || !isFernwickWorkspace(organization) || !isWriter(getRole())) {
-    notify(content.notAllowed);
+    notify(content.notAllowed, 'failure');
     return null;
   }
   // A second press while the module was loading.

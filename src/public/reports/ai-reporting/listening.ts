@@ -34,7 +34,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
     stop();
     const stopsBefore = stops;
     function say(phase: Speech['phase'], text: string, notice = text): void {
-      notify(notice);
+      notify(notice, phase === 'failed' ? 'failure' : undefined);
       if (stops === stopsBefore) tell({ reportId, phase, text });
     }
     say('preparing', 'Preparing VESK’s voice…', 'Requesting approved VESK voice');

@@ -1,5 +1,5 @@
 import type { Role } from '../../common/roles.js';
-import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 
 export interface ReportingOptions {
@@ -9,7 +9,7 @@ export interface ReportingOptions {
   readonly token: () => string;
   readonly request: AccountApi['request'];
   readonly commit: Commit;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   readonly setPage: (key: string) => void;
   readonly catchUp: () => Promise<boolean>;
 }

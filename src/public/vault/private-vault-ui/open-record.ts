@@ -79,7 +79,8 @@ function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
 }
 
 function download(vault: VaultAccess, { base64, filename, mime }: PrivateAttachment): void {
-  if (!vault.isCurrent()) return vault.notify('Organization changed; download cancelled');
+  if (!vault.isCurrent())
+    return vault.notify('Organization changed; download cancelled', 'failure');
   offerDownload({
     content: fromBase64(base64),
     name: filename,
@@ -89,7 +90,7 @@ function download(vault: VaultAccess, { base64, filename, mime }: PrivateAttachm
 }
 
 function print(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord): void {
-  if (!vault.isCurrent()) return vault.notify('Organization changed; print denied');
+  if (!vault.isCurrent()) return vault.notify('Organization changed; print denied', 'failure');
   try {
     openPrintPreview({
       title: valueOf(dialog, 'title') || 'Private record',
@@ -101,7 +102,7 @@ function print(vault: VaultAccess, dialog: VaultDialog, record: OpenedRecord): v
       note: 'Printed and saved PDF copies are outside individual encryption, access revocation and future key rotation.',
     });
   } catch (error) {
-    vault.notify(messageOf(error));
+    vault.notify(messageOf(error), 'failure');
   }
 }
 

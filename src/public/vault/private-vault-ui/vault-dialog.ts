@@ -3,7 +3,7 @@
 
 import { createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { AccountApi } from '../../ui/page.js';
+import type { AccountApi, Say } from '../../ui/page.js';
 import { LONGEST_CONTENT, TITLE_LENGTH } from '../record-rules.js';
 
 const DIALOG = 'vaultDialog';
@@ -15,7 +15,7 @@ export interface VaultAccess {
   readonly userId: string;
   readonly recordsPath: string;
   readonly request: AccountApi['request'];
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   /** Whether the same member still has that organization open. */
   isCurrent(): boolean;
   /** Says what was done and loads the list again. */

@@ -2,12 +2,13 @@
 
 import { findVeskDesktop, type VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
+import type { Say } from '../../ui/page.js';
 import { type BrowserRecognizer, startBrowserRecognizer } from '../browser-recognizer.js';
 
 export function createDialogMicrophone(options: {
   /** Remembers who speaks; the result tells whether they are still there. */
   readonly rememberSpeaker: () => () => boolean;
-  readonly say: (status: string) => void;
+  readonly say: Say;
   readonly onUtterance: (text: string) => void;
   readonly onListening: (isListening: boolean) => void;
 }) {
@@ -35,7 +36,7 @@ export function createDialogMicrophone(options: {
   function hear(text: string): void {
     stop();
     if (isSameSpeaker()) onUtterance(text);
-    else say('Organization changed; voice request discarded.');
+    else say('Organization changed; voice request discarded.', 'failure');
   }
 
   const sayReady = (): void =>
@@ -58,7 +59,7 @@ export function createDialogMicrophone(options: {
     const isWanted = stops === noted;
     if (start.started && !isWanted) stopOnDesktop();
     if (!isWanted) return;
-    if ('reason' in start) return say(`Offline microphone unavailable: ${start.reason}`);
+    if ('reason' in start) return say(`Offline microphone unavailable: ${start.reason}`, 'failure');
     onDesktop = 'listening';
     onListening(true);
     sayReady();
@@ -70,7 +71,10 @@ export function createDialogMicrophone(options: {
       onSpeech: hear,
       onError(code) {
         stop();
-        say(`Microphone recognition unavailable: ${code}. Typed commands remain available.`);
+        say(
+          `Microphone recognition unavailable: ${code}. Typed commands remain available.`,
+          'failure',
+        );
       },
       onEnd() {
         stop();
@@ -78,11 +82,14 @@ export function createDialogMicrophone(options: {
       },
     });
     onListening(browserRecognizer !== null);
-    say(
-      browserRecognizer
-        ? 'Listening for a VESK instruction. Microphone access may require permission.'
-        : 'Speech recognition is not available in this runtime. Type a request instead.',
-    );
+    if (browserRecognizer) {
+      say('Listening for a VESK instruction. Microphone access may require permission.');
+    } else {
+      say(
+        'Speech recognition is not available in this runtime. Type a request instead.',
+        'failure',
+      );
+    }
   }
 
   async function press(): Promise<void> {
@@ -97,7 +104,7 @@ export function createDialogMicrophone(options: {
       if (desktop) await startOnDesktop(desktop);
       else startInBrowser();
     } catch (error) {
-      say(`Microphone could not start: ${messageOf(error)}`);
+      say(`Microphone could not start: ${messageOf(error)}`, 'failure');
     }
   }
 
@@ -108,7 +115,10 @@ export function createDialogMicrophone(options: {
     else if (event === 'speech' && text.trim() !== '') hear(text.trim());
     else if (event === 'error') {
       stop();
-      say('Offline VESK speech recognition unavailable; typed requests remain available.');
+      say(
+        'Offline VESK speech recognition unavailable; typed requests remain available.',
+        'failure',
+      );
     }
   });
 

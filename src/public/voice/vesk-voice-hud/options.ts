@@ -1,5 +1,5 @@
 import type { Role } from '../../common/roles.js';
-import type { AccountApi } from '../../ui/page.js';
+import type { AccountApi, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { NodeRequest, Reply } from '../spoken-answers.js';
 
@@ -18,7 +18,7 @@ export interface VoiceHudOptions {
   /** Empty when signed out. */
   readonly getToken: () => string;
   readonly request: NodeRequest;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
   /** Completes when the organization's records are there. */
   readonly switchOrganization: (id: string) => Promise<void>;
   /** Runs a question as a signed answer, and keeps that for review. */

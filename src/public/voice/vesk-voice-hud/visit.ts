@@ -119,15 +119,15 @@ export function beginVisit(
   let speaksAtOnce = false;
 
   const sayFailure = (lead: string, error: unknown): void =>
-    say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim());
+    say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim(), 'failure');
 
   async function narrate(): Promise<void> {
     const reply = speakable;
     if (!reply || getToken() === '') {
-      return say('Ask VESK an authorized question or manager report first');
+      return say('Ask VESK an authorized question or manager report first', 'failure');
     }
     if (getWorkspace()?.id !== reply.organization.id) {
-      return say("Switch back to the reply's organization before playing it");
+      return say("Switch back to the reply's organization before playing it", 'failure');
     }
     // An open microphone would take VESK's own words for the next request.
     microphone.stop();
@@ -153,9 +153,10 @@ export function beginVisit(
   }
 
   async function submit(text: string): Promise<void> {
-    if (requests.isBusy) return say('VESK is already handling an authorized request');
+    if (requests.isBusy) return say('VESK is already handling an authorized request', 'failure');
     microphone.stop();
-    if (getToken() === '') return say('Sign in to Wovent to use organization-scoped VESK');
+    if (getToken() === '')
+      return say('Sign in to Wovent to use organization-scoped VESK', 'failure');
     narrator.stop();
     speakable = undefined;
     speaksAtOnce = shared.isTrainedPreview;

@@ -7,7 +7,7 @@ import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { CLOSE_BUTTON, createDialog, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { AccountApi, Commit, LocalWorkspace } from '../../ui/page.js';
+import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 
 export type Answer = Fields;
@@ -17,7 +17,7 @@ export interface FrameCallbacks {
   readonly account: () => Pick<AccountApi, 'user'>;
   readonly request: AccountApi['request'];
   readonly commit: Commit;
-  readonly notify: (message: string) => void;
+  readonly notify: Say;
 }
 
 /** How a thrown failure is told. */
@@ -98,12 +98,12 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
     }
 
     function say(message: string): void {
-      if (!write(message)) notify(message);
+      if (!write(message)) notify(message, 'failure');
     }
 
     function refuse(message: string): void {
       write(message);
-      notify(message);
+      notify(message, 'failure');
     }
 
     const run = (button: HTMLButtonElement, action: () => unknown, wording: Wording): void =>
@@ -151,7 +151,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
         } catch (error) {
           const message = worded(error, wording);
           if (isShown()) show(html`<p class="message error" role="alert">${message}</p>`);
-          else notify(message);
+          else notify(message, 'failure');
         }
       },
       onSubmit(action, wording = {}) {

@@ -137,11 +137,16 @@ test('six members meet, with and without camera and microphone, while the chat g
   await host.shows('Can you all hear me?');
   await goTo(host.page, 'tasks');
   await plays(host.page, ben.name, 'audio,video');
-  await goTo(host.page, 'messenger');
+  await host.press(/^In a meeting with microphone off, camera off, screen shared$/);
   await plays(host.page, ben.name, 'audio,video');
   assert.equal(await pauses.evaluate((paused) => paused.length), 0);
 
+  await goTo(bens.page, 'tasks');
+  await bens.press(/^In a meeting with microphone on, camera on$/);
   await bens.press('Mute');
+  await bens.page
+    .getByRole('button', { name: /^In a meeting with microphone off, camera on$/ })
+    .waitFor();
   const bensTracks = await capturing(bens.page);
   assert.deepEqual(
     await bensTracks.evaluate(({ captured }) =>
@@ -150,6 +155,7 @@ test('six members meet, with and without camera and microphone, while the chat g
     ['audio false', 'video true'],
   );
   await bens.press('Leave meeting');
+  assert.equal(await bens.page.getByRole('button', { name: /^In a meeting/ }).count(), 0);
   await host.shows('A participant left');
   assert.equal(await host.page.locator('.meeting-tile').count(), 5);
   assert(
@@ -162,7 +168,7 @@ test('six members meet, with and without camera and microphone, while the chat g
 test('what the browser grants after the member has moved on is switched off again', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron');
   await node.call('POST', '/api/orgs', people[0].token, { name: 'Choir' });
-  const { page, press, shows } = await openMessenger(t, browser, node.address, people[0], {
+  const { page, press, shows, unfold } = await openMessenger(t, browser, node.address, people[0], {
     prepare: equippedWith('camera'),
   });
   const state = await capturing(page);
@@ -189,10 +195,12 @@ test('what the browser grants after the member has moved on is switched off agai
 
   await whileAsking(['Start a meeting', 'Leave meeting'], 2, 0);
   await shows('Not in a meeting');
-  await whileAsking(['Start a meeting', 'Start a meeting'], 6, 2);
+  const openOthers = () => unfold('Meeting ID and other meetings');
+  await whileAsking(['Start a meeting', openOthers, 'Start a meeting'], 6, 2);
   await shows('Live · Meeting');
   await whileAsking(['Share screen', 'Leave meeting'], 7, 0);
 
+  await unfold('Join with a meeting ID');
   await press('Join by ID');
   await shows('Select a valid meeting invitation');
   await page.getByLabel('Meeting room ID').fill(` ${crypto.randomUUID()} `);
@@ -252,7 +260,7 @@ test('a burst of signals reaches the other participant whole, and its sender sta
 }, async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;
-  const { page, press } = await openMessenger(t, browser, node.address, ben);
+  const { page, joinById } = await openMessenger(t, browser, node.address, ben);
   // So many that the last one waits for more than ten seconds.
   const burst = 100;
   await page.evaluate((burst) => {
@@ -267,8 +275,7 @@ test('a burst of signals reaches the other participant whole, and its sender sta
   const adas = await openLiveSocket(node.address, '/api/meetings/signal');
   adas.send({ type: 'join', organizationId: orgId, roomId, token: ada.token });
   await adas.next();
-  await page.getByLabel('Meeting room ID').fill(roomId);
-  await press('Join by ID');
+  await joinById(roomId);
   for (const type of ['peer-joined', ...Array<string>(burst).fill('candidate'), 'offer']) {
     assert.equal((await adas.next()).type, type);
   }
@@ -277,7 +284,7 @@ test('a burst of signals reaches the other participant whole, and its sender sta
 test('an offer whose answer would be too long costs only its sender', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri', 'Cem Kaya');
   const [ada, ben, cem] = people;
-  const { page, press, shows } = await openMessenger(t, browser, node.address, ben, {
+  const { shows, joinById } = await openMessenger(t, browser, node.address, ben, {
     prepare: equippedWith('nothing'),
   });
   const roomId = crypto.randomUUID();
@@ -287,8 +294,7 @@ test('an offer whose answer would be too long costs only its sender', async (t) 
     return { ...socket, joined: await socket.next() };
   }
   const adas = await enter(ada);
-  await page.getByLabel('Meeting room ID').fill(roomId);
-  await press('Join by ID');
+  await joinById(roomId);
   await shows('Live · Meeting');
   const { userId } = await adas.next();
 

@@ -67,7 +67,9 @@ test('members chat from several devices, and answers arrive around whatever is b
   await bens.openChat(ada);
   await bens.shows('<b>Regatta</b> at six?');
 
+  await laptop.unfold('New conversation');
   await laptop.page.getByRole('checkbox', { name: cem.name }).check();
+  await laptop.unfold('Plan a meeting');
   await laptop.page.getByPlaceholder('Project team meeting').fill('Half a ti');
   await laptop.field.press('End');
   await laptop.page.keyboard.type(' bring');
@@ -99,6 +101,40 @@ test('members chat from several devices, and answers arrive around whatever is b
     await Promise.all([laptop.page.waitForResponse(/inbox/), laptop.press('Refresh inbox')]);
   }
   assert.equal(await recordWrites(), 0);
+});
+
+test('a first chat with somebody who never opened the messenger says who must do what', async (t) => {
+  const { open, stored, ada, ben, cem } = await startClub(t);
+  const adas = await open(ada);
+  const reason = adas.page.locator('.chat .message');
+  await adas.startChat(ben);
+  await reason.getByText('Ben Okri can’t receive messages yet').waitFor();
+  assert.equal(await adas.page.locator('.chat .error').count(), 0, 'nothing has failed yet');
+  await adas.field.fill('Are you there?');
+  await adas.field.press('Enter');
+  await noticed(adas.page, /^Ben Okri can’t receive messages yet/);
+  await adas.page.locator('.chat .error', { hasText: 'Ben Okri' }).waitFor();
+  assert.equal(await adas.field.inputValue(), 'Are you there?');
+
+  const bens = await open(ben);
+  await adas.press('Refresh inbox');
+  await until(async () => (await reason.textContent()) === '');
+  await adas.field.press('Enter');
+  await bens.openChat(ada);
+  await bens.shows('Are you there?');
+  assert.equal(await stored(), 1);
+
+  await adas.startChat(ben, cem);
+  await reason.getByText('Cem Kaya can’t receive messages yet').waitFor();
+  await adas.page.route('**/members', async (route) => {
+    const { members } = (await (await route.fetch()).json()) as { members: { id: string }[] };
+    await route.fulfill({ json: { members: members.filter(({ id }) => id !== cem.id) } });
+  });
+  await adas.press('Refresh inbox');
+  await reason
+    .getByText('no longer in this organization. To write to Ben Okri, start a new conversation.')
+    .waitFor();
+  await adas.page.unrouteAll();
 });
 
 test('the thread shows its newest message, but stays where the member has scrolled to', async (t) => {
@@ -342,7 +378,9 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   const { node, orgId, open, ada, ben } = await startClub(t);
   await node.call('PATCH', `/api/orgs/${orgId}/members/${ben.id}`, ada.token, { role: 'viewer' });
   const [adas, bens] = [await open(ada), await open(ben)];
-  async function schedule({ page, press }: typeof adas, title: string, date: string, time: string) {
+  async function schedule(window: typeof adas, title: string, date: string, time: string) {
+    const { page, press, unfold } = window;
+    await unfold('Plan a meeting');
     const form = page.locator('#woventScheduleMeeting');
     await form.getByLabel('Title').fill(title);
     await form.getByLabel('Date').fill(date);
@@ -350,7 +388,8 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
     await press('Schedule encrypted');
   }
   await schedule(adas, ' ', '2100-01-01', '09:00');
-  await adas.shows('Meeting title, date and time required');
+  const notice = adas.page.locator('#statusLine');
+  await notice.and(adas.page.locator('[data-icon="error"]')).getByText('required').waitFor();
   await schedule(adas, 'Past', '2020-01-01', '09:00');
   for (const hour of [15, 19, 11, 12, 13, 14, 16, 17, 18, 10]) {
     await schedule(adas, `At ${hour}`, '2100-01-01', `${hour}:00`);

@@ -17,17 +17,33 @@ export async function goTo(page: Page, key: string): Promise<void> {
 
 export function messengerIn(page: Page) {
   const field = page.getByLabel('Message', { exact: true });
+  /** Opens a fold of the page unless it is open. */
+  async function unfold(title: string): Promise<void> {
+    const fold = page
+      .locator('details', { has: page.locator('> summary', { hasText: title }) })
+      .last();
+    if (!(await fold.evaluate(({ open }: HTMLDetailsElement) => open))) {
+      await fold.locator('> summary').click();
+    }
+  }
   const press = (name: string | RegExp) => page.getByRole('button', { name }).first().click();
   return {
     page,
     field,
     press,
+    unfold,
     shows: (text: string | RegExp) => page.getByText(text).first().waitFor(),
     texts: () => page.locator('.chat-text').allTextContents(),
     async startChat(...others: readonly Person[]): Promise<void> {
+      await unfold('New conversation');
       for (const { name } of others) await page.getByRole('checkbox', { name }).check();
       await press('Start chat');
       await page.locator('#chatTitle', { hasText: others[0]?.name ?? '' }).waitFor();
+    },
+    async joinById(roomId: string): Promise<void> {
+      await unfold('Join with a meeting ID');
+      await page.getByLabel('Meeting room ID').fill(roomId);
+      await press('Join by ID');
     },
     openChat: ({ name }: Person) =>
       page.locator('[data-messenger-thread]', { hasText: name }).first().click(),

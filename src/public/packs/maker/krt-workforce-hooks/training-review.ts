@@ -52,7 +52,7 @@ const scopeOf = ({ pending }: EmployeeReview): string =>
 export async function reviewKRTCompanyTraining(page: WorkforcePage): Promise<void> {
   const isOwner = (): boolean => page.isMaker() && page.getRole() === 'owner';
   if (!isOwner())
-    return page.notify('Only the KRT organization owner may approve company teaching');
+    return page.notify('Only the KRT organization owner may approve company teaching', 'failure');
   const dialog = page.shell('KRT employee training · owner source review');
 
   async function approve(shown: EmployeeReview, form: HTMLFormElement): Promise<void> {
