@@ -38,13 +38,19 @@ interface AccountOptions {
   readonly notify: Say;
 }
 
-/** A refusal that stands is not asked about again at every synchronization. */
+/**
+ * How often the memberships are checked after refusals. A lasting refusal would otherwise cause a
+ * check at every synchronization.
+ */
 const MEMBERSHIP_CHECK_INTERVAL = 60_000;
 
 const SESSION_ENDED =
   'Your session has ended. Sign in again to go on; your changes are kept on this device.';
 
-/** What the member may do where; keys come and go without changing it. */
+/**
+ * What the member may do in which organization, as one text. It leaves out the keys, whose changes
+ * don't matter for this.
+ */
 const accessOf = (organizations: readonly OrganizationView[]): string =>
   JSON.stringify(
     organizations.map((organization) => ({ ...organization, secret: '', keyEpoch: 0 })),
@@ -123,7 +129,10 @@ export function setupAccounts({
     await hierarchy.open();
   }
 
-  /** Says what went wrong where it can be seen: the panel's line is hidden once somebody is in. */
+  /**
+   * Reports a failure. After the sign-in the panel's message line is hidden, so a notice shows it
+   * as well.
+   */
   function report(message: string): void {
     panel.say(message);
     if (session.user) notify(message, 'failure');
@@ -136,7 +145,10 @@ export function setupAccounts({
     return null;
   }
 
-  /** Nobody waits for this, and the next sign-in tries again. */
+  /**
+   * Has the node create the AI managers of the member's own organizations. Nothing waits for it,
+   * and after a failure the next sign-in tries again.
+   */
   function ensureOwnedManagers(): void {
     for (const { id } of session.organizations.filter(({ role }) => role === 'owner')) {
       session.ensureManager(id).catch((error: unknown) => {
@@ -162,7 +174,10 @@ export function setupAccounts({
     enter(await session.read());
   }
 
-  /** Shows what a dialog has changed, which stands even when the node can't be asked again. */
+  /**
+   * Shows the account after a dialog has changed it. When the node can't be asked again, the change
+   * has still been made.
+   */
   async function showChange(): Promise<void> {
     try {
       await apply();
@@ -274,7 +289,8 @@ export function setupAccounts({
       const kept = new Set(account.organizations.map(({ id }) => id));
       const lost = session.organizations.filter(({ id }) => !kept.has(id));
       session.adopt(account);
-      // The next refusal has another reason: an owner may remove two members one after the other.
+      // The memberships are up to date now, so the next refusal has another cause and is checked at
+      // once. For example, an owner may remove two members one after the other.
       lastCheck = Number.NEGATIVE_INFINITY;
       if (lost.length > 0) {
         showLostMembership(lost);

@@ -78,7 +78,8 @@ export function makeOrganizationHierarchyUI({
   function fill(content: Markup): void {
     dialog.fill(TITLE, html`${content}${FOOTER}`);
     blueprint.reset();
-    // The control that was pressed is gone; the keyboard goes on from the top, the view stays.
+    // The pressed control has been replaced. The keyboard continues from the heading, and the view
+    // doesn't scroll.
     const heading = dialog.part('h2', HTMLHeadingElement);
     heading.tabIndex = -1;
     heading.focus({ preventScroll: true });
@@ -90,7 +91,7 @@ export function makeOrganizationHierarchyUI({
     const drawing = drawings;
     const isSameMember = rememberMember({ workspace: current, account });
     const snapshot = readSnapshot(await request(`/api/orgs/${id}/hierarchy`));
-    // A later drawing knows more, and may have been quicker.
+    // A call that began later has newer data and may have finished first.
     if (drawing !== drawings) return false;
     const organization = current();
     if (organization?.id !== id || !isSameMember()) {
@@ -200,7 +201,8 @@ export function makeOrganizationHierarchyUI({
 
   dialog.element.addEventListener('click', ({ target }) => {
     if (target instanceof Element) press(target.closest('button[type="button"][data-hierarchy]'));
-    // Otherwise choosing the same file again, after it was put right, would go unnoticed.
+    // Without this, the browser would not report it when the same file is corrected and chosen
+    // again.
     if (target instanceof HTMLInputElement && target.type === 'file') target.value = '';
   });
   dialog.element.addEventListener('submit', (event) => {

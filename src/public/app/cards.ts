@@ -60,7 +60,10 @@ function cost(record: MaterializedRecord): Markup {
   </p>`;
 }
 
-/** Tells at a glance how the work stands. The badge says all of it but what is late. */
+/**
+ * The icon that shows the state of the work. The badge says the same in words, except that the work
+ * is late.
+ */
 function symbol(record: MaterializedRecord, today: string): Markup {
   const isLate = isOverdue(record, today);
   return html`<span

@@ -91,7 +91,7 @@ export function createInvitations(page: Page): void {
   }
 
   async function showQR(code: string): Promise<void> {
-    // Where there is no QR code, what is said about one only stands in the way of the rest.
+    // The section about the QR code opens only when there is a code to show.
     qrFold.open = false;
     try {
       qrImage.src = await drawQR(invitationQRPayload(code, location.origin));
@@ -123,8 +123,8 @@ export function createInvitations(page: Page): void {
       empty();
       codeBox.value = code;
       await showQR(code);
-      // Whoever switched meanwhile would hand out the code of another organization, and whoever signed
-      // in may not be allowed to invite anybody.
+      // A member who has changed the organization meanwhile would hand out the code of the wrong
+      // one.
       if (isSameMember()) return true;
       empty();
       return false;

@@ -50,7 +50,10 @@ interface Drawn {
   readonly markup: Markup;
 }
 
-/** Each record's card by its last operation. A record that no operation has changed looks the same. */
+/**
+ * The cards that have been drawn, by the last operation on their record. While that is the same,
+ * the card is too.
+ */
 const cards = new WeakMap<WorkspaceOperation, Drawn>();
 
 function cardOf(
@@ -104,7 +107,8 @@ export function renderSection(
     pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
   }
   for (const record of own.slice(0, limit)) {
-    // Ids are anybody's choice, so no other piece's key may begin like these.
+    // Any program can choose the id of a record. This prefix is used for records only, so that no
+    // id can equal the key of another piece.
     pieces.push({ key: `record/${type}/${record.id}`, markup: card(record) });
   }
   const moreOwn = more(own);
@@ -116,7 +120,7 @@ export function renderSection(
     </details>`;
     pieces.push({ key: `${page}/drafts`, markup });
   }
-  // An organization always has its members, who stand below.
+  // The page of people is never empty, because the members are listed below.
   if (records.length === 0 && page !== 'people') {
     pieces.push({ key: `${page}/nothing`, markup: nothing(type) });
   }

@@ -10,8 +10,9 @@ export function createStatusLine(): Say {
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
   /**
-   * Shows the line above all else, in an open dialog if any: nothing behind one is read aloud. An
-   * element that is moved stops being shown, so it can always be shown anew.
+   * Shows the line above everything else. It is moved into the open dialog, if there is one,
+   * because screen readers ignore what is behind it. Moving an element hides its popover, so it can
+   * be shown again each time.
    */
   const place = () => {
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);

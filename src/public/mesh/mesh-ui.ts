@@ -89,7 +89,10 @@ export function makeMeshUI(options: MeshUIOptions) {
     else dialog.close();
   }
 
-  /** A refresh that began before a change would show the state before it, so that one ends first. */
+  /**
+   * Waits for a refresh that is under way, because it may show the state before the change, and
+   * then refreshes again.
+   */
   async function refreshAfterChange(visit: Visit): Promise<void> {
     await visit.refreshing;
     if (visit.isCurrent()) await refreshVisit(visit);

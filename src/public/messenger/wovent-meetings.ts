@@ -95,7 +95,10 @@ export function createWoventMeetings(options: Surroundings) {
       })),
     );
 
-  /** The tiles follow also while another page is shown and nothing is drawn. */
+  /**
+   * Also updates the tiles directly, because nothing draws the messenger while another page is
+   * shown.
+   */
   function update(newStatus = status): void {
     status = newStatus;
     onUpdated();

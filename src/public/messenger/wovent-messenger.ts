@@ -31,7 +31,7 @@ useStyles('./wovent-messenger.css', import.meta.url);
 const CONTROLS = '[data-messenger-action], [data-messenger-thread], [data-messenger-join-room]';
 const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
 
-/** There a meeting and the chat cannot stand beside each other. */
+/** At this width, a meeting and the chat don't fit beside each other. */
 const NARROW = matchMedia('(width < 800px)');
 
 const composeField = () => document.querySelector<HTMLTextAreaElement>(COMPOSE_FIELD);
@@ -179,7 +179,8 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     };
     return [
       { key: 'status', markup: renderStatus(session, isConnected && mayReachNode(), lastError) },
-      // Nothing else works until one of them is revoked.
+      // With too many devices, the messenger works only after one has been revoked, so the list of
+      // devices comes first.
       ...(session?.enrolment === 'too-many-devices' ? devices : []),
       chat,
       { key: 'agenda', markup: renderAgenda(active, isFolded) },

@@ -8,7 +8,10 @@ import { actions, closeButton, pressButton } from '../workforce/workbench/markup
 import type { PlannedChange } from './pack-planner.js';
 
 export interface PackImport<Plan> {
-  /** Whether the active organization is the pack's. Owner or admin is asked besides. */
+  /**
+   * Whether the active organization is the one that the pack is for. Whether the member is an owner
+   * or admin is checked separately.
+   */
   readonly isItsOrganization: (page: WorkforcePage) => boolean;
   readonly build: (workspace: LocalWorkspace) => Promise<Plan>;
   readonly summary: (plan: Plan) => Markup;
@@ -44,7 +47,8 @@ export async function openPackImport<Plan extends { readonly changes: readonly P
     try {
       await page.refreshRole();
       const current = await build(dialog.organization);
-      // Closing gives up. A second import may be waiting for the same slow node, and both would write.
+      // Closing the dialog cancels the import. The member may have started a second one that waits
+      // for the same slow node, and both would write.
       if (!dialog.isShown()) return;
       // The batch goes to whichever organization is active, and all that took a while.
       if (!isStillAllowed()) return dialog.refuse(texts.noLongerAllowed);

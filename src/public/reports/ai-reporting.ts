@@ -50,7 +50,10 @@ function firstDue(member: Member): ReportMode | undefined {
   }
 }
 
-/** Whether the member is typing or answering something. Another view would take the next keys. */
+/**
+ * Whether the member is typing or has a dialog open. If the page changed now, their next key
+ * presses would go elsewhere.
+ */
 const isOccupied = (): boolean =>
   document.querySelector('dialog[open]') !== null ||
   document.activeElement?.matches('input, select, textarea') === true;
@@ -93,7 +96,8 @@ export function makeAIReporting(options: ReportingOptions) {
     );
     isChecking = false;
     if (!member.isCurrent()) return checkSchedule();
-    // Drawing the page would start the next check, and after a failure the one after that.
+    // Writes the line directly. Drawing the page would start the next check, and after repeated
+    // failures this would never end.
     const line = document.getElementById(SCHEDULE_STATUS);
     if (line && line.textContent !== text) line.textContent = text;
     status = text;

@@ -39,7 +39,10 @@ export function whenClosed(dialog: HTMLDialogElement, listener: () => void): voi
 export function createDialog(
   id: string,
   options: {
-    /** For one that is filled at every opening: whoever signs in next finds nothing of it. */
+    /**
+     * Empties the dialog when it closes, so that the next member to sign in finds nothing in it.
+     * For dialogs that are filled at every opening.
+     */
     readonly emptiesOnClose?: boolean;
   } = {},
 ): PageDialog {

@@ -12,7 +12,10 @@ interface LongList<Kind extends Item> {
   /** Tells the page's lists apart. */
   readonly key: string;
   readonly items: readonly Kind[];
-  /** How many are shown without the fold, which never holds a single one: it would take as much room. */
+  /**
+   * How many items are shown before the fold. The fold never holds a single item, since it would
+   * take up as much space itself.
+   */
   readonly most: number;
   /** What the fold's heading calls the others. */
   readonly others: string;

@@ -71,7 +71,7 @@ export interface LocalWorkspace {
   readonly kind: string;
   /** The merged log. A change replaces the list; the operations in it never change. */
   readonly ops: readonly WorkspaceOperation[];
-  /** Who stands behind the fields of a record. */
+  /** Tells who is responsible for the fields of a record. */
   readonly standing: StandingOf;
   readonly keyEpoch?: number | undefined;
   /** The edits that wait for the signed-in member's review. */

@@ -22,7 +22,10 @@ interface VoiceHud {
   reset(): void;
 }
 
-/** Shows an active voice window of the same organization; else, for the maker, the owner's own. */
+/**
+ * Shows the live wave in the button: that of an active voice window of the same organization or
+ * else, in the maker's organization, that of the owner's own voice program.
+ */
 function mountHeaderWave(button: HTMLElement, { getToken, getWorkspace }: VoiceHudOptions): void {
   const stateOf = followOrganizationVoice();
   const organization = () => (getToken() === '' ? null : getWorkspace());

@@ -64,7 +64,10 @@ const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => htm
     }
   </div>`;
 
-/** One line, since it goes along to pages that have nothing to do with the work that it is about. */
+/**
+ * The panel takes up one line, because it also appears on pages that have nothing to do with the
+ * work that it is about.
+ */
 const panelOf = (proposal: CoachProposal, organizationName: string): Markup => {
   const { length } = proposal.suggestions;
   return html`<section class="coach" aria-label="VESK contextual assistance">

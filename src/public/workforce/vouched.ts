@@ -1,7 +1,7 @@
 // The node runs this module too.
 
-// Which records of the workforce somebody in charge stands behind. The node counts only these, and the
-// pages call only these approved or verified.
+// Which records of the workforce rest on a decision of somebody in charge: the node, an owner or an
+// admin. The node counts only these, and the pages call only these approved or verified.
 
 import type { Answer, StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
@@ -38,8 +38,8 @@ export const awaitsReview = (standing: StandingOf, source: MaterializedRecord): 
   (source.values.reviewState === 'approved' && isApprovedSource(standing, source) === false);
 
 /**
- * The patch that approves a source. It repeats what its reviewer has seen, so that an edit which reaches
- * the node before the approval does not ride on it.
+ * The patch that approves a source. It repeats what the reviewer has seen, so that an edit which
+ * reaches the node before the approval is not approved with it.
  */
 export const approvalOf = (seen: Fields): Fields => ({
   ...Object.fromEntries(

@@ -40,7 +40,8 @@ export function createOrganizationDialog({
     createForm.hidden = joins;
     joinForm.hidden = !joins;
     title.textContent = joins ? 'Join an existing organization' : 'Create an organization';
-    // Whoever belongs to no organization yet gets here without having chosen between the two.
+    // Members who belong to no organization yet have not chosen between creating and joining one,
+    // so the dialog offers both.
     firstOrganization.hidden = session.organizations.length > 0;
     start.setAttribute('aria-pressed', String(!joins));
     enter.setAttribute('aria-pressed', String(joins));

@@ -35,12 +35,15 @@ export interface Coordination {
   readonly documentDraft: string | null;
 }
 
-/** The briefing as VESK's voice has it: it is prepared first, which takes a while. */
+/** VESK's spoken briefing. `isHeard` is false while it is being prepared, which takes a while. */
 export interface Speech {
   isHeard: boolean;
 }
 
-/** Replaced whole for another organization or member, so a late answer lands where nobody looks. */
+/**
+ * Replaced by a new object when the organization or the member changes, so that a late answer
+ * changes only the old one.
+ */
 export interface PageState {
   /** Marks the elements that were drawn from this state. */
   readonly key: string;

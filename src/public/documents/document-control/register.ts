@@ -108,7 +108,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     reset(): void {
       documents = [];
       failure = '';
-      // Not before the other modules have forgotten the old organization too: it draws the page.
+      // Waits until the other modules have been reset too, because the refresh draws the page.
       queueMicrotask(() => void refresh());
     },
   };

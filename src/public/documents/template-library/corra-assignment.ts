@@ -19,7 +19,7 @@ interface ReviewSource {
   readonly description?: string;
 }
 
-/** Answers whether a task was written. */
+/** Returns whether a task was written. */
 export type CorraAssignment = (source: ReviewSource) => boolean;
 
 export function createCorraAssignment(options: TemplateLibraryOptions): CorraAssignment {

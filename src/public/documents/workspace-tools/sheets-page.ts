@@ -71,7 +71,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
   }
 
   function commitCell(sheet: Sheet, address: string, entered: string): void {
-    // A write would bring the sheet back, with this as its only cell.
+    // Writing would restore the deleted sheet, with this as its only cell.
     if (!isLive(sheet)) {
       notify('This spreadsheet has been deleted; your text was not saved', 'failure');
       return;
@@ -229,7 +229,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
     onUpdated();
   });
 
-  // A page that is closed or put away takes no focus from its field. Phones send only the last event.
+  // When a page is closed or put into the background, its field keeps the focus, so nothing else
+  // would write the typed text. Phones send only the last of these events.
   const flush = (): void => grid?.flush();
   addEventListener('beforeunload', flush);
   addEventListener('pagehide', flush);
@@ -245,7 +246,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
       closeGrid();
       nameDialog.close();
       activeSheet = null;
-      // Like the records, such texts outlast a switch of organization, and nobody's sign-out.
+      // Texts that could not be written are kept when the member changes the organization, as
+      // records are. A sign-out deletes them.
       if (!activeWorkspace()) refused.clear();
     },
   };

@@ -1,5 +1,5 @@
-// The mark in the page's header while a meeting goes on, on whichever page its member is: what they
-// may have forgotten is still heard and seen. A press leads back to the meeting.
+// Marks a running meeting in the page's header, on every page: a member may forget that others
+// still hear and see them. A press leads back to the meeting.
 
 import { icon } from '../../ui/icons.js';
 import { html } from '../../ui/markup.js';

@@ -1,4 +1,4 @@
-// How the messenger stands with its relay, and the member's own devices.
+// The state of the messenger's connection to its relay, and the member's own devices.
 
 import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';

@@ -16,7 +16,10 @@ const TEXTS = {
 export function createListening({ token, notify, catchUp }: ReportingOptions) {
   const narrator = createNarrator();
   let speech: Speech | undefined;
-  /** Stopping overtakes a request that still waits for the synchronization. */
+  /**
+   * Counts the stops, so that a request notices when it was stopped while it waited for the
+   * synchronization.
+   */
   let stops = 0;
 
   function tell(next: Speech | undefined): void {

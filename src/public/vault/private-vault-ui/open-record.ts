@@ -115,7 +115,8 @@ function wire(
   const form = dialog.part('form', HTMLFormElement);
   let { record } = opened;
   const typed = () => ({ title: valueOf(dialog, 'title'), content: valueOf(dialog, 'content') });
-  // What the fields make of the record: they have line ends of their own.
+  // The texts as the fields return them. They can differ from the record's, because fields change
+  // line ends.
   const saved = JSON.stringify(typed());
   const isSaved = (): boolean => JSON.stringify(typed()) === saved;
 

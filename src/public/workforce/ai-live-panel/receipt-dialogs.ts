@@ -84,7 +84,7 @@ async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRe
   panel.conclude(dialog, stored.every(Boolean) && notice, receiptOrList(id));
 }
 
-/** What an earlier approval taught the manager must not outlive it. */
+/** Rejects a receipt, and with it the knowledge that the manager got from an earlier approval. */
 async function reject(panel: Workbench, dialog: OpenDialog, id: string): Promise<void> {
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');

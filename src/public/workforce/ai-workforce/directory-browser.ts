@@ -147,7 +147,7 @@ export function createDirectoryBrowser(page: WorkforcePage) {
         element,
         markup: made,
         names: staff.map(nameOf).sort().join('\n'),
-        // Every organization has its manager; nobody chose that one.
+        // The manager doesn't count as hired, because every organization has one from the start.
         hasHired: !staff.every(isVESK),
       };
       if (!before) {

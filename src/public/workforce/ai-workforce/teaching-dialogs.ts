@@ -110,7 +110,8 @@ export function reviewTraining(page: WorkforcePage, recordId: string | undefined
       reviewedAt: new Date().toISOString(),
       ...(isApproved && { reviewerRole: page.getRole() }),
     });
-    // On with the queue while it holds something; then to the employee, whose card has the next step.
+    // Leads on to the review queue while something waits there. After that it leads to the
+    // employee, whose card shows the next step.
     const isDone = !page.roster().training.some(isPending);
     const employeeId = textOf(values.employeeId);
     if (isDone) page.uncover(employeeId);

@@ -134,7 +134,7 @@ export const checkField = (label: string, name: string, value = 'on', checked = 
     <input type="checkbox" name="${name}" value="${value}" ${checked && html`checked`} /> ${label}
   </label>`;
 
-/** The attributes of the row to which a dialog leads when it is drawn. */
+/** The attributes of the row that gets the focus when its dialog is drawn. */
 export const MARKED: Markup = html`tabindex="-1" autofocus`;
 
 export const MESSAGE_LINE: Markup = html`<p class="message error" role="alert" data-message></p>`;

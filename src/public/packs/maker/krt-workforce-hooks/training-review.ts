@@ -69,7 +69,8 @@ export async function reviewKRTCompanyTraining(page: WorkforcePage): Promise<voi
       page.notify(`${shown.name} company teaching approved for scoped retrieval`);
     }
     if (!dialog.isShown()) return;
-    // The button goes with the approval, and the next employee is chosen here.
+    // The pressed button disappears with the approval. The focus moves to the list in which the
+    // next employee is chosen.
     const selector = dialog.part('select', HTMLSelectElement);
     review(selector.value);
     selector.focus();
