@@ -44,11 +44,12 @@ export function createPlanningResolvers(options: {
     requireAdministrator(requester, organizationId, 'Current organization owner/admin required');
     const organization = await loadOrganization(organizationId);
     const plannable: PlannableAssignment[] = [];
-    // Kept for each employee, because monitoring adds two assignments for every record and few
-    // employees share them.
+    // Many assignments share a few employees.
     const granted = new Map<string, boolean>();
     for (const { id, values } of itemsByType(organization.ops, 'ai-assignment')) {
-      const { description, scopeOrganizationId } = values;
+      const { description, scopeOrganizationId, managerSourceId } = values;
+      // Monitoring adds two reviews for every record and has them done itself. A plan has eight places.
+      if (managerSourceId) continue;
       const employee = activeEmployee(organization, values.employeeId);
       if (!employee || isManager(employee)) continue;
       if (!isWorkDescription(description)) continue;

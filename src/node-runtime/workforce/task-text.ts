@@ -36,6 +36,23 @@ const REVIEW_ORDER =
 /** A colleague's draft, as it is given to its reviewer. */
 export const draftToReview = (draft: string): string => REVIEW_ORDER + cutText(draft, 1750);
 
+const OBJECTIVE = 'VESK delegated organizational objective: ';
+const SPECIALIST = '\nAssigned specialist: ';
+
+/** An assignment as the manager writes it. */
+export const managedTask = (objective: string, specialist: string): string =>
+  `${OBJECTIVE}${objective}${SPECIALIST}${specialist}\nDeliver a real source-linked draft/work product with explicit checks, uncertainties and independent human acceptance. No unauthorized external effects.`;
+
+/**
+ * What the manager's assignment is about, without its formalities. Their words would choose the sources,
+ * and a small model makes facts of them: it takes the assigned specialist for the owner of a record.
+ */
+function objectiveOf(assignment: string): string {
+  if (!assignment.startsWith(OBJECTIVE)) return assignment;
+  const [objective = ''] = assignment.slice(OBJECTIVE.length).split(SPECIALIST, 1);
+  return objective.replace(/^VESK coordinate /, '');
+}
+
 /** What a task text asks for, and the draft that came with it. */
 export function readTaskText(text: string): {
   readonly form: Form | 'plain';
@@ -52,10 +69,10 @@ export function readTaskText(text: string): {
       const draft = given.length >= draftLength - 1 ? brokenOff(given) : given;
       return {
         form,
-        assignment: text.slice(opening.length, end),
+        assignment: objectiveOf(text.slice(opening.length, end)),
         draft: draft.startsWith(REVIEW_ORDER) ? draft.slice(REVIEW_ORDER.length) : draft,
       };
     }
   }
-  return { form: 'plain', assignment: text, draft: '' };
+  return { form: 'plain', assignment: objectiveOf(text), draft: '' };
 }

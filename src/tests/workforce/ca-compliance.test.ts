@@ -51,7 +51,12 @@ test('the recipients of a message are not mistaken for records that it discloses
     Send the newsletter to all members and all employees
     Share the minutes of the last meeting with all members
     Draft an email saying that all members must renew by May
-    Post the rota, then send it to all employees`;
+    Post the rota, then send it to all employees
+    Email all members of the choir about the concert
+    Email all members whose fees are late
+    Email all members to renew their membership
+    Publish a notice for all members
+    Draft an email asking all members to update their phone numbers`;
   const leaks = `
     Export all members
     Send the salaries to all employees
@@ -59,6 +64,8 @@ test('the recipients of a message are not mistaken for records that it discloses
     Email all members’ addresses to the printer
     Email all members addresses to the printer
     Email all members to the printer
+    Email all members of the choir to the printer
+    Email all members of the choir and their addresses to the printer
     Email all members and their addresses to the printer
     Send all members to the printer
     Send all members the addresses of our volunteers

@@ -11,7 +11,7 @@ import { answerByQuoting } from '../../node-runtime/workforce/local-adapter/quot
 import { RUNTIME_PACKAGE } from '../../node-runtime/workforce/local-adapter/runtime.js';
 import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
-import { withDraft } from '../../node-runtime/workforce/task-text.js';
+import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { folderWith } from '../support/folders.js';
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
@@ -54,6 +54,16 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     assert.ok(answer.includes(quote ?? 'Nothing of it matches'), `${question}\n${answer}`);
     assert.equal(cited.length > 0, quote !== null, question);
   }
+
+  const charter =
+    'Required output: a source-linked draft with uncertainties and acceptance checks.';
+  const ordered = managedTask('Tell students what the annual fee costs', 'Accountant');
+  const { answer, cited } = answerByQuoting(requestAbout({ ...club, charter }, ordered));
+  assert.deepEqual(
+    cited.map(({ id }) => id),
+    ['Membership fees'],
+  );
+  assert.doesNotMatch(answer, /delegated|Required output/);
 });
 
 test('a quote keeps what its meaning depends on', () => {

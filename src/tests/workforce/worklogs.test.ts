@@ -103,6 +103,7 @@ test('the planner gets the manager, and only the assignments that can run', asyn
   await employ({ executionState: 'revoked' });
   await assign(await workforce.hire());
   await assign(employeeId, 'Eleven char');
+  await assign(employeeId, QUESTION, { managerSourceType: 'task', managerSourceId: randomUUID() });
   await assign(employeeId, QUESTION, { scopeOrganizationId: randomUUID() });
   assert.deepEqual(await resolveManager({ organizationId }), { id: manager.employeeId });
   const facts = { description: QUESTION, title: 'Boat care', role: 'Steward', approved: true };

@@ -32,7 +32,7 @@ const REVIEW_PHRASES: Readonly<Record<SourceType, string>> = {
  * could pass for the end of the title.
  */
 const SAFE_TITLE =
-  /^(?=.*[\p{L}\p{N}])(?!.*["＂\\])[\p{L}\p{M}\p{N}\p{Po}\p{Pd}\p{Pc}\p{Sc}\p{So}\p{Emoji_Modifier}\s()（）’+=×÷−\u200C\u200D]+$/u;
+  /^(?=.*[\p{L}\p{N}])(?!.*["＂\\<>＜＞])[\p{L}\p{M}\p{N}\p{Po}\p{Pd}\p{Pc}\p{Sc}\p{Sm}\p{So}\p{Emoji_Modifier}\s()（）’´\u200C\u200D]+$/u;
 const RESTRICTED_WORD =
   /\b(?:secret|confidential|personal|protected|credential|password|payroll|salary|medical|patient|child.?s private|bank account|credit card|SIN|social insurance|passport)\b/i;
 const CLOSED = new Set(['done', 'completed', 'cancelled', 'archived']);

@@ -24,15 +24,22 @@ const SUBJECT = /\b(?:about|regarding|concerning|that|who|asking|reminding|to)\b
 
 const TO_EVERYBODY = /(?<!\b(?:belong(?:s|ing)?|relat(?:ed|es|ing)|pertaining)) to $/i;
 const MESSAGE_FOR_EVERYBODY =
-  /\ban? (?:\w+ )?(?:email|post|broadcast)(?: (?:invitation|message|newsletter|notice|reminder|update))? for $/i;
+  /\b(?:an?|the|our) (?:\w+ )?(?:(?:email|post|broadcast)|(?:(?:email|post|broadcast) )?(?:announcement|invitation|letter|message|newsletter|notice|reminder|survey|update)) for $/i;
+/** "Draft an email that reminds all members of the picnic." */
+const SPEAKING_TO =
+  /\b(?:ask|encourag|inform|invit|notif|remind|tell|thank|urg|warn|welcom)(?:e?s|ies|y|e|ing)? $/i;
 
+/** "All members of the choir". A following "to" begins the purpose or the recipient, not the group. */
+const OF_A_GROUP = String.raw`(?: (?:at|from|in|of)(?: (?!to\b)[\p{L}\p{N}’'-]+){1,4}?)?`;
 /**
  * How a sentence goes on after "email all members" when the members receive the email and are not
  * its content.
  */
-const AFTER_EMAILED =
-  /^(?: (?:about|regarding|concerning|that|who|when|if|before|by|on|today|tomorrow|and|with|an?|the|our|this)\b| to (?:ask|announce|confirm|explain|inform|invite|let|remind|say|tell|thank|warn)\b|\s*[.,:;!?]|\s*$)/i;
-const AFTER_SENT = /^ (?:an?|the|our|this)\b/i;
+const AFTER_EMAILED = new RegExp(
+  String.raw`^${OF_A_GROUP}(?: (?:about|regarding|concerning|that|who|whose|when|if|for|before|by|on|today|tonight|tomorrow|and|with|an?|the|their|our|this)\b| to (?:announce|ask|attend|bring|check|come|confirm|explain|help|inform|invite|join|let|pay|register|remind|renew|reply|say|sign|tell|thank|update|volunteer|vote|warn)\b|\s*[.,:;!?]|\s*$)`,
+  'iu',
+);
+const AFTER_SENT = new RegExp(String.raw`^${OF_A_GROUP} (?:an?|the|their|our|this)\b`, 'iu');
 
 /**
  * How a sentence goes on that says something about people, as in "tell them that all members must
@@ -45,6 +52,7 @@ const holdsDetails = (sent: string): boolean => PERSONAL_DETAILS.test(sent.repla
 /** Whether the people between these two texts are whom a message is for. */
 function areRecipients(before: string, after: string): boolean {
   const verb = LAST_VERB.exec(before)?.[1]?.toLowerCase() ?? '';
+  if (SPEAKING_TO.test(before)) return true;
   if (['email', 'send', 'post', 'publish', 'broadcast', 'share'].includes(verb)) {
     if (TO_EVERYBODY.test(before) || MESSAGE_FOR_EVERYBODY.test(before)) return true;
     if (verb === 'share' && before.endsWith(' with ')) return true;

@@ -6,6 +6,7 @@ import { endedEarly, fitText } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, type ReasoningRequest } from '../reasoning.js';
 import { planWithModel } from './model-plan.js';
 import { type Order, readOrder } from './order.js';
+import { bestPassages } from './passages.js';
 import { fitPrompt, UNANSWERED } from './prompt.js';
 import { answerInsteadOfModel, quoteBlocks } from './quoted-answer.js';
 import type { Completion, LanguageModel } from './runtime.js';
@@ -19,10 +20,30 @@ const MOST_NAMED_FACTS = 8;
 /** An opening such as "Based on the notes, we open at 9.", which the answer does without. */
 const FRAME = /^(?:based on|according to) the notes(?: provided)?, *(\p{L})/iu;
 
+/** A small model may repeat the end of its prompt instead of, or beside, what it was to write. */
+const withoutOrdersOf = (prompted: readonly string[], text: string): string =>
+  text
+    .split('\n')
+    .filter((line) => line.trim() === '' || !prompted.includes(line.trim()))
+    .join('\n');
+
 function readText({ text, isCut }: Completion, request: ReasoningRequest): string {
   const plain = text.trim().replace(FRAME, (_, letter: string) => letter.toUpperCase());
   const written = isSpoken(request) ? oneLine(plain) : plain;
   return fitText(isCut ? endedEarly(written) : written, longestAnswerTo(request));
+}
+
+/**
+ * A true sentence is no answer when another source has what was asked: "Biographies have at most 60
+ * words" to "Who approves a purchase of more than $60?"
+ */
+function isBesideThePoint(
+  task: string,
+  cited: readonly Source[],
+  sources: readonly Source[],
+): boolean {
+  const fitting = bestPassages(sources, [...askedTerms(task).keys()]);
+  return fitting.length > 0 && !fitting.some(({ source }) => cited.includes(source));
 }
 
 function answerToQuestion(
@@ -34,7 +55,7 @@ function answerToQuestion(
   // A model that begins by repeating the question has found no answer.
   const isNone = answer.includes(UNANSWERED) || answer.startsWith(task);
   const cited = isNone ? [] : supportersOf(answer, task, sources);
-  if (cited.length === 0) return null;
+  if (cited.length === 0 || isBesideThePoint(task, cited, sources)) return null;
   const passages = passagesBehind(answer, task, cited);
   const asked = askedTerms(`${answer} ${task}`);
   const text = (): string =>
@@ -88,13 +109,14 @@ export async function answerWithModel(
   }
 
   const order = readOrder(request);
-  const { system, prompt, shown } = fitPrompt(request, order, model.countTokens);
+  const { system, prompt, shown, orders } = fitPrompt(request, order, model.countTokens);
   const completion = await model.complete({ system, prompt, maxTokens: ANSWER_TOKENS });
-  const text = readText(completion, request);
   if (order.kind === 'question') {
-    const answer = answerToQuestion(text, request, order, shown);
+    const answer = answerToQuestion(readText(completion, request), request, order, shown);
     return answer ? { ...answer, model: model.name } : answerInsteadOfModel(request);
   }
-  if (!/[\p{L}\p{N}]/u.test(text)) return blocked;
-  return { ...checkedDraft(text, request, order), model: model.name };
+  const written = { ...completion, text: withoutOrdersOf(orders, completion.text) };
+  const draft = readText(written, request);
+  if (!/[\p{L}\p{N}]/u.test(draft)) return blocked;
+  return { ...checkedDraft(draft, request, order), model: model.name };
 }

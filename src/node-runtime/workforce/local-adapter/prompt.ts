@@ -100,14 +100,15 @@ function sourcesFor(request: ReasoningRequest, { kind, task }: Order): Source[] 
   return fitting.size > 0 ? [...fitting] : taught.slice(0, 2);
 }
 
-/** The prompt, and the sources that it holds. */
+/** The prompt, the sources that it holds, and the lines in which it says what to do. */
 export function fitPrompt(request: ReasoningRequest, order: Order, count: CountTokens) {
   const { kind, task, material } = order;
   const { material: heading, ask } = WORDINGS[kind];
   const system = systemText(request, order, count);
+  const orders = ask(cutToTokens(task, TASK_TOKENS, count));
   const asked = [
     heading && `# ${heading}\n${fenced(cutToTokens(material, TASK_TOKENS, count))}`,
-    ask(cutToTokens(task, TASK_TOKENS, count)),
+    orders,
   ]
     .filter(Boolean)
     .join('\n\n');
@@ -123,5 +124,5 @@ export function fitPrompt(request: ReasoningRequest, order: Order, count: CountT
     notes.unshift(note);
     left -= count(note) + 2;
   }
-  return { system, prompt: [...notes, asked].join('\n\n'), shown };
+  return { system, prompt: [...notes, asked].join('\n\n'), shown, orders: orders.split('\n') };
 }

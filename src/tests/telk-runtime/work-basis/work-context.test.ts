@@ -160,6 +160,8 @@ test('a title is left out for quotes, markup and telling words, and for nothing 
     'Купить № 5',
     '買菜，洗碗。',
     'Cake 👍🏽',
+    'Move ~50 chairs → hall | stage',
+    'Fix Mum´s bike',
   ];
   const left = [
     'Paint "it" red',

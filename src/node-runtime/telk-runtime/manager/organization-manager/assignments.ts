@@ -8,6 +8,7 @@ import { cutText, textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { hiredEmployees } from '../../../workforce/employees.js';
+import { managedTask } from '../../../workforce/task-text.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import type { RoomChange, RoomDecision } from '../../../workspace/room-writer.js';
@@ -101,14 +102,7 @@ function sourceFields(work: Work, context: VerifiedWorkContext | null) {
 
 const taskTexts = (objective: string, specialist: string) => ({
   title: `VESK: ${cutText(objective, 130)}`,
-  description: cutText(
-    [
-      `VESK delegated organizational objective: ${objective}`,
-      `Assigned specialist: ${specialist}`,
-      'Deliver a real source-linked draft/work product with explicit checks, uncertainties and independent human acceptance. No unauthorized external effects.',
-    ].join('\n'),
-    1800,
-  ),
+  description: cutText(managedTask(objective, specialist), 1800),
 });
 
 /** Pins a record's earlier assignments to the record as it is now. The employees stay the same. */
