@@ -47,7 +47,7 @@ const ASKING = [
  */
 const REQUEST =
   "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*" +
-  `(?<=^|[.!?,:;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,]+)*`;
+  `(?<=^|[.!?,;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,:]+)*`;
 
 // The first rule that holds decides: "stop automatic management" must never read as a start.
 const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (

@@ -13,6 +13,7 @@
 import { getWorkspaceKey, inviteProof, type WorkspaceKey } from '../log/crypto.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi } from '../ui/page.js';
+import { needsAuthor } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
 import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
@@ -157,7 +158,10 @@ export function createSync(options: SyncOptions): Sync {
       async onTransfer(envelopes) {
         const operations = await openTransferred(envelopes, key, record.cursor);
         if (!isActive(record) || record.secret !== secret) return;
-        if (takeTransferred(record, operations)) redraw();
+        // Any editor can send any operation here, and only a pull says who wrote it. So what rests on its
+        // writer, such as a briefing or a lesson, waits for that.
+        const unclaimed = operations.filter((operation) => !needsAuthor(operation));
+        if (takeTransferred(record, unclaimed)) redraw();
       },
       onStatus(text) {
         if (isActive(record) && unshared === 0) status.setDetail(text);

@@ -17,10 +17,15 @@ import {
 import { approvedEvidence } from '../../node-runtime/workforce/vesk-org-worker.js';
 import type { Fields } from '../../public/common/fields.js';
 import { textOf } from '../../public/common/text.js';
+import { standingIn } from '../../public/log/authorship.js';
 import { KRT_EMPLOYEE_PLAYBOOKS } from '../../public/packs/maker/krt-employee-playbooks.js';
 import { readMakerSettings } from '../../public/packs/maker/krt-workforce-onboarding/settings.js';
 import { buildKRTCompanyWorkforcePlan } from '../../public/packs/maker/krt-workforce-onboarding.js';
-import { countOf, type PlannedChange } from '../../public/packs/pack-planner.js';
+import {
+  countOf,
+  type PackWorkspace,
+  type PlannedChange,
+} from '../../public/packs/pack-planner.js';
 import { SPECIALTY_PROTOCOL } from '../../public/packs/soap/fernwick-workforce-onboarding/competencies.js';
 import { readSoapClientSettings } from '../../public/packs/soap/fernwick-workforce-onboarding/settings.js';
 import {
@@ -36,7 +41,7 @@ type Firm = ReturnType<typeof packWorkspace>;
 const employee = (patch: Fields, entityId: string = randomUUID()) =>
   ({ entityType: 'ai-employee', entityId, patch }) as const;
 
-const soapPlan = ({ workspace }: Firm, settings: Fields = {}) =>
+const soapPlan = ({ workspace }: { readonly workspace: PackWorkspace }, settings: Fields = {}) =>
   buildFernwickPlan(
     workspace,
     readSoapClientSettings({ ...workspace, manualDigests: MANUAL_DIGESTS, ...settings }),
@@ -129,6 +134,22 @@ test('the soap pack adopts the manager and its own earlier employees, and no oth
   await assert.rejects(soapPlan(firm), /Existing employee Corra must be reconciled/);
   firm.apply(employee({ name: 'CORRA' }));
   await assert.rejects(soapPlan(firm), /Duplicate organization employee: Corra/);
+});
+
+test('the soap pack teaches the manager, and no later one that an editor has made', async () => {
+  const firm = packWorkspace('business');
+  const fields = { name: 'VESK', managementRole: 'universal-ai-manager' };
+  const [manager, impostor] = [employee(fields), employee(fields)];
+  firm.apply(manager);
+  firm.apply(impostor);
+  const standing = standingIn(firm.workspace.ops, (opId) => {
+    const place = firm.workspace.ops.findIndex((operation) => operation.opId === opId);
+    return { userId: 'member', isInCharge: place === 0, place };
+  });
+  const { changes } = await soapPlan({ ...firm, workspace: { ...firm.workspace, standing } });
+  const taught = ({ entityId }: typeof manager) =>
+    changes.filter(({ patch }) => patch.employeeId === entityId).length;
+  assert.deepEqual([taught(manager), taught(impostor)], [7, 0]);
 });
 
 test('the soap pack needs the very client and its digests, and says which paths are unset', async () => {

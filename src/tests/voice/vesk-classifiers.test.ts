@@ -57,6 +57,7 @@ test('requests for the organization manager are told apart from other talk', () 
     ['When do we start the management meeting?', null],
     ['Start the management meeting', null],
     ['Who did activate monitoring?', null],
+    ['Remind Ben: start monitoring the ice', null],
     ['Can anybody manage our organization automatically?', null],
     ['Hey VESK, status of the missions', 'status'],
     ['What\u2019s the team making progress on?', 'status'],

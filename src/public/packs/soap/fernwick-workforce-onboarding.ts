@@ -10,6 +10,7 @@ import {
   directoryPreset,
 } from '../../workforce/ai-directory.js';
 import { isActive, MANAGER_ROLE, MANAGER_TEMPLATE } from '../../workforce/named-employees.js';
+import { rightfulOnes } from '../../workforce/vouched.js';
 import {
   createPlanner,
   DIGEST_OF_CONTENT,
@@ -58,13 +59,16 @@ interface Planning {
 function holderOf(
   { name, id }: FernwickRole,
   employees: readonly MaterializedRecord[],
-  organizationId: string,
+  { id: organizationId, standing }: PackWorkspace,
 ): MaterializedRecord | undefined {
   if (id === MANAGER_TEMPLATE) {
-    // The node has made every organization its manager before any pack is installed.
-    const manager = employees.find(
-      (each) => each.values.managementRole === MANAGER_ROLE && isActive(each),
-    );
+    // The node has made every organization its manager before any pack is installed. An editor may have
+    // made another one since.
+    const isManager = (each: MaterializedRecord): boolean =>
+      each.values.managementRole === MANAGER_ROLE && isActive(each);
+    const [manager] = standing
+      ? rightfulOnes(standing, employees, isManager)
+      : employees.filter(isManager);
     if (manager) return manager;
   }
   const [holder, another] = employees.filter(
@@ -181,7 +185,7 @@ export async function buildFernwickPlan(workspace: PackWorkspace, settings = SOA
 
   const summary = fernwickRoles().map((row) => {
     if (!directoryPreset(row.id)) throw new Error(`Missing Wovent role: ${row.id}`);
-    const holder = holderOf(row, employees, workspace.id);
+    const holder = holderOf(row, employees, workspace);
     const facts = factsOf(row, settings);
     planTeaching(planning, facts, holder?.id ?? planEmployee(planning, facts));
     const { name, role, department, manualPath } = facts;

@@ -55,8 +55,9 @@ export function openDeviceDatabase(): DeviceDatabase {
     }
     const result = work(transaction.objectStore(table));
     // Without this call, the browser commits only in a later task, which a page that is closing
-    // never runs.
-    transaction.commit();
+    // never runs. A transaction that only reads must not be committed early: Chromium then reports it
+    // complete before large results have arrived.
+    if (mode === 'readwrite') transaction.commit();
     return new Promise((resolve, reject) => {
       transaction.addEventListener('complete', () => resolve(result));
       transaction.addEventListener('abort', () =>

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { confirmVerifiedCalendarDraft } from '../../../node-runtime/telk-runtime/effects/verified-calendar-confirmation.js';
@@ -265,6 +267,11 @@ test('a model’s answer becomes a document only with verified citations, and no
     [kindOf(written), written.usedReasoningModel, written.controlledDocumentIntegrityVerified],
     ['controlledDocumentDraftWritten', true, false],
   );
+  const { principal: editor } = await m.addMember('Eva', 'editor');
+  await m.writeAs(editor.userId, 'ai-assignment', { title: 'Approved by the board' }, assignmentId);
+  await draft(() => ({}));
+  const index = await readFile(join(m.root, 'documents', m.organizationId, 'index.json'), 'utf8');
+  assert.doesNotMatch(index, /Approved/);
   const unverified = await draft(() => ({ citationStatus: 'professional_unverified' }));
   assert.match(unverified.error ?? '', /document not written/);
   const stopped = await draft(() => m.stop().then(() => ({})));

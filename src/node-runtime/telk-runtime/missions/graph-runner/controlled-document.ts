@@ -84,7 +84,10 @@ export async function writeControlledDocument(
     throw runnerRefusal(409, 'OWNER_STOP before Corra document write');
   }
   const request = effectRequest(dispatch, draft);
-  const title = textOf(dispatch.assignment.values.title) || 'VESK controlled draft';
+  const { organization, assignment } = dispatch;
+  // The document is made in the name of whoever ordered it, and any editor can retitle the order.
+  const isVouched = organization.standing('ai-assignment', assignment.id).isWritten(['title']);
+  const title = (isVouched && textOf(assignment.values.title)) || 'VESK controlled draft';
   const draftEffect = await draft.effectHost.execute({
     ...request,
     capability: 'document.draft',
