@@ -23,8 +23,9 @@ const logOf = (entityType: EntityType, records: readonly Fields[]): WorkspaceOpe
     patch,
   }));
 
-const teamFor = (objective: string, staff: readonly Fields[] = []) =>
-  planVESKStaffing({ objective, organizationId, ...nodesOwn(logOf('ai-employee', staff)) }).team;
+const teamFor = (objective: string, staff: readonly Fields[] = [], barred = new Set<string>()) =>
+  planVESKStaffing({ objective, organizationId, barred, ...nodesOwn(logOf('ai-employee', staff)) })
+    .team;
 
 test('each rule and each keyword bucket staffs its roles', () => {
   for (const [objective, ...roles] of [
@@ -68,12 +69,15 @@ test('present employees are preferred to new ones, and a named engineer to the n
     { ...engineer, name: 'Gone', executionState: 'revoked' },
     { templateId: 'custom', name: 'Tess', role: 'trail upkeep' },
   ];
-  const lead = (objective: string) => {
-    const [slot] = teamFor(objective, staff);
+  const lead = (objective: string, ...barred: readonly string[]) => {
+    const [slot] = teamFor(objective, staff, new Set(barred));
     return [slot?.employeeName, slot?.requiresNewEmployee];
   };
   assert.deepEqual(lead('Let orvan fix the bug'), ['Orvan', false]);
   assert.deepEqual(lead('Let KELVO fix the bug'), ['Newest', false]);
+  // Where the owner has revoked somebody's permission, a colleague does the work, and no newcomer.
+  assert.deepEqual(lead('Let orvan fix the bug', '0'), ['Newest', false]);
+  assert.deepEqual(lead('Let orvan fix the bug', '0', '1'), ['Orvan', false]);
   assert.deepEqual(lead('Find a new specialist for trail upkeep'), ['Tess', false]);
   assert.deepEqual(lead('Find a new specialist for beekeeping'), [
     'VESK Custom — beekeeping',

@@ -162,6 +162,7 @@ export function prepareAssignments(
   services: ManagerServices,
   organization: LoadedOrganization,
   work: Work,
+  barred: ReadonlySet<string>,
 ): RoomDecision<Preparation> {
   const { organizationId, objective, sourceType, sourceId, sourceAuthorId } = work;
   const { ops, org, standing } = organization;
@@ -177,6 +178,7 @@ export function prepareAssignments(
     standing,
     organizationId,
     sourceType: sourceType === 'assistant' ? undefined : sourceType,
+    barred,
   });
   if (riskHeld) return HELD;
   if (work.isRepeated) return repeatReview(organization, work, context);

@@ -5,7 +5,11 @@ import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { succeeds } from '../../../common/refusal.js';
 import { activeEmployee } from '../../../workforce/employees.js';
-import { isActiveGrant, type Scope } from '../../../workforce/node-authority.js';
+import {
+  isActiveGrant,
+  type NodeGrantView,
+  type Scope,
+} from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { employeeSourceReadiness } from '../../../workforce/vesk-org-worker/readiness.js';
 import { liveRecord } from '../../../workspace/organization-loader.js';
@@ -14,12 +18,27 @@ import type { PreparedAssignment } from './assignments.js';
 import { AWAITING_ENROLLMENT, employeeChange, specialistProfile } from './employee-records.js';
 import { type ManagerServices, managerRefusal, mutate } from './services.js';
 
+/**
+ * The employees whose permission an owner has revoked and not given again. A grant that was replaced
+ * is revoked too, so only each employee's newest one counts, whichever key the node had then.
+ */
+function barredBy(grants: readonly NodeGrantView[]): ReadonlySet<string> {
+  const newest = new Map(grants.map((grant) => [grant.employeeId, grant]));
+  return new Set([...newest].flatMap(([id, { revokedAt }]) => (revokedAt ? id : [])));
+}
+
+export const barredEmployees = async ({ authority }: ManagerServices, asker: Asker) =>
+  barredBy((await authority.list(asker)).grants);
+
 async function enrollForReasoning(
   { authority, now }: ManagerServices,
   asker: Asker,
   employeeId: string,
 ): Promise<boolean> {
   const { node, grants } = await authority.list(asker);
+  // The standing approval spares the owner the first enrolment and the renewals. It doesn't overrule
+  // a revocation.
+  if (barredBy(grants).has(employeeId)) return false;
   // An enrolment replaces the employee's grant, and would take away what the owner gave.
   const holdsGrant = grants.some(
     (grant) =>

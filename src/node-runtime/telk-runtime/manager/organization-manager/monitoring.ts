@@ -1,5 +1,6 @@
 // Switches monitoring on and off. While it is on, each tick has some open records reviewed.
 
+import { setImmediate } from 'node:timers/promises';
 import { is } from '../../../../public/common/shapes.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
 import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
@@ -9,7 +10,9 @@ import type { LoadedOrganization } from '../../../workspace/organization-loader.
 import { type SourceType, workContextOf } from '../../work-basis/organization-work-context.js';
 import { approvedRecords, standingApproval } from '../../work-basis/standing-approval.js';
 import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
+import { barredEmployees } from './authorization.js';
 import { employeeChange } from './employee-records.js';
+import { lacksReviewers } from './role-choice.js';
 import {
   isNearlyFull,
   type ManagerServices,
@@ -20,6 +23,7 @@ import {
   timestamp,
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
+import { filledRoles, staffOf } from './staffing.js';
 import { unbegunReviews } from './unbegun-reviews.js';
 import type { ExecutionStatus, WorkHandler } from './work.js';
 
@@ -72,7 +76,9 @@ async function observe(services: ManagerServices, organizationId: string) {
   const { ops, verifiedWritersByOpId, standing } = organization;
   const quietSince = services.now() - QUIET_MS;
   const begun = await services.graphRunner.begunAssignments({ organizationId, requester });
-  const unbegun = unbegunReviews(organization, begun, quietSince);
+  const barred = await barredEmployees(services, { organizationId, requester });
+  const unbegun = unbegunReviews(organization, begun, quietSince, barred);
+  const filled = filledRoles(staffOf(organization), barred);
   const items = observeWork({
     ops,
     organizationId,
@@ -82,14 +88,14 @@ async function observe(services: ManagerServices, organizationId: string) {
     quietSince,
     unbegun,
   });
-  return { organization, requester, items, unbegun };
+  return { organization, requester, items, unbegun, filled };
 }
 
 type Observed = NonNullable<Awaited<ReturnType<typeof observe>>>;
 
 async function review(
   handle: WorkHandler,
-  { organization, requester, unbegun }: Observed,
+  { organization, requester, unbegun, filled }: Observed,
   item: ObservedWork,
 ): Promise<TickAction> {
   const { organizationId, sourceId, sourceType, objective } = item;
@@ -97,9 +103,13 @@ async function review(
     return { organizationId, sourceId, status: 'held-high-impact-work' };
   }
   const source = { organizationId, sourceId, sourceType };
+  const isRepeated = unbegun.has(recordKeyOf(sourceType, sourceId));
   // Held here, such a record doesn't count towards the tick's limit, so it can't block the records
   // behind it.
-  if (item.isAuthenticatedAuthor && !workContextOf(organization, source)) {
+  if (
+    (item.isAuthenticatedAuthor && !workContextOf(organization, source)) ||
+    (!isRepeated && lacksReviewers(objective, sourceType, filled))
+  ) {
     return { ...source, status: 'held-for-human-review' };
   }
   try {
@@ -109,7 +119,7 @@ async function review(
       objective,
       sourceAuthorId: item.attributedEditorId,
       sourceAuthorIdentityVerified: item.isAuthenticatedAuthor,
-      isRepeated: unbegun.has(recordKeyOf(sourceType, sourceId)),
+      isRepeated,
     });
     return { ...source, status: executionStatus };
   } catch (error) {
@@ -138,6 +148,8 @@ export async function tick(services: ManagerServices, handle: WorkHandler, maxPe
       actions.push(action);
       // A held record comes back at every tick. If it counted, two would block all older ones.
       if (!isHeld(action)) handled += 1;
+      // There may be thousands of them, and requests are served in between.
+      else await setImmediate();
     }
   }
   return {

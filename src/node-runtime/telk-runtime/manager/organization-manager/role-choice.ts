@@ -73,12 +73,47 @@ export function chooseRoles(stated: string): readonly string[] {
   return credible.length > 0 ? credible.map(({ id }) => id) : GENERALISTS;
 }
 
-/** The same, but the lead of a record's review has a checklist for records of its kind. */
-export function chooseReviewers(objective: string, sourceType: SourceType): readonly string[] {
-  const [lead = '', ...second] = chooseRoles(objective);
+/** The roles in which the organization has employees. */
+export interface FilledRoles {
+  /** Those of employees who may work, or can be given the permission. */
+  readonly open: ReadonlySet<unknown>;
+  /** Those of employees whose permission an owner has revoked. */
+  readonly barred: ReadonlySet<unknown>;
+}
+
+/**
+ * The same, but the lead of a record's review has a checklist for records of its kind. The place of
+ * a barred role goes to another that is filled and has such a checklist, or stays empty. Nobody is
+ * hired for it, since that would get around the owner, so there may be no reviewers at all.
+ */
+export function chooseReviewers(
+  objective: string,
+  sourceType: SourceType,
+  { open, barred }: FilledRoles,
+): readonly string[] {
   const { roles } = CHECKLISTS[sourceType];
-  const isFit = roles.includes(lead);
-  return [isFit ? lead : (roles.find((role) => !second.includes(role)) ?? lead), ...second];
+  const [first = '', ...second] = chooseRoles(objective);
+  const isFit = roles.includes(first);
+  const lead = isFit ? first : (roles.find((role) => !second.includes(role)) ?? first);
+  const chosen = [lead, ...second];
+  const standIns = roles.filter((role) => open.has(role) && !chosen.includes(role));
+  const team = chosen.flatMap((role) =>
+    barred.has(role) && !open.has(role) ? (standIns.shift() ?? []) : role,
+  );
+  return roles.includes(team[0] ?? '') ? team : [];
+}
+
+/** Whether a record has no reviewers. */
+export function lacksReviewers(
+  objective: string,
+  sourceType: SourceType,
+  filled: FilledRoles,
+): boolean {
+  const { roles } = CHECKLISTS[sourceType];
+  // Asked first because it is quick, and a record that waits is asked about at every tick.
+  const mayLack =
+    roles.some((role) => filled.barred.has(role)) && !roles.some((role) => filled.open.has(role));
+  return mayLack && chooseReviewers(objective, sourceType, filled).length === 0;
 }
 
 /** "Hire a custom employee for trail upkeep" gives "trail upkeep". */

@@ -14,9 +14,10 @@ import {
   type InternalWorkVerdict,
 } from '../../../common/internal-work-policy.js';
 import { hiredEmployees, isManager } from '../../../workforce/employees.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { SourceType } from '../../work-basis/organization-work-context.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
-import { chooseReviewers, chooseRoles, customRoleOf } from './role-choice.js';
+import { chooseReviewers, chooseRoles, customRoleOf, type FilledRoles } from './role-choice.js';
 import { managerRefusal } from './services.js';
 
 /**
@@ -79,14 +80,36 @@ function findEmployee(
   staff: readonly MaterializedRecord[],
   { id, title }: TeamSlot['profile'],
   objective: string,
+  barred: ReadonlySet<string>,
 ): MaterializedRecord | undefined {
-  const inRole = staff.filter(
+  const everybody = staff.filter(
     ({ values }) => values.templateId === id && (id !== CUSTOM_TEMPLATE || values.role === title),
   );
+  const open = everybody.filter((employee) => !barred.has(employee.id));
+  // A barred employee still fills the role. Otherwise a twin would be hired, and enrolled.
+  const inRole = open.length > 0 ? open : everybody;
   const named =
     id === 'software-engineer' && NAMED_ENGINEERS.find(([, word]) => word.test(objective));
   return (named && inRole.find(({ values }) => values.name === named[0])) || inRole[0];
 }
+
+export function filledRoles(
+  staff: readonly MaterializedRecord[],
+  barred: ReadonlySet<string>,
+): FilledRoles {
+  const roles = { open: new Set<unknown>(), barred: new Set<unknown>() };
+  for (const { id, values } of staff) {
+    roles[barred.has(id) ? 'barred' : 'open'].add(values.templateId);
+  }
+  return roles;
+}
+
+/**
+ * Whom work can be given to. It is done in the owner's name and brings a grant, so employees whom an
+ * editor has added don't count.
+ */
+export const staffOf = (organization: Pick<LoadedOrganization, 'ops' | 'standing'>) =>
+  hiredEmployees(organization).filter((employee) => !isManager(employee));
 
 export function planVESKStaffing(options: {
   readonly objective: unknown;
@@ -95,8 +118,11 @@ export function planVESKStaffing(options: {
   readonly organizationId: string;
   /** The kind of the record that the objective is to review, if it is one. */
   readonly sourceType?: SourceType | undefined;
+  /** Employees whose permission an owner has revoked. */
+  readonly barred?: ReadonlySet<string>;
 }): StaffingPlan {
   const { objective: stated, ops, standing, organizationId, sourceType } = options;
+  const { barred = new Set() } = options;
   if (
     !is.text({ max: 900 })(stated) ||
     stated.trim().length < 12 ||
@@ -105,13 +131,13 @@ export function planVESKStaffing(options: {
     throw managerRefusal(400, 'Concrete organizational work objective required');
   }
   const objective = stated.trim();
-  // The work is done in the owner's name and brings a grant, so employees whom an editor has added
-  // don't count.
-  const staff = hiredEmployees({ ops, standing }).filter((employee) => !isManager(employee));
-  const roles = sourceType ? chooseReviewers(objective, sourceType) : chooseRoles(objective);
+  const staff = staffOf({ ops, standing });
+  const roles = sourceType
+    ? chooseReviewers(objective, sourceType, filledRoles(staff, barred))
+    : chooseRoles(objective);
   const team = roles.map((role, place): TeamSlot => {
     const profile = specialistProfile(role) ?? customProfile(objective);
-    const employee = findEmployee(staff, profile, objective);
+    const employee = findEmployee(staff, profile, objective, barred);
     return {
       profile,
       employeeId: employee?.id ?? null,

@@ -1,11 +1,14 @@
+import { textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
-import { AWAITING_ENROLLMENT } from './employee-records.js';
+import { barredEmployees } from './authorization.js';
+import { AWAITING_ENROLLMENT, specialistProfile } from './employee-records.js';
 import {
   isNearlyFull,
   KEPT_FOR_PEOPLE,
@@ -14,8 +17,27 @@ import {
   requireAuthority,
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
+import { staffOf } from './staffing.js';
 
+const MOST_NAMES = 5;
 const NEARLY_FULL = `Monitoring takes no new records: fewer than ${KEPT_FOR_PEOPLE.toLocaleString('en')} changes are left in this organization's log, and those are kept for people and the work that they order.`;
+
+/** Says whom monitoring does without, if anybody, and so why some records stay unreviewed. */
+async function barredNote(
+  services: ManagerServices,
+  asker: Asker,
+  organization: LoadedOrganization,
+): Promise<readonly string[]> {
+  const barred = await barredEmployees(services, asker);
+  const names = staffOf(organization).flatMap(({ id, values }) =>
+    barred.has(id) && specialistProfile(values.templateId) ? textOf(values.name) : [],
+  );
+  if (names.length === 0) return [];
+  const shown = names.length > MOST_NAMES ? [...names.slice(0, MOST_NAMES), 'others'] : names;
+  return [
+    `Monitoring gives no work to ${shown.join(', ')}, since an owner has revoked the permission. Records that nobody else can review wait until it is given again under Node permissions.`,
+  ];
+}
 
 export async function managerStatus(services: ManagerServices, asker: Asker) {
   requireAuthority(asker, 'admin');
@@ -41,6 +63,10 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
       ? `VESK has ${active} active, ${completed} completed and ${blocked} blocked mission(s). Work products still require their actual acceptance checks.`
       : 'VESK has no completed or currently queued autonomous missions in this organization.';
   const isMonitored = standingApproval(organization) !== null;
+  const notes = [
+    ...(isMonitored && isNearlyFull(organization) ? [NEARLY_FULL] : []),
+    ...(isMonitored ? await barredNote(services, asker, organization) : []),
+  ];
 
   return {
     schema: VESK_ORG_MANAGER_SCHEMA,
@@ -70,6 +96,6 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
     independentHumanDomainReviewRequired: true,
     professionalCompetenceCertified: false,
     externalEffectsAuthorized: false,
-    message: isMonitored && isNearlyFull(organization) ? `${message} ${NEARLY_FULL}` : message,
+    message: [message, ...notes].join(' '),
   };
 }

@@ -17,11 +17,13 @@ const PIN = 'veskPinnedWorkContextSha256';
  *
  * @param begun the assignments whose work has begun, or still may
  * @param writtenBefore whoever wrote an assignment since may be about to start its mission
+ * @param barred their records wait until an owner gives them their permission again
  */
 export function unbegunReviews(
   { ops, orgId, standing }: LoadedOrganization,
   begun: ReadonlySet<string>,
   writtenBefore: number,
+  barred: ReadonlySet<string>,
 ): ReadonlySet<string> {
   const history = historyOf(ops);
   const unbegun = new Set<string>();
@@ -36,7 +38,8 @@ export function unbegunReviews(
       return pins.length > 0 && pins.length <= MOST_REPEATS;
     };
     const isSettled = Date.parse(textOf(values.createdAt)) < writtenBefore;
-    const isUnbegun = !begun.has(id) && isSettled && mayRepeat();
+    const isBarred = barred.has(textOf(values.employeeId));
+    const isUnbegun = !begun.has(id) && isSettled && !isBarred && mayRepeat();
     (isUnbegun ? unbegun : others).add(
       recordKeyOf(values.managerSourceType, values.managerSourceId),
     );

@@ -16,7 +16,7 @@ import {
   type Work,
   workKeyOf,
 } from './assignments.js';
-import { authorizeAssignments } from './authorization.js';
+import { authorizeAssignments, barredEmployees } from './authorization.js';
 import {
   type ManagerServices,
   managerRefusal,
@@ -136,10 +136,11 @@ export function createWorkHandler(services: ManagerServices) {
     }
     const work = readWork(order);
     const { organizationId, requester } = work;
+    const barred = await barredEmployees(services, work);
     const { assignments, riskHeld, alreadyRecorded } = await mutate(
       services,
       organizationId,
-      (organization) => prepareAssignments(services, organization, work),
+      (organization) => prepareAssignments(services, organization, work, barred),
     );
     const { authorized, enrollments, mission, executionStatus } = riskHeld
       ? HELD

@@ -5,6 +5,7 @@ import { is } from '../../../../public/common/shapes.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { isVESK } from '../../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../../accounts/auth-service/principals.js';
+import { succeeds } from '../../../common/refusal.js';
 import { activeEmployee } from '../../../workforce/employees.js';
 import type { Scope } from '../../../workforce/node-authority.js';
 import { requireOrderedWords } from '../../../workforce/ordered-words.js';
@@ -169,7 +170,14 @@ export async function authorizeClaim(
   const work = assignedWork(organization, claim);
   requireOrderedWords(organization, work.assignment, claim.order?.wordsSha256);
   const step = { services, claim, requester, organization, ...work };
-  await requireStepGrant(step, 'ai.reason');
+  if (!(await succeeds(requireStepGrant(step, 'ai.reason')))) {
+    // Once the employee has the permission again, the work can be ordered anew.
+    throw runnerRefusal(
+      403,
+      'employee is not enrolled for this organization and permission',
+      NOT_BEGUN,
+    );
+  }
   const context = proactiveContext(step);
   const draft = await draftOrder(step);
   const assignmentSha256 = portableSha256(work.description);
