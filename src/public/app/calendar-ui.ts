@@ -76,7 +76,7 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
   const ofDay = days.get(day) ?? [];
   return html`<div class="calendar">
     <header class="spread">
-      <div class="section-heading">
+      <div class="section-heading introduction">
         <h2>Calendar</h2>
         <p class="muted">Meetings, events and activities by date</p>
       </div>
@@ -96,7 +96,7 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
     </div>
     <section class="panel stack tight">
       <header class="spread">
-        <h3 class="number">${day}</h3>
+        <h3><time>${day}</time></h3>
         <button type="button" class="small" data-calendar="add-here">+ Add event on this date</button>
       </header>
       ${ofDay.length > 0 && html`<ul class="rows">${ofDay.map(dayRow)}</ul>`}

@@ -115,7 +115,7 @@ export function renderCard(
       ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>
     <footer>
-      <span class="muted number truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
+      <span class="muted truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
       <button type="button" data-edit="${type}" data-id="${id}">Open</button>
       ${!isPhone && rarerActions}
     </footer>
@@ -136,6 +136,7 @@ export function renderCard(
 /** The last changes of a record, the newest first. */
 export const renderHistory = (changes: readonly WorkspaceOperation[]): Markup => html`<ol
   class="history"
+  tabindex="0"
 >
   ${changes
     .slice(-SHOWN_CHANGES)
@@ -153,10 +154,10 @@ export function renderRow(record: MaterializedRecord, today: string): Markup {
   return html`<li class="row">
     ${symbol(record, today)}
     <span>
-      <b>${fieldOf(record, 'title', 'Untitled')}</b>
+      <b class="clamped">${fieldOf(record, 'title', 'Untitled')}</b>
       <small class="muted">
         ${fieldOf(record, 'owner', 'Shared')}
-        ${date !== '' && html`· <span class="number">${date} ${fieldOf(record, 'time')}</span>`}
+        ${date !== '' && html`· <time>${date} ${fieldOf(record, 'time')}</time>`}
       </small>
     </span>
     ${fieldBadge(record)}

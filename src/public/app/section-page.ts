@@ -33,7 +33,9 @@ const nothing = (type: string): Markup =>
 const isDraft = ({ type, values }: MaterializedRecord): boolean =>
   type === 'note' && values.status === 'draft-human-review';
 
-const MEMBERS = html`<section class="panel spread">
+const members = (isBelowRecords: boolean): Markup => html`<section
+  class="panel spread ${isBelowRecords && 'after-records'}"
+>
   <div class="section-heading">
     <h2>Signed-in organization members</h2>
     <p class="muted">
@@ -124,6 +126,7 @@ export function renderSection(
   if (records.length === 0 && page !== 'people') {
     pieces.push({ key: `${page}/nothing`, markup: nothing(type) });
   }
-  if (page === 'people') pieces.push({ key: `${page}/members`, markup: MEMBERS });
+  if (page === 'people')
+    pieces.push({ key: `${page}/members`, markup: members(records.length > 0) });
   return pieces;
 }

@@ -119,6 +119,8 @@ export function createSections(
     const next = PAGES.has(key) ? key : 'overview';
     if (next !== current) {
       limit = CARDS;
+      // The coach's panel follows to the next page, but folded: its advice is about other work.
+      element.querySelector('.coach > details')?.removeAttribute('open');
       scrollTo({ top: 0, behavior: 'instant' });
     }
     current = next;

@@ -81,7 +81,7 @@ function dialogMarkup(source: NormalizedPrintDocument, url: string | null): Mark
       Printing and saved PDF copies are outside Wovent encryption and access revocation. Check the
       printer and keep confidential material secure.
     </p>
-    <div class="print-preview-area">${previewArea(source, url)}</div>
+    <div class="print-preview-area" ${mode !== 'pdf' && html`tabindex="0"`}>${previewArea(source, url)}</div>
     <div class="actions">
       <p class="message" role="status"></p>
       <button type="button" class="primary" data-print>${print}</button>

@@ -45,7 +45,7 @@ export const commandOf = (organizationId: string, memberId: string): string =>
 const removalRow = ({ id }: OrganizationView, member: Member): Markup =>
   html`<li class="row">
     <span>${member.displayName}</span>
-    <button type="button" aria-label="Copy the command that removes ${member.displayName}">
+    <button type="button" aria-label="Copy command that removes ${member.displayName}">
       Copy command
     </button>
     <textarea

@@ -6,6 +6,7 @@ import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { reveal } from '../../ui/reveal.js';
 import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { WorkToolsOptions } from './options.js';
@@ -91,6 +92,8 @@ export function createFormDialog(options: WorkToolsOptions) {
     const saving = options.commit('form', entityId, patch);
     dialog.close();
     options.onUpdated();
+    // The form is listed above the long catalog from which it was started.
+    reveal([`[data-form-action="open"][data-id="${CSS.escape(entityId)}"]`]);
     if (await saving) notify('Form saved and queued for sync');
   }
 

@@ -18,7 +18,7 @@ const templateOf = ({ values }: MaterializedRecord) => getFormTemplate(textOf(va
 const formButton = (form: MaterializedRecord): Markup =>
   html`<button type="button" class="row" data-form-action="open" data-id="${form.id}">
     <span class="symbol">${icon('form')}</span>
-    <span><b>${textOf(form.values.title)}</b><small class="muted">${templateOf(form)?.category ?? 'Form'}</small></span>
+    <span><b class="clamped">${textOf(form.values.title)}</b><small class="muted">${templateOf(form)?.category ?? 'Form'}</small></span>
   </button>`;
 
 const templateButton = ({ id, title, category, fields }: FormTemplate): Markup =>

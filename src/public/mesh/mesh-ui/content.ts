@@ -35,7 +35,7 @@ const option = (value: string, what: unknown, whose: string): Markup =>
 export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =>
   html`<section class="panel notice stack tight" data-key="activation" data-activation tabindex="-1">
     <h3>Worker enrolled: activate on the worker machine</h3>
-    <pre class="output">${[
+    <pre class="output" tabindex="0">${[
       `Node ID: ${node.id}`,
       `One-time challenge: ${challenge}`,
       `Activate: ${WORKER_COMMAND} activate <worker-identity-folder> ${node.id} ${gateway ?? location.origin} ${challenge}`,

@@ -49,7 +49,7 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
       <p class="panel caution">${content.caution}</p>
       <form class="stack">
         ${content.fields}
-        <pre class="output" role="status" aria-live="polite"></pre>
+        <pre class="output" tabindex="0" role="status" aria-live="polite"></pre>
         <div class="actions">${content.buttons}</div>
       </form>`,
   );

@@ -8,7 +8,7 @@ import type { ManagerIntent } from '../vesk-manager-intent.js';
 
 /** The lines of an answer; those that are false are left out. */
 export const lines = (...texts: readonly (string | false)[]): Markup =>
-  html`<p class="output">${texts.filter(Boolean).join('\n')}</p>`;
+  html`<p class="output" tabindex="0">${texts.filter(Boolean).join('\n')}</p>`;
 
 const fold = (title: string, text: string): Markup =>
   html`<details class="fold"><summary>${title}</summary>${lines(text)}</details>`;

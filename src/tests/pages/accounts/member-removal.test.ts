@@ -32,7 +32,7 @@ async function removalCommand(page: Page, name: string): Promise<string> {
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: 'Members & roles' }).click();
   await dialog.getByText('Remove a member for good').click();
-  await dialog.getByRole('button', { name: `Copy the command that removes ${name}` }).click();
+  await dialog.getByRole('button', { name: `Copy command that removes ${name}` }).click();
   await dialog.getByText('Copy the selected command by hand').waitFor();
   const command = await page.evaluate(() => String(getSelection()));
   await page.keyboard.press('Escape');

@@ -173,7 +173,7 @@ test('two newcomers work together and with an AI employee, and all of it outlast
   await press('Account, Anna Berg; switch organization');
   await press('Members & roles');
   await dialog.getByText('Remove a member for good').click();
-  await press('Copy the command that removes Ben Okri');
+  await press('Copy command that removes Ben Okri');
   const command = await page.evaluate(() => navigator.clipboard.readText());
   const [, organizationId = '', removeUserId = ''] =
     /--org=(\S+) --member=(\S+)/.exec(command) ?? [];

@@ -29,7 +29,7 @@ test('a form is filled, changed beside a colleague, and printed', async (t) => {
   await notice('Form saved and queued for sync');
   await eventually(stored, [template.title, 'Mara', '12.50', '']);
 
-  await page.locator('[data-form-action="open"]').click();
+  await page.locator('[data-form-action="open"]:focus').click();
   await write([
     'form',
     (await records('form'))[0]?.id ?? '',

@@ -50,7 +50,11 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   await line.waitFor();
   assert.ok(Number((await onPage.boundingBox())?.height) < 45, 'it is one line');
   await line.click();
-  await onPage.getByText('VESK noticed document work in Rowing club').waitFor();
+  const advice = onPage.getByText('VESK noticed document work in Rowing club');
+  await advice.waitFor();
+  await page.locator('[data-page="tasks"]').first().dispatchEvent('click');
+  await advice.waitFor({ state: 'hidden' });
+  await line.click();
   const requests: unknown[] = [];
   const answers = [
     { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },

@@ -59,7 +59,7 @@ function section(
   return html`<details class="fold" ${isOpen && html`open`}>
     <summary>${texts.title} · ${textOf(reviewState)}</summary>
     <div class="stack">
-      <div class="output">${textOf(content)}</div>
+      <div class="output" tabindex="0">${textOf(content)}</div>
       ${footnote(texts.source)}
       ${isPending(record) && checkField(texts.consent, 'reviewed', record.id)}
     </div>
