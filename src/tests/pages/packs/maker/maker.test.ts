@@ -46,13 +46,17 @@ async function openMaker(t: TestContext) {
   const idOf = (wanted: string) => seeds.find(([, , { name }]) => name === wanted)?.[1];
   const post = (path: string, body: object) =>
     node.call('POST', `/api/ai/orgs/${id}/${path}`, owner, body);
-  return { ...firm, adapter, files, idOf, post };
+  const employees = seeds.filter(([type]) => type === 'ai-employee').length;
+  // The heading of the fold behind the first four employees. It has this count once all have arrived.
+  const othersFold = `${employees - 4} more employees`;
+  return { ...firm, adapter, files, idOf, post, othersFold };
 }
 
 test('the maker installs its training, approves it, and gets answers with leads', async (t) => {
-  const { id, owner, openWindow, records, write, idOf, post, adapter, files } = await openMaker(t);
+  const { id, owner, openWindow, records, write, idOf, post, adapter, files, othersFold } =
+    await openMaker(t);
   const { page, dialog, press, notice, switchTo } = await openWindow(owner, 'workforce');
-  await page.getByText('Wovent Systems Integrity Analyst').first().waitFor();
+  await page.getByText(othersFold).waitFor();
   await press('+ Corra · Document Control AI');
   await dialog.getByText('371 new records ready').waitFor();
   await switchTo('Choir');
@@ -125,9 +129,9 @@ test('the maker installs its training, approves it, and gets answers with leads'
 });
 
 test('an admin who loses the role while the import is open writes nothing', async (t) => {
-  const { id, node, owner, admin, openWindow, records } = await openMaker(t);
+  const { id, node, owner, admin, openWindow, records, othersFold } = await openMaker(t);
   const { page, dialog, press, notice } = await openWindow(admin, 'workforce');
-  await page.getByText('Wovent Systems Integrity Analyst').first().waitFor();
+  await page.getByText(othersFold).waitFor();
   await press('+ Corra · Document Control AI');
   await dialog.getByText('371 new records ready').waitFor();
   const { user } = await node.call('GET', '/api/auth/me', admin);
