@@ -43,11 +43,14 @@ async function listen(): Promise<void> {
   // Nothing closes the microphone but the end of this process, because the call for that hangs when
   // the sound server has died.
   const readFrame = openMicrophone(dirname(model));
-  print({ event: 'ready' });
+  let isReady = false;
   while (await isWanted()) {
     errorType = 'microphone_unavailable';
     const frame = readFrame();
     if (!frame) continue;
+    // A device that was asleep hears nothing for a second after it was opened.
+    if (!isReady) print({ event: 'ready' });
+    isReady = true;
     print({ event: 'level', peak: Number(peakOf(frame).toFixed(6)) });
     errorType = 'recognition_failed';
     const utterance = hear(frame);

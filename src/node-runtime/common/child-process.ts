@@ -13,6 +13,11 @@ export interface ChildCommand {
   /** All that the child sees; nothing is inherited. */
   readonly env: Environment;
   readonly cwd?: string;
+  /**
+   * Whether it notices by itself that this process has ended, and then clears up and ends. Any other
+   * child is killed with this process.
+   */
+  readonly clearsUp?: boolean;
 }
 
 export interface ChildLimits {
@@ -74,6 +79,7 @@ export function isProcessAlive(processId: number): boolean {
 const HAS_PROCESS_GROUPS = process.platform !== 'win32';
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 const running = new Set<ChildProcessWithoutNullStreams>();
+const clearingUp = new WeakSet<ChildProcessWithoutNullStreams>();
 
 /** Ends a child of `startChild` and its own children at once. */
 export function stopChild(child: ChildProcessWithoutNullStreams): void {
@@ -91,7 +97,15 @@ export function stopChild(child: ChildProcessWithoutNullStreams): void {
 }
 
 function stopAll(): void {
-  for (const child of running) stopChild(child);
+  for (const child of running) {
+    if (!clearingUp.has(child)) stopChild(child);
+  }
+}
+
+/** Ends this process, which `startChild` has started, and all that it has started itself. */
+export function endOwnGroup(): void {
+  if (HAS_PROCESS_GROUPS) process.kill(-process.pid, 'SIGKILL');
+  else process.exit(1);
 }
 
 /**
@@ -111,13 +125,14 @@ function watchOwnEnd(how: 'on' | 'off'): void {
 }
 
 /** Starts a child with three pipes, for callers that talk to it while it runs. */
-export function startChild({ command, args, env, cwd }: ChildCommand) {
+export function startChild({ command, args, env, cwd, clearsUp = false }: ChildCommand) {
   const child = spawn(command, args, { env, cwd, windowsHide: true, detached: HAS_PROCESS_GROUPS });
   // A child that ends without reading its input (EPIPE) would otherwise end this process too.
   child.stdin?.on('error', () => undefined);
   if (child.pid === undefined) return child;
   if (running.size === 0) watchOwnEnd('on');
   running.add(child);
+  if (clearsUp) clearingUp.add(child);
   child.once('exit', () => {
     // Processes that the child has left behind would keep its pipes open.
     if (HAS_PROCESS_GROUPS) stopChild(child);

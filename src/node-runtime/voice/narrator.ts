@@ -47,7 +47,10 @@ export async function narrate(
   const { script = workerScript('report-voice-worker.js'), timeout = 900_000, args = [] } = options;
   demand(NarrationText, text, 400, 'VESK narration input is invalid');
   const { ending, exitCode, processId, audio } = await runSpeechWorker(
-    workerCommand({ script, args, env: workerEnvironment(options.environment) }),
+    {
+      ...workerCommand({ script, args, env: workerEnvironment(options.environment) }),
+      clearsUp: true,
+    },
     text,
     { timeoutMs: timeout, signal: options.signal },
   );

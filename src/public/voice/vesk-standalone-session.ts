@@ -43,6 +43,8 @@ export interface VoiceJobHandle {
 }
 
 interface SessionOptions {
+  /** Told when the node no longer knows the session, which another window or its age has ended. */
+  readonly onEnded?: () => void;
   readonly fetcher?: (path: string, init: RequestInit) => Promise<Response>;
   readonly storage?: Pick<Storage, 'getItem' | 'setItem'>;
 }
@@ -73,7 +75,7 @@ function membershipOf(value: unknown): HudMembership {
 }
 
 export function createVESKOrganizationSession(options: SessionOptions = {}) {
-  const { fetcher = send, storage = localStorage } = options;
+  const { fetcher = send, storage = localStorage, onEnded } = options;
   let token = '';
   let user: HudUser | null = null;
   let organizations: readonly HudMembership[] = [];
@@ -101,6 +103,12 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
         ...(body === undefined ? {} : { body: JSON.stringify(body) }),
         cache: 'no-store',
       });
+      // The account's own routes also answer so to a wrong password.
+      const isOrganizations = path.startsWith('/api/ai/');
+      if (response.status === 401 && isOrganizations && user && session === token) {
+        forget();
+        onEnded?.();
+      }
       return readReply(response, 'Wovent organization authorization denied');
     };
   const call: NodeRequest = (...request) => callWith(token)(...request);

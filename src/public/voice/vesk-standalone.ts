@@ -13,7 +13,7 @@ import { createVESKOrganizationSession } from './vesk-standalone-session.js';
 import { mountOriginalVESKWave } from './vesk-wave-host.js';
 
 const desktop = findVeskDesktop();
-const session = createVESKOrganizationSession();
+const session = createVESKOrganizationSession({ onEnded: () => attempt(askToSignInAgain) });
 const organizationId = () => session.state().organization?.id;
 const broadcast = announceOrganizationVoice(organizationId, voiceState);
 const display = createDisplay(broadcast.announce);
@@ -22,6 +22,7 @@ const conversation = createConversation(desktop, session, display);
 const askText = byId('askText', HTMLTextAreaElement);
 const loginForm = byId('veskLogin', HTMLFormElement);
 const passwordForm = byId('veskPassword', HTMLFormElement);
+const sayAtLogin = lineWriter(byId('loginStatus', HTMLElement));
 
 const attempt = (action: () => unknown): void =>
   void (async () => action())().catch(display.showError);
@@ -76,11 +77,8 @@ async function linkOrganization(): Promise<void> {
   await conversation.begin();
 }
 
-async function signOut(): Promise<void> {
-  await conversation.stop();
-  await session.logout();
-  // Nothing of this member may be left for the next one to sign in here, not even what happened in
-  // the last moment.
+/** Nothing of a member may be left for the next one to sign in here. */
+async function clearAway(): Promise<void> {
   await conversation.stop();
   conversation.forgetReply();
   askText.value = '';
@@ -90,6 +88,18 @@ async function signOut(): Promise<void> {
   await desktop?.clearSessionToken?.();
 }
 
+async function signOut(): Promise<void> {
+  await conversation.stop();
+  await session.logout();
+  // Something may have happened in the last moment.
+  await clearAway();
+}
+
+async function askToSignInAgain(): Promise<void> {
+  sayAtLogin('Your session has ended. Sign in again to go on.');
+  await clearAway();
+}
+
 mountOriginalVESKWave(byId('veskOrganizationLiveWave', HTMLIFrameElement), {
   mode: 'organization',
   organizationId,
@@ -97,7 +107,7 @@ mountOriginalVESKWave(byId('veskOrganizationLiveWave', HTMLIFrameElement), {
   state: voiceState,
 });
 
-onSubmit(loginForm, lineWriter(byId('loginStatus', HTMLElement)), signIn);
+onSubmit(loginForm, sayAtLogin, signIn);
 onSubmit(passwordForm, lineWriter(byId('passwordStatus', HTMLElement)), changePassword);
 byId('veskAskForm', HTMLFormElement).addEventListener('submit', (event) => {
   event.preventDefault();

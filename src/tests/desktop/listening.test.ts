@@ -135,6 +135,12 @@ test('a recognizer whose sound server dies reports it, and ends', async (t) => {
   assert.equal(events.at(2)?.error_type, 'microphone_unavailable');
   await until(async () => (await leftOver()).length === 0);
   assert.deepEqual(await listeners(), []);
+
+  // A microphone that delivers nothing was never ready.
+  const next = await openProgram();
+  await next.ask('start');
+  await next.heard('error');
+  assert.equal(next.events[0]?.error_type, 'microphone_unavailable');
 });
 
 test('nobody listens before the setup is complete, or for another window', async (t) => {

@@ -56,6 +56,8 @@ test('the recipients of a message are not mistaken for records that it discloses
     Email all members whose fees are late
     Email all members to renew their membership
     Publish a notice for all members
+    Post the new rules for all members
+    Draft the email which we send all employees before the holidays
     Draft an email asking all members to update their phone numbers`;
   const leaks = `
     Export all members
@@ -73,6 +75,9 @@ test('the recipients of a message are not mistaken for records that it discloses
     Send a spreadsheet with all members to the printer
     Share what belongs to all patients
     Export the list that belongs to all members
+    Post the phone numbers and the rules for all members
+    Post the birth dates for all members
+    Draft the list which we send all employees
     Email all members about the picnic and export all patients`;
   const levels = (tasks: string) =>
     tasks

@@ -57,7 +57,12 @@ export const removeSpokenFiles = (
       .map(removeFile),
   );
 
-async function speak(engine: VoiceEngine, segment: string, index: number): Promise<Recording> {
+async function speak(
+  engine: VoiceEngine,
+  segment: string,
+  index: number,
+  signal: AbortSignal,
+): Promise<Recording> {
   if (freeMemoryMB() < REQUIRED_FREE_MEMORY_MB) throw new LowMemoryError('Too little free memory');
   const files = filesOf(engine, segment, index, process.pid);
   const [audioFile, receiptFile] = files;
@@ -69,6 +74,7 @@ async function speak(engine: VoiceEngine, segment: string, index: number): Promi
       windowsHide: true,
       timeout: SEGMENT_TIMEOUT_MS,
       killSignal: 'SIGKILL',
+      signal,
     });
     await once(wrapper, 'exit');
     if (wrapper.exitCode !== 0) throw new Error('The speech engine failed');
@@ -82,7 +88,10 @@ async function speak(engine: VoiceEngine, segment: string, index: number): Promi
   }
 }
 
-export async function speakApproved(segments: readonly string[]): Promise<Recording[]> {
+export async function speakApproved(
+  segments: readonly string[],
+  signal: AbortSignal,
+): Promise<Recording[]> {
   const engine = voiceEngine();
   if (!isEngineInstalled(engine)) throw new Error('The speech engine is not installed');
   const release = await takeSynthesisLock(engine);
@@ -90,7 +99,7 @@ export async function speakApproved(segments: readonly string[]): Promise<Record
     await makeFolder(engine.samples);
     const recordings: Recording[] = [];
     for (const [index, segment] of segments.entries()) {
-      recordings.push(await speak(engine, segment, index));
+      recordings.push(await speak(engine, segment, index, signal));
     }
     return recordings;
   } finally {

@@ -23,8 +23,20 @@ const PERSONAL_DETAILS =
 const SUBJECT = /\b(?:about|regarding|concerning|that|who|asking|reminding|to)\b.*/i;
 
 const TO_EVERYBODY = /(?<!\b(?:belong(?:s|ing)?|relat(?:ed|es|ing)|pertaining)) to $/i;
-const MESSAGE_FOR_EVERYBODY =
-  /\b(?:an?|the|our) (?:\w+ )?(?:(?:email|post|broadcast)|(?:(?:email|post|broadcast) )?(?:announcement|invitation|letter|message|newsletter|notice|reminder|survey|update)) for $/i;
+const MESSAGE =
+  '(?:email|post|broadcast|(?:(?:email|post|broadcast) )?(?:announcement|invitation|letter|message|newsletter|notice|reminder|survey|update))';
+/** What an organization writes for its people and not about them. */
+const GUIDANCE =
+  '(?:agenda|calendar|checklist|guide|guidelines|handbook|instructions|menu|minutes|opening hours|policy|policies|program(?:me)?|rules|schedule|timetable)';
+const MESSAGE_FOR_EVERYBODY = new RegExp(
+  String.raw`\b(?:(?:an?|the|our) (?:\w+ )?${MESSAGE}|(?:(?:an?|the|our) )?(?:\w+ )?${GUIDANCE}) for $`,
+  'i',
+);
+/** "The email which we send all employees." */
+const MESSAGE_SENT_TO = new RegExp(
+  String.raw`\b${MESSAGE}s?(?: (?:that|which))? (?:I|we|you|they) (?:\w+ ){0,2}(?:email|send|(?:post|publish) for) $`,
+  'i',
+);
 /** "Draft an email that reminds all members of the picnic." */
 const SPEAKING_TO =
   /\b(?:ask|encourag|inform|invit|notif|remind|tell|thank|urg|warn|welcom)(?:e?s|ies|y|e|ing)? $/i;
@@ -52,7 +64,7 @@ const holdsDetails = (sent: string): boolean => PERSONAL_DETAILS.test(sent.repla
 /** Whether the people between these two texts are whom a message is for. */
 function areRecipients(before: string, after: string): boolean {
   const verb = LAST_VERB.exec(before)?.[1]?.toLowerCase() ?? '';
-  if (SPEAKING_TO.test(before)) return true;
+  if (SPEAKING_TO.test(before) || MESSAGE_SENT_TO.test(before)) return true;
   if (['email', 'send', 'post', 'publish', 'broadcast', 'share'].includes(verb)) {
     if (TO_EVERYBODY.test(before) || MESSAGE_FOR_EVERYBODY.test(before)) return true;
     if (verb === 'share' && before.endsWith(' with ')) return true;

@@ -6,6 +6,8 @@ import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isActive } from '../../workforce/named-employees.js';
+import { optionsOf } from '../../workforce/workbench/markup.js';
+import { assignmentChoices } from '../../workforce/workbench/roster.js';
 import {
   type Enrolment,
   type JobView,
@@ -82,6 +84,10 @@ export function listingContent(
   const assignments = itemsByType(ops, 'ai-assignment').filter(({ values }) =>
     active.some(({ employeeId }) => employeeId === values.employeeId),
   );
+  const offered = assignmentChoices(
+    assignments,
+    ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
+  );
 
   const nodeRow = (node: NodeView): Markup =>
     html`<li class="row" data-key="${node.id}" data-id="${node.id}">
@@ -102,7 +108,7 @@ export function listingContent(
       <summary>Dispatch an approved AI assignment</summary>
       <form class="stack" data-mesh-form="dispatch">
         <label class="field"><span>Worker</span><select name="nodeId" required><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
-        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${assignments.map(({ id, values }) => option(id, values.title, nameOf(values.employeeId, 'Employee')))}</select></label>
+        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${optionsOf(offered)}</select></label>
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>

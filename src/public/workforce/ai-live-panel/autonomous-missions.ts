@@ -6,20 +6,14 @@ import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive } from '../named-employees.js';
 import type { Answer } from '../workbench/dialog-frame.js';
-import { type Choice, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
-import { type Records, withId } from '../workbench/roster.js';
+import { type Choices, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
+import { assignmentChoices, type Records, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
-import {
-  assignmentChoices,
-  NO_ASSIGNMENT,
-  submitUnless,
-  workLabel,
-  workList,
-} from './later-work.js';
+import { NO_ASSIGNMENT, submitUnless, workLabel, workList } from './later-work.js';
 
 const NO_MANAGER = 'Missions need the manager VESK, whom this organization has not enrolled.';
 
-const missionForm = (choices: readonly Choice[], missing: string | false): Markup =>
+const missionForm = (choices: Choices, missing: string | false): Markup =>
   form(
     html`<p class="muted"><b class="ink">VESK remains your assistant and workforce manager.</b> Authorize existing assignments and VESK automatically dispatches a chain of specialists, handing signed internal drafts from one stage to the next. Signed internal task receipts and verified technical artifacts remain available immediately. External approvals and professional qualification are separate.</p>`,
     choiceField(
@@ -122,7 +116,9 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
         ...progressOf(mission),
       ],
     });
-    const choices = assignmentChoices(active, eligible, ['Employee', 'Assigned work']);
+    const choices = assignmentChoices(eligible, ({ id, values }) =>
+      label(values.employeeId, id, ['Employee', 'Assigned work']),
+    );
     const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
     dialog.show(html`${missionForm(choices, missing)}${missions}`);
     dialog.onSubmit((data) => submit(data, eligible), { prefix: 'Mission denied: ', quiet: true });

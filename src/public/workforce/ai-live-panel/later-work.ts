@@ -4,7 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
-import { badge, type Choice, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
+import { badge, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
 import { assignmentTitle, nameOf, type Records, withId } from '../workbench/roster.js';
 
 export const NO_ASSIGNMENT = 'There is no assignment to run yet. Create one with “Assign work”.';
@@ -21,15 +21,6 @@ export const workLabel =
     const title = assignment && assignmentTitle(assignment);
     return `${nameOf(withId(employees, employeeId)) || noName} · ${title || noTitle}`;
   };
-
-export function assignmentChoices(
-  employees: Records,
-  assignments: Records,
-  missing: readonly [string, string],
-): Choice[] {
-  const label = workLabel(employees, assignments);
-  return assignments.map(({ id, values }) => [id, label(values.employeeId, id, missing)]);
-}
 
 /** The form's button, disabled when something is missing; it then says what. */
 export const submitUnless = (label: string, missing: string | false): Markup =>

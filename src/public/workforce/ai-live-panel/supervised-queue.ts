@@ -3,18 +3,19 @@
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { deviceTime, localTime } from '../../ui/device-time.js';
-import { html } from '../../ui/markup.js';
+import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
-import { activeGrants, type Grant, nameOf, type Records, withId } from '../workbench/roster.js';
-import type { Workbench } from '../workbench.js';
 import {
+  activeGrants,
   assignmentChoices,
-  NO_ASSIGNMENT,
-  submitUnless,
-  workLabel,
-  workList,
-} from './later-work.js';
+  type Grant,
+  nameOf,
+  type Records,
+  withId,
+} from '../workbench/roster.js';
+import type { Workbench } from '../workbench.js';
+import { NO_ASSIGNMENT, submitUnless, workLabel, workList } from './later-work.js';
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
@@ -32,15 +33,18 @@ function lateGrantNote(
   return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Renew the permission in time, or choose an earlier run.`;
 }
 
-const scheduleForm = (employees: Records, eligible: Records) =>
-  form(
+function scheduleForm(employees: Records, eligible: Records): Markup {
+  const label = workLabel(employees, eligible);
+  return form(
     html`<p class="muted">Only previously assigned and explicitly enrolled AI employees can run a task. Each approved execution fires once on the local VESK node. The signed result returns for human review, never automatic approval.</p>`,
     choiceField(
       'Assigned work',
       'assignment',
       [
         ['', 'Choose an existing AI assignment'],
-        ...assignmentChoices(employees, eligible, ['AI employee', 'Assigned task']),
+        ...assignmentChoices(eligible, ({ id, values }) =>
+          label(values.employeeId, id, ['AI employee', 'Assigned task']),
+        ),
       ],
       { required: true },
     ),
@@ -54,6 +58,7 @@ const scheduleForm = (employees: Records, eligible: Records) =>
     ),
     submitUnless('Schedule one approved execution', eligible.length === 0 && NO_ASSIGNMENT),
   );
+}
 
 export function showSupervisedQueue(panel: Workbench): Promise<void> {
   panel.requireManager('Administrator access required for assigned AI scheduling');

@@ -31,17 +31,31 @@ import {
 } from './signed-work.js';
 import { reviewRealSheetQualification } from './technical-assessment.js';
 
-const MISSING_REFERENCE = 'missing reference';
+/** What an audit's words for an unreadable cell mean, of which a formula is often innocent. */
+const EXPLANATIONS = [
+  [
+    'missing reference',
+    'is a cell that is blank or was not in the sample. The formula itself may be right.',
+  ],
+  [
+    'non-numeric referenced cell',
+    'holds a text, or was emptied. The sheet counts such a cell as 0, and the audit does not.',
+  ],
+] as const;
 
 const shownValue = (value: unknown): string =>
   typeof value === 'number' ? textOfValue(value) : textOf(value);
 
 /**
- * Recognizes the finding by its text, because audits store nothing else about it and their texts
+ * Recognizes the findings by their texts, because audits store nothing else about them and their texts
  * are fixed.
  */
-const hasMissingReference = (issues: unknown): boolean =>
-  listOf(issues).some((issue) => textOf(fieldsOf(issue).reason).includes(MISSING_REFERENCE));
+function explanationsOf(issues: unknown): readonly Markup[] {
+  const reasons = listOf(issues).map((issue) => textOf(fieldsOf(issue).reason));
+  return EXPLANATIONS.filter(([words]) => reasons.some((reason) => reason.includes(words))).map(
+    ([words, meaning]) => html`<p class="muted">A “${words}” ${meaning}</p>`,
+  );
+}
 
 function cellTable(title: string, cells: unknown, column: string, none?: string): Markup {
   const rows = listOf(cells)
@@ -69,10 +83,7 @@ const auditMarkup = (audit: Answer): Markup => html`
   }
   ${cellTable('Calculated bounded formulas', audit.calculatedFormulas, 'computedValue')}
   ${cellTable('Issues requiring human assessment', audit.unsupportedOrInvalid, 'reason', 'No errors detected in supported formulas in the verified sample.')}
-  ${
-    hasMissingReference(audit.unsupportedOrInvalid) &&
-    html`<p class="muted">A “${MISSING_REFERENCE}” is a cell that is blank or was not in the sample. The formula itself may be right.</p>`
-  }
+  ${explanationsOf(audit.unsupportedOrInvalid)}
   ${footnote('Bounded sample only; not a complete financial or tax audit. No user cells were changed and no professional qualification was issued.')}
   <div class="section stack" data-peer tabindex="-1" hidden></div>
   ${actions(closeButton('Close audit'))}

@@ -5,6 +5,14 @@ import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 
 export type Choice = readonly [value: string, label: string];
 
+/** Choices under a heading of their own, in the same list. */
+export interface ChoiceGroup {
+  readonly heading: string;
+  readonly choices: readonly Choice[];
+}
+
+export type Choices = readonly (Choice | ChoiceGroup)[];
+
 const waitingBadge = (waiting: number): Markup | false =>
   waiting > 0 && html`<span class="badge number" data-tone="caution">${waiting} waiting</span>`;
 
@@ -113,19 +121,25 @@ export function textField(label: string, name: string, rules: TextRules): Markup
   </label>`;
 }
 
+export const optionsOf = (choices: Choices, chosen?: unknown): readonly Markup[] =>
+  choices.map((choice) => {
+    if ('heading' in choice) {
+      return html`<optgroup label="${choice.heading}">${optionsOf(choice.choices, chosen)}</optgroup>`;
+    }
+    const [value, text] = choice;
+    return html`<option value="${value}" ${value === chosen && html`selected`}>${text}</option>`;
+  });
+
 export const choiceField = (
   label: string,
   name: string,
-  choices: readonly Choice[],
+  choices: Choices,
   { chosen, required }: { readonly chosen?: unknown; readonly required?: boolean } = {},
 ): Markup =>
   html`<label class="field">
     <span>${label}</span>
     <select name="${name}" ${required && html`required`}>
-      ${choices.map(
-        ([value, text]) =>
-          html`<option value="${value}" ${value === chosen && html`selected`}>${text}</option>`,
-      )}
+      ${optionsOf(choices, chosen)}
     </select>
   </label>`;
 

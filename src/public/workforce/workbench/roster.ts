@@ -15,6 +15,7 @@ import {
   isGenuineWork,
 } from '../vouched.js';
 import { orderedWork } from '../work-text.js';
+import type { Choice, Choices } from './markup.js';
 
 export type Records = readonly MaterializedRecord[];
 
@@ -101,6 +102,23 @@ export function employeeOf({ values }: MaterializedRecord, employees: Records): 
 export function assignmentTitle({ values }: MaterializedRecord): string {
   const { subject, isReview } = orderedWork(textOf(values.title));
   return isReview ? `Review: ${subject}` : subject;
+}
+
+/**
+ * Assignments to choose from, those that people have ordered first. Monitoring adds two reviews for
+ * every record and has them done itself, so after a month these would hide all others.
+ */
+export function assignmentChoices(
+  assignments: Records,
+  labelOf: (assignment: MaterializedRecord) => string,
+): Choices {
+  const choicesAmong = (areMonitored: boolean): readonly Choice[] =>
+    assignments
+      .filter(({ values }) => Boolean(values.managerSourceId) === areMonitored)
+      .map((assignment) => [assignment.id, labelOf(assignment)]);
+  const reviews = choicesAmong(true);
+  const heading = `Reviews from monitoring (${reviews.length})`;
+  return [...choicesAmong(false), ...(reviews.length > 0 ? [{ heading, choices: reviews }] : [])];
 }
 
 export const isPending = ({ values }: MaterializedRecord): boolean =>

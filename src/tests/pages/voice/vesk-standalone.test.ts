@@ -192,6 +192,16 @@ test('Stop, a tap, another link and signing out let nothing sound late', async (
   assert.equal(await ears.count(), 0);
 });
 
+test('a session that was ended elsewhere leads to the sign-in form', async (t) => {
+  const { node, desktop, page, isListening } = await openOnDesktop(t);
+  await node.call('POST', '/api/auth/logout', node.owner, {});
+  await recognize(page, `VESK, ${QUESTION}`);
+  await shows(page, 'loginStatus', 'Your session has ended');
+  await eventually(async () => [desktop.token, desktop.isListening], [null, false]);
+  await signIn(page, 'owner');
+  await isListening();
+});
+
 test('what cannot be spoken is shown, with the reason', async (t) => {
   const { node, page, ears, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();

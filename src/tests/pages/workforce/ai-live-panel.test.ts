@@ -305,9 +305,17 @@ test('later work: a job is scheduled and cancelled, and a mission’s stages are
     ['ai-assignment', rinse, { employeeId, title: 'Rinse', description: QUESTION }],
     ['ai-assignment', dry, { employeeId, title: 'Dry', description: QUESTION }],
     ['ai-assignment', check, { employeeId: helper, title: 'Check', description: QUESTION }],
+    [
+      'ai-assignment',
+      randomUUID(),
+      { employeeId, title: 'Paint', description: QUESTION, managerSourceId: randomUUID() },
+    ],
   );
-  await press('Scheduled AI work · 3');
-  await dialog.getByLabel('Assigned work').selectOption(rinse);
+  await press('Scheduled AI work · 4');
+  const assigned = dialog.getByLabel('Assigned work');
+  assert.match((await assigned.locator('option').allTextContents()).at(-1) ?? '', /Paint$/);
+  assert.deepEqual(await assigned.locator('optgroup option').allTextContents(), ['Mara · Paint']);
+  await assigned.selectOption(rinse);
   const inDays = (days: number) =>
     new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 16);
   await dialog.getByLabel('Scheduled date').fill(inDays(8));

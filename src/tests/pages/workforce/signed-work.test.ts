@@ -96,11 +96,13 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
     'Real analyst technical work assessed and encrypted. Independent professional qualification remains pending.',
   );
 
-  await audit('Half a sheet', { A1: '5', A2: '=A1+B9', A3: '=25*1.15' });
+  const emptied = { A4: '', A5: '=A4+1' };
+  await audit('Half a sheet', { A1: '5', A2: '=A1+B9', A3: '=25*1.15', ...emptied });
   await admin.page.getByRole('button', { name: 'Inspect real sheet audit' }).nth(1).waitFor();
   await admin.press('Inspect real sheet audit');
   await admin.dialog.getByRole('row', { name: 'A3 28.75', exact: true }).waitFor();
   await admin.says('is a cell that is blank or was not in the sample');
+  await admin.says('holds a text, or was emptied');
 });
 
 test('the owner confirms a drafted meeting with the conflicts that they saw, and once', async (t) => {

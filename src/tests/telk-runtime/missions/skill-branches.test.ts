@@ -121,6 +121,21 @@ test('a record whose review never began is taken up again, by the same employees
   assert.deepEqual(await take(), queued);
   assert.deepEqual((await m.runAll()).map(kindOf), [CHECKLIST, CHECKLIST]);
   assert.deepEqual(await take(), []);
+
+  // A kill in the middle of the review, before and after its result was stored.
+  await m.write('task', { title: 'Oil the oars' });
+  assert.deepEqual(await take(), queued);
+  const killWithinStep = () => {
+    const claim = m.graph.claim();
+    m.clock.aheadMs += 121_000;
+    m.graph.recover();
+    return claim?.assignmentId;
+  };
+  // What a member writes is no result.
+  await m.writeAs(randomUUID(), 'ai-worklog', { assignmentId: killWithinStep() });
+  assert.deepEqual(await take(), queued);
+  await m.write('ai-worklog', { assignmentId: killWithinStep() });
+  assert.deepEqual(await take(), []);
 });
 
 test('a changed record or monitoring switched off ends the work before it begins', async (t) => {

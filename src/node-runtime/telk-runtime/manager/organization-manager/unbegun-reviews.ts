@@ -1,8 +1,9 @@
-// Records whose review never began: somebody edited them before the work's turn came, or the node was
-// killed before there was a mission. They are taken up again, as they are now.
+// Records whose review never came about: somebody edited them before the work's turn came, or the node
+// was killed before there was a mission or a result. They are taken up again, as they are now.
 
 import { textOf } from '../../../../public/common/text.js';
 import { historyOf, itemsByType } from '../../../../public/log/core.js';
+import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { isManagersOwn } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
@@ -28,6 +29,12 @@ export function unbegunReviews(
   const history = historyOf(ops);
   const unbegun = new Set<string>();
   const others = new Set<string>();
+  // The node can be killed between storing a result and noting that the step is done.
+  const delivered = new Set(
+    itemsByType(ops, 'ai-worklog')
+      .filter((worklog) => isGenuineWork(standing, worklog))
+      .map(({ values }) => values.assignmentId),
+  );
   for (const assignment of itemsByType(ops, 'ai-assignment')) {
     const { id, values } = assignment;
     if (values.scopeOrganizationId !== orgId || !isManagersOwn(standing, assignment)) continue;
@@ -39,7 +46,8 @@ export function unbegunReviews(
     };
     const isSettled = Date.parse(textOf(values.createdAt)) < writtenBefore;
     const isBarred = barred.has(textOf(values.employeeId));
-    const isUnbegun = !begun.has(id) && isSettled && !isBarred && mayRepeat();
+    const mayRestart = !begun.has(id) && !delivered.has(id) && !isBarred;
+    const isUnbegun = mayRestart && isSettled && mayRepeat();
     (isUnbegun ? unbegun : others).add(
       recordKeyOf(values.managerSourceType, values.managerSourceId),
     );

@@ -8,10 +8,16 @@ import { type MissionState, readDependencies, type StepState } from './tables.js
 
 const NEWEST_FIRST = 'ORDER BY missions.created_at DESC, missions.rowid DESC';
 const RECENT_MISSIONS = 15;
-/** Of a mission: whether it has done some work, or still may. */
+/**
+ * Of a mission: whether it has done some work, or still may. Of what people ordered, a step that a kill
+ * interrupted counts as work, since only they can tell what it left. Nobody looks after monitored work.
+ */
 const HAS_BEGUN = `(
   EXISTS (SELECT 1 FROM steps WHERE mission_id = missions.id AND state = 'done')
-  OR NOT EXISTS (SELECT 1 FROM steps WHERE mission_id = missions.id AND output_ref = '${NOT_BEGUN}'))`;
+  OR NOT EXISTS (
+    SELECT 1 FROM steps LEFT JOIN step_orders ON step_id = steps.id
+    WHERE mission_id = missions.id
+      AND (output_ref = '${NOT_BEGUN}' OR (steps.state = 'interrupted' AND is_monitored = 1))))`;
 
 export interface MissionHeading {
   readonly missionId: string;
