@@ -77,12 +77,17 @@ export async function readBytesFile(path: string): Promise<Buffer | null> {
 export const readTextFile = async (path: string): Promise<string | null> =>
   (await readBytesFile(path))?.toString('utf8') ?? null;
 
-/** Makes what goes wrong with a file's content name the file, as the system's own errors do. */
+/** Makes an error name the file that it is about, as the system's own errors do. */
+export function addPath(error: unknown, path: string): void {
+  if (error instanceof Error && !('path' in error)) Object.assign(error, { path });
+}
+
+/** Makes what goes wrong with a file's content name the file. */
 export function withPath<Value>(path: string, use: () => Value): Value {
   try {
     return use();
   } catch (error) {
-    if (error instanceof Error && !('path' in error)) Object.assign(error, { path });
+    addPath(error, path);
     throw error;
   }
 }

@@ -17,6 +17,8 @@ export const LONGEST_ANSWER = 2200;
 /** The `sourceType` of a lesson, of which a request holds only the first characters. */
 export const TRAINING_SOURCE = 'organization-reviewed-training';
 export const LONGEST_SENT_LESSON = LONGEST_LESSON_TEXT;
+/** The beginning of every lesson's title, which says nothing about the lesson. */
+export const LESSON_LABEL = 'Role teaching: ';
 
 /** One approved source of the organization. */
 export interface EvidenceItem {

@@ -2,10 +2,11 @@
 
 import { once } from 'node:events';
 import { type ClientOptions, WebSocket } from 'ws';
+import { NeverTrue, PATIENCE_MS } from './until.js';
 
 export interface LiveSocket {
   send(frame: unknown): void;
-  /** The next frame from the node. */
+  /** The next frame from the node. Fails when none comes. */
   next(): Promise<Record<string, unknown>>;
   /** The code and the reason with which the node ended the connection. */
   readonly ended: Promise<readonly [number, string]>;
@@ -36,7 +37,13 @@ export async function openLiveSocket(
     send: (frame) => socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame)),
     next() {
       const frame = heard.shift();
-      return frame ? Promise.resolve(frame) : new Promise((resolve) => awaited.push(resolve));
+      if (frame) return Promise.resolve(frame);
+      return new Promise((resolve, reject) => {
+        awaited.push(resolve);
+        // Unlike `setTimeout`, this goes on while a test holds the clock.
+        const patience = AbortSignal.timeout(PATIENCE_MS);
+        patience.addEventListener('abort', () => reject(new NeverTrue('No frame came')));
+      });
     },
     ended,
     close: () => socket.close(),

@@ -1,10 +1,11 @@
-// The mission graph with a long history, and the manager's timers on a full room.
+// The mission graph with a long history, and the manager's timers on a large room.
 
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
+import { KEPT_FOR_PEOPLE } from '../../node-runtime/telk-runtime/manager/organization-manager/services.js';
 import { createVESKOrganizationManager } from '../../node-runtime/telk-runtime/manager/organization-manager.js';
 import { openDatabase } from '../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
 import { TABLES } from '../../node-runtime/telk-runtime/missions/durable-graph/tables.js';
@@ -31,6 +32,8 @@ import { ROOM_ENVELOPES, sampleOrganization } from './sample-organization.js';
 const FINISHED_MISSIONS = 10_000;
 const EMPLOYEES = 16;
 const LESSONS = 100;
+/** In a fuller room monitoring pauses, and there would be nothing to measure. */
+const MONITORED_ENVELOPES = ROOM_ENVELOPES - KEPT_FOR_PEOPLE;
 
 /** In one transaction: through the graph, each would be flushed to disk five times. */
 function storeFinishedMissions(path: string, organizationId: string): void {
@@ -82,7 +85,7 @@ async function historyRow(root: string): Promise<Row> {
 
 /** A busy organization under monitoring and delegation, with everything in it assigned. */
 async function openOrganization(root: string, graph: DurableGraph) {
-  const log = sampleLog().slice(0, ROOM_ENVELOPES);
+  const log = sampleLog().slice(0, MONITORED_ENVELOPES);
   const { accounts, userId, organizationId, rooms, loadOrganization, withLock, writeToRoom } =
     await sampleOrganization(root, log, '2020-01-01T08:00:00.000Z');
   const storage = { root, rooms, loadOrganization, withLock };

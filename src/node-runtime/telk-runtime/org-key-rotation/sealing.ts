@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { textOrEmpty } from '../../../public/common/fields.js';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { FEWEST_SEALED_BYTES, seal, unseal } from '../../common/envelopes.js';
-import { readBytesFile } from '../../common/files.js';
+import { addPath, readBytesFile } from '../../common/files.js';
 import { refused } from '../../workspace/key-rotation/refused.js';
 import type { StageFile } from './journal.js';
 
@@ -61,15 +61,12 @@ export async function readListed(root: string, relativePath: string): Promise<Bu
   return bytes;
 }
 
-/**
- * Does some work on one file of the data root. Its errors name the file, as the system's own errors
- * do.
- */
+/** Does some work on one file of the data root, whose errors name the file. */
 export async function workOn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
   } catch (error) {
-    if (error instanceof Error && !('path' in error)) Object.assign(error, { path });
+    addPath(error, path);
     throw error;
   }
 }

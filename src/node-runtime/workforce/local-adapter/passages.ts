@@ -2,7 +2,7 @@
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
 import { quotableParts } from './quotable-parts.js';
-import type { Source } from './sources.js';
+import { type Source, subjectOf } from './sources.js';
 import { stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
@@ -32,8 +32,7 @@ export interface Passage<From extends Text = Source> {
 }
 
 function passagesOf<From extends Text>(source: From): Passage<From>[] {
-  // Every lesson's title begins with the same label, which says nothing about this one.
-  const titleStems = stemsOf(source.title.replace(/^Role teaching: /, ''));
+  const titleStems = stemsOf(subjectOf(source));
   return quotableParts(source.content).map((text) => ({
     source,
     text,

@@ -8,7 +8,7 @@ import type { ReasoningRequest } from '../reasoning.js';
 import type { Order } from './order.js';
 import { bestPassages } from './passages.js';
 import type { LanguageModel } from './runtime.js';
-import { isSpoken, type Source, taughtSources } from './sources.js';
+import { isSpoken, type Source, subjectOf, taughtSources } from './sources.js';
 import { askedTerms } from './terms.js';
 
 const PROMPT_TOKENS = 1500;
@@ -117,8 +117,8 @@ export function fitPrompt(request: ReasoningRequest, order: Order, count: CountT
   const shown: Source[] = [];
   for (const source of sourcesFor(request, order)) {
     if (left < SHORTEST_ROW_TOKENS) break;
-    const title = oneLine(source.title.replace(/^Role teaching: /, ''));
-    const note = cutToTokens(`## ${title}\n${oneLine(source.content)}`, left - 2, count);
+    const subject = oneLine(subjectOf(source));
+    const note = cutToTokens(`## ${subject}\n${oneLine(source.content)}`, left - 2, count);
     shown.push(source);
     // A small model heeds most what it read last, so the best source stands next to the question.
     notes.unshift(note);

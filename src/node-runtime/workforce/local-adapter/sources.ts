@@ -7,6 +7,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { brokenOff } from '../cut-marks.js';
 import {
   type EvidenceItem,
+  LESSON_LABEL,
   LONGEST_ANSWER,
   LONGEST_SENT_LESSON,
   type ReasoningRequest,
@@ -59,6 +60,10 @@ export const taughtSources = ({ evidence, roleStandards }: ReasoningRequest): So
   ...evidence.map(sourceOf),
   ...roleStandards,
 ];
+
+/** What a source is about. */
+export const subjectOf = ({ title }: Pick<Source, 'title'>): string =>
+  title.startsWith(LESSON_LABEL) ? title.slice(LESSON_LABEL.length) : title;
 
 /** Whether the answer may be read aloud, as the manager's answers are. */
 export const isSpoken = ({ kind }: ReasoningRequest): boolean => kind === 'workforce_manager';

@@ -2,7 +2,7 @@
 // its sources proves nothing, and a small one cites all of them or none.
 
 import { quotableParts } from './quotable-parts.js';
-import type { Source } from './sources.js';
+import { type Source, subjectOf } from './sources.js';
 import { askedTerms, stemsOf } from './terms.js';
 
 /**
@@ -51,10 +51,7 @@ function termsOf(text: string, stems: Iterable<string>): Set<string> {
   return new Set([...[...stems].filter((stem) => !isNumber(stem)), ...numbersOf(text)]);
 }
 
-/** Every lesson's title begins with the same label. */
-const titleOf = ({ title }: Source): string => title.replace(/^Role teaching: /, '');
-
-const textOf = (source: Source): string => `${titleOf(source)}\n${source.content}`;
+const textOf = (source: Source): string => `${subjectOf(source)}\n${source.content}`;
 
 const isEcho = (answer: string, question: string): boolean => {
   const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
@@ -148,7 +145,7 @@ export function passagesBehind(
   const terms = termsOf(said, askedTerms(said).keys());
   // The words of the titles occur all over their sources, so they don't show which passage is
   // meant.
-  const titles = stemsOf(sources.map(titleOf).join(' '));
+  const titles = stemsOf(sources.map(subjectOf).join(' '));
   const particular = [...terms].filter((term) => !isAmong(term, titles));
   const open = new Set(particular.length > 0 ? particular : terms);
   const parts = sources.flatMap((source) =>

@@ -9,7 +9,7 @@ import { refusal } from '../../common/refusal.js';
 import { DAY_MS, isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
 import { SOFTWARE_KEY } from './identity.js';
-import { type AuthorityState, isActiveGrant, isNodeGrant, type NodeGrant } from './journal.js';
+import { type AuthorityState, grantsOf, isActiveGrant, type NodeGrant } from './journal.js';
 import { isScope, requireDependencies, SCOPES, type Scope } from './scopes.js';
 
 const GRANT_MS = 7 * DAY_MS;
@@ -52,14 +52,9 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId } = await identity();
     return journal.change(({ grants }) => {
       const issued = now();
-      const active = grants
-        .filter(isNodeGrant)
-        .filter(
-          (grant) =>
-            grant.organizationId === organizationId &&
-            grant.employeeId === employeeId &&
-            isActiveGrant(grant, issued),
-        );
+      const active = grantsOf(organizationId, grants).filter(
+        (grant) => grant.employeeId === employeeId && isActiveGrant(grant, issued),
+      );
       // A grant that was made under an earlier key of the node is not reused, because
       // `requireGrant` refuses it.
       const identical = active.find(
@@ -92,9 +87,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     requireOwner(order);
     if (!isUuidInAnyCase(grantId)) throw refusal(400, 'Invalid enrollment identifier');
     return journal.change(({ grants }) => {
-      const grant = grants
-        .filter(isNodeGrant)
-        .find((each) => each.id === grantId && each.organizationId === organizationId);
+      const grant = grantsOf(organizationId, grants).find(({ id }) => id === grantId);
       if (!grant) throw refusal(404, 'No enrollment for this organization');
       const revokedAt = grant.revokedAt || isoTime(now());
       return viewOf(amend(grants, grant, { revokedAt }));
@@ -107,10 +100,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId, fingerprint } = await identity();
     return {
       node: { id: nodeId, fingerprint, ...SOFTWARE_KEY },
-      grants: grants
-        .filter(isNodeGrant)
-        .filter((grant) => grant.organizationId === organizationId)
-        .map(viewOf),
+      grants: grantsOf(organizationId, grants).map(viewOf),
       capabilities: SCOPES,
       externalProviderPermissions: [],
       externalToolsEnabled: false,
@@ -126,16 +116,13 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
     const { nodeId } = await identity();
     const { grants } = await journal.read();
     const time = now();
-    const grant = grants
-      .filter(isNodeGrant)
-      .findLast(
-        (each) =>
-          each.employeeId === employeeId &&
-          each.organizationId === organizationId &&
-          each.nodeId === nodeId &&
-          isActiveGrant(each, time) &&
-          each.scopes.includes(scope),
-      );
+    const grant = grantsOf(organizationId, grants).findLast(
+      (each) =>
+        each.employeeId === employeeId &&
+        each.nodeId === nodeId &&
+        isActiveGrant(each, time) &&
+        each.scopes.includes(scope),
+    );
     if (!grant) {
       throw refusal(
         403,

@@ -13,8 +13,8 @@ import { requireAdministrator } from '../administrator.js';
 import type { Asking } from './grants.js';
 import {
   type AuthorityState,
+  grantsOf,
   isActiveGrant,
-  isNodeGrant,
   isNodeJob,
   type NodeGrant,
   type NodeJob,
@@ -86,9 +86,9 @@ export function createJobs(
       throw refusal(403, 'Invalid node enrollment');
     }
     return journal.change(({ grants, jobs }) => {
-      const stored = grants
-        .filter(isNodeGrant)
-        .findLast(({ id, nodeId }) => id === grant.id && nodeId === grant.nodeId);
+      const stored = grantsOf(organizationId, grants).findLast(
+        ({ id, nodeId }) => id === grant.id && nodeId === grant.nodeId,
+      );
       if (!stored || !isActiveGrant(stored, now())) {
         throw refusal(403, 'Enrollment expired or revoked');
       }
@@ -135,12 +135,11 @@ export function createJobs(
       }
       const isItsLiveGrant = (grant: NodeGrant): boolean =>
         grant.id === job.grantId &&
-        grant.organizationId === job.organizationId &&
         grant.employeeId === job.employeeId &&
         isActiveGrant(grant, now());
       if (
         SIGNED_ONLY_UNDER_GRANT.has(job.mode) &&
-        !grants.filter(isNodeGrant).some(isItsLiveGrant)
+        !grantsOf(job.organizationId, grants).some(isItsLiveGrant)
       ) {
         throw refusal(403, 'Calendar confirmation grant revoked before signature');
       }
@@ -211,17 +210,16 @@ export function createJobs(
   const recoverInterrupted = (): Promise<{ readonly interruptedJobs: number }> =>
     journal.change(({ jobs }) => {
       const known = jobs.filter(isNodeJob);
-      for (const job of known.filter((each) => each.status === 'running' && !hasLiveWorker(each))) {
+      const dead = known.filter((job) => job.status === 'running' && !hasLiveWorker(job));
+      for (const job of dead) {
         amend(jobs, job, {
           status: 'interrupted',
           finishedAt: isoNow(),
           interruptedReason: 'worker-not-live-or-lease-expired',
         });
       }
-      return {
-        interruptedJobs: jobs.filter(isNodeJob).filter(({ status }) => status === 'interrupted')
-          .length,
-      };
+      const earlier = known.filter(({ status }) => status === 'interrupted');
+      return { interruptedJobs: earlier.length + dead.length };
     });
 
   return { begin, finish, verifySigned, recoverInterrupted };

@@ -1,6 +1,7 @@
 // Every grant and every job of this node, for good: only their state fields ever change.
 
 import { join } from 'node:path';
+import { fieldsOf } from '../../../public/common/fields.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { OWNER_FOLDER } from '../../common/files.js';
 import { type JournalFile, openJournalFile } from '../../common/journal-file.js';
@@ -10,7 +11,7 @@ import { isJobMode } from './scopes.js';
 const SCHEMA = 'wovent.node-authority.v1';
 
 /** Its scopes are any texts, since another version of the node may know others. */
-export const isNodeGrant = is.object({
+const isNodeGrant = is.object({
   id: is.text(),
   nodeId: is.text(),
   organizationId: is.text(),
@@ -22,6 +23,10 @@ export const isNodeGrant = is.object({
   revokedAt: is.optional(is.nullable(is.text())),
 });
 export type NodeGrant = Infer<typeof isNodeGrant>;
+
+/** An organization's grants, the oldest first, without damaged ones. */
+export const grantsOf = (organizationId: string, listed: readonly unknown[]): NodeGrant[] =>
+  listed.filter((grant) => fieldsOf(grant).organizationId === organizationId).filter(isNodeGrant);
 
 export const isNodeJob = is.object({
   id: is.text(),
@@ -50,8 +55,7 @@ export type JobOutcome = Exclude<NodeJob['status'], 'running' | 'interrupted'>;
 
 /**
  * One damaged entry must not keep the node from starting, nor may it be lost. So the lists hold
- * whatever the file holds, and each reader takes from them only what `isNodeGrant` or `isNodeJob`
- * admits.
+ * whatever the file holds, and each reader takes from them only what `grantsOf` or `isNodeJob` admits.
  */
 const isAuthorityJournal = is.object({
   schema: is.oneOf(SCHEMA),

@@ -13,7 +13,12 @@ import { awaitsReview, isApprovedSource } from '../../../public/workforce/vouche
 import { sha256Hex } from '../../common/digests.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { redactForAIEvidence } from '../ca-compliance.js';
-import { type EvidenceItem, LONGEST_SENT_LESSON, TRAINING_SOURCE } from '../reasoning.js';
+import {
+  type EvidenceItem,
+  LESSON_LABEL,
+  LONGEST_SENT_LESSON,
+  TRAINING_SOURCE,
+} from '../reasoning.js';
 
 /** Knowledge with this provenance is every employee's. */
 const BLUEPRINT = 'Wovent organization instructions and owner-approved blueprint';
@@ -80,7 +85,7 @@ export function approvedEvidence(
     rows.push({
       organizationId: orgId,
       id,
-      title: `Role teaching: ${cutText(textOf(values.title) || 'Reviewed lesson', 120)}`,
+      title: LESSON_LABEL + cutText(textOf(values.title) || 'Reviewed lesson', 120),
       content: cutText(content, LONGEST_SENT_LESSON),
       approved: true,
       sourceType: TRAINING_SOURCE,

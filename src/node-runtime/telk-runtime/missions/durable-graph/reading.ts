@@ -121,7 +121,7 @@ export const begunAssignments = (
 ): ReadonlySet<string> =>
   new Set(
     query<{ assignmentId: string }>(
-      `SELECT DISTINCT assignment_id AS assignmentId
+      `SELECT assignment_id AS assignmentId
        FROM steps JOIN missions ON missions.id = mission_id
        WHERE organization_id = ? AND ${HAS_BEGUN}`,
       organizationId,
