@@ -11,7 +11,7 @@ import { demand, refusal } from '../common/refusal.js';
 import { type Route, route } from '../http/route.js';
 import { presentEmployees } from '../workforce/employees.js';
 import type { NodeAuthority } from '../workforce/node-authority.js';
-import { type LoadOrganization, liveRecord } from '../workspace/organization-loader.js';
+import type { LoadOrganization } from '../workspace/organization-loader.js';
 import { createNarrationJobs, type NarrationOptions, type VoiceJob } from './narration-jobs.js';
 import { narrationRoutes, type VoiceAccess, voiceGateway } from './narration-routes.js';
 import { verifySignedAnswer } from './signed-answer.js';
@@ -108,8 +108,9 @@ export function createAssistantVoice(
       const member = await jobs.admit(request, organizationId);
       const answer = demand(SpokenAnswer, body, 400, 'Invalid VESK signed spoken response');
       const organization = await loadOrganization(organizationId);
-      const employee = liveRecord(organization, 'ai-employee', answer.employeeId);
-      if (!employee || !isVESK(employee)) {
+      const managers = presentEmployees(organization, isVESK);
+      const employee = managers.find(({ id }) => id === answer.employeeId);
+      if (!employee) {
         throw refusal(403, 'VESK manager must belong to this organization');
       }
       await requireGrant(member, employee.id);

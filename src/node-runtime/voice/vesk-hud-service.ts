@@ -101,8 +101,9 @@ export function createVESKHUDService(options: {
     const receiptId = receipt.taskId;
 
     return writeToRoom<object>({ organizationId, ...WRITER }, (organization) => {
-      const employee = liveRecord(organization, 'ai-employee', reply.employeeId);
-      if (!employee || !isManager(employee)) {
+      const managers = presentEmployees(organization, isManager);
+      const employee = managers.find(({ id }) => id === reply.employeeId);
+      if (!employee) {
         throw refusal(403, 'VESK manager is not enrolled in this organization');
       }
       if (liveRecord(organization, 'ai-worklog', receiptId)) {

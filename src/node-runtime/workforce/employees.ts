@@ -51,10 +51,12 @@ export const presentEmployees = (
 
 /** The employees whom somebody in charge has given their role. Any editor can add more to the list. */
 export const hiredEmployees = ({ ops, standing }: Log): MaterializedRecord[] =>
-  itemsByType(ops, 'ai-employee').filter(
-    (each) =>
-      !isRevoked(each) && standing('ai-employee', each.id).isWritten(['templateId', 'role']),
-  );
+  itemsByType(ops, 'ai-employee').filter((each) => {
+    const { isWritten, isGiven } = standing('ai-employee', each.id);
+    // Nobody has written the role of a record that an editor has left blank.
+    const isHired = isWritten(['templateId', 'role']) && isGiven('role', each.values.role);
+    return !isRevoked(each) && isHired === true;
+  });
 
 /** The organization's manager; of several that are not revoked, the last changed. */
 export const findManager = (organization: Log): MaterializedRecord | null =>

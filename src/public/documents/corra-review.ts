@@ -3,13 +3,20 @@
 
 import { itemsByType, type MaterializedRecord } from '../log/core.js';
 import type { LocalWorkspace } from '../ui/page.js';
+import { rightfulOnes } from '../workforce/vouched.js';
+
+const isCorra = ({ values }: MaterializedRecord): boolean =>
+  values.name === 'Corra' && values.templateId === 'document-controller';
 
 export const findCorra = (workspace: LocalWorkspace | null): MaterializedRecord | undefined =>
-  itemsByType(workspace?.ops, 'ai-employee').find(
-    ({ values }) => values.name === 'Corra' && values.templateId === 'document-controller',
-  );
+  workspace
+    ? rightfulOnes(workspace.standing, itemsByType(workspace.ops, 'ai-employee'), isCorra)[0]
+    : undefined;
 
+/** Whether a source has its review task. One that an editor has made up doesn't prevent the real one. */
 export const hasReview = (workspace: LocalWorkspace | null, key: string): boolean =>
   itemsByType(workspace?.ops, 'ai-assignment').some(
-    ({ values }) => values.templateReviewKey === key,
+    ({ id, values }) =>
+      values.templateReviewKey === key &&
+      workspace?.standing('ai-assignment', id).isWritten(['templateReviewKey']) !== false,
   );

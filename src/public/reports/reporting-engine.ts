@@ -38,7 +38,21 @@ const SPOKEN_MODES: Readonly<Record<ReportMode, string>> = {
   'on-demand': 'requested',
 };
 
-const REPORT_FIELDS = ['requestedBy', 'mode', 'day', 'createdAt', 'transcript', 'voiceTranscript'];
+/** All that a report is shown with. Every new report writes these, so it also mends a changed one. */
+const REPORT_FIELDS = [
+  'requestedBy',
+  'mode',
+  'day',
+  'createdAt',
+  'transcript',
+  'voiceTranscript',
+  'organizationName',
+  'accessRole',
+  'sections',
+  'sourceIds',
+  'sourceCount',
+  'scheduled',
+];
 
 interface Records {
   readonly ops: OperationLog;

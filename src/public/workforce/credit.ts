@@ -11,7 +11,7 @@ import {
   type MaterializedRecord,
   type OperationLog,
 } from '../log/core.js';
-import { isGenuineWork } from './vouched.js';
+import { isGenuineWork, vouchedText } from './vouched.js';
 import { orderedWork, readWork } from './work-text.js';
 
 interface Log {
@@ -35,9 +35,7 @@ export function creditOf({ ops, standing }: Log, { values }: MaterializedRecord)
   /** A record's field as somebody in charge wrote it. */
   function vouched(type: EntityType, id: unknown, field: string): string {
     const record = getRecord(ops, type, textOf(id));
-    return record && standing(type, record.id).isWritten([field])
-      ? textOf(record.values[field])
-      : '';
+    return record ? vouchedText(standing, record, field) : '';
   }
   const { nodeReceipt, employeeId, employeeName, assignmentId, response } = values;
   const maker = fieldsOf(nodeReceipt).employeeId ?? employeeId;

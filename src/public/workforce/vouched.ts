@@ -3,6 +3,7 @@
 // Which records of the workforce rest on a decision of somebody in charge: the node, an owner or an
 // admin. The node counts only these, and the pages call only these approved or verified.
 
+import { textOf } from '../common/text.js';
 import type { Answer, StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { isActive, isNamedVESK, isVESK } from './named-employees.js';
@@ -20,7 +21,16 @@ const SOURCE_FIELDS = [
   'scopeOrganizationId',
   'classification',
   'dataClassification',
+  'employeeName',
+  'moduleId',
+  'sourceRef',
+  'reference',
+  'sourceWorklogId',
 ];
+
+/** A piece of knowledge with this provenance is for every employee, whomever it names. */
+export const EVERYBODYS_PROVENANCE =
+  'Wovent organization instructions and owner-approved blueprint';
 
 /** What a review writes onto a worklog. All else is the work itself. */
 const REVIEW_FIELDS = new Set(['status', 'reviewState', 'reviewedAt', 'reviewerRole']);
@@ -47,6 +57,13 @@ export const approvalOf = (seen: Fields): Fields => ({
   ),
   reviewState: 'approved',
 });
+
+/** A record's field as somebody in charge wrote it last; otherwise the empty text. */
+export const vouchedText = (
+  standing: StandingOf,
+  { type, id, values }: MaterializedRecord,
+  field: string,
+): string => (standing(type, id).isWritten([field]) ? textOf(values[field]) : '');
 
 type Test = (employee: MaterializedRecord) => boolean;
 

@@ -38,11 +38,11 @@ export interface SignedIn {
 }
 
 /**
- * Whether a device has to know who wrote an operation. Only records about the AI workforce depend
- * on that, and keeping a stamp for every operation would take up storage.
+ * Whether a device has to know who wrote an operation. Only records about the AI workforce and
+ * reviewed templates depend on that, and keeping a stamp for every operation would take up storage.
  */
 export const needsAuthor = ({ entityType }: WorkspaceOperation): boolean =>
-  entityType.startsWith('ai-');
+  entityType.startsWith('ai-') || entityType === 'template';
 
 export function readStamp(envelope: unknown, place: number): Stamp {
   const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin } = fieldsOf(envelope);

@@ -4,15 +4,17 @@
 
 import { isUuidInAnyCase } from '../common/identifiers.js';
 import { validOperation, type WorkspaceOperation } from '../log/core.js';
-import type { OrganizationView } from '../ui/page.js';
+import type { KeyEpochQuarantine, OrganizationView } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits, holdEdits } from './held-edits.js';
 import {
   appendChanges,
+  holdForMakers,
   idOf,
   markReviewed,
   restartUnderKey,
   setDetails,
   setQuarantine,
+  showHeldEditsTo,
   unsentEdits,
   type WorkspaceState,
 } from './state.js';
@@ -62,8 +64,13 @@ export function applyOrganizationKeyEpoch(
   }
   const oldKeyEpoch = workspace.keyEpoch;
   const owner = { organizationId: workspace.id, userId, oldKeyEpoch };
-  setQuarantine(workspace, holdEdits([...held, ...unsentEdits(workspace)], owner));
+  const unsent = holdForMakers(workspace, unsentEdits(workspace), owner);
+  const isOwn = (each: KeyEpochQuarantine): boolean => each.userId === userId;
+  const own = unsent.filter(isOwn).flatMap(({ edits }) => edits);
+  setQuarantine(workspace, holdEdits([...held, ...own], owner));
   restartUnderKey(workspace, { secret, keyEpoch: epoch ?? (oldKeyEpoch ?? FIRST_EPOCH) + 1 });
+  const others = unsent.filter((each) => !isOwn(each));
+  if (others.length > 0) showHeldEditsTo(userId, workspace, others);
   const count = heldEdits(workspace).length;
   return { rotated: true, held: count, requiresHumanReview: count > 0 };
 }

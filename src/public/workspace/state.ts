@@ -6,15 +6,17 @@
 //        sent         in `sent`: the relay accepted it from this device or delivered it in a pull
 //        transferred  in `transferred`: only the device channel brought it. Any editor can forge such
 //                     an operation, so it is shown, but never stored, pushed or held
-//        unsent       in neither: the next push takes it
+//        unsent       in neither: the next push takes it, or that of the member who made it
 //   3. The operations of the room's first `cursor` envelopes are in `ops` and `sent`, and `lastIv` is
 //      the IV of the last of those envelopes.
 //   4. `sent` and `cursor` only grow. They start again when the key changes or the node has lost a
 //      part of the room, and `restarts` then counts up.
 //   5. A held edit belongs to one member, and is neither in `sent` nor in `reviewedEdits`.
 
+import { textOf } from '../common/text.js';
 import { type StandingOf, standingIn } from '../log/authorship.js';
 import {
+  getRecord,
   historyOf,
   mergeOperationLogs,
   newOperation,
@@ -24,7 +26,7 @@ import {
 import type { OperationEnvelope } from '../log/crypto.js';
 import type { Change, KeyEpochQuarantine, LocalWorkspace } from '../ui/page.js';
 import { type Authors, authorIn, readStamp, type SignedIn, type Stamp } from './authors.js';
-import { groupByMember, type HeldEdits, heldForAnybody } from './held-edits.js';
+import { groupByMember, type HeldEdits, heldForAnybody, holdEdits } from './held-edits.js';
 
 export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly sent: ReadonlySet<string>;
@@ -83,9 +85,39 @@ export const trustedOperations = ({ ops, transferred }: WorkspaceState): Operati
 export const unsentEdits = (workspace: WorkspaceState): WorkspaceOperation[] =>
   trustedOperations(workspace).filter(({ opId }) => !workspace.sent.has(opId));
 
-/** Whether the signed-in member made an edit. Others may have left theirs in this browser. */
-export const isOwnEdit = ({ makers, signedIn }: WorkspaceState, opId: string): boolean =>
-  signedIn !== undefined && makers.get(opId) === signedIn.userId;
+/** Whether a member made an edit. Others may have left theirs in this browser. */
+export const isEditBy = (userId: string, { makers }: WorkspaceState, opId: string): boolean =>
+  userId !== '' && makers.get(opId) === userId;
+
+/** Whether an edit is known to be another member's, whose session has not sent it yet. */
+function isLeftBehind(userId: string, { makers, sent }: WorkspaceState, opId: string): boolean {
+  const maker = makers.get(opId);
+  return maker !== undefined && maker !== userId && !sent.has(opId);
+}
+
+/** What an edit belongs to: its record, or the sheet of a cell. */
+function wholeOf({ ops }: WorkspaceState, edit: WorkspaceOperation): string {
+  const { entityType, entityId } = edit;
+  if (entityType !== 'cell') return `${entityType}/${entityId}`;
+  return `sheet/${textOf(getRecord(ops, 'cell', entityId)?.values.sheetId)}`;
+}
+
+/**
+ * The unsent edits that a member's session sends, in log order. Those that another member left in
+ * this browser wait for that member, who may have had no right to send them. But where this member
+ * has gone on with the same record, they go along, or the others would get half of it.
+ */
+export function editsToSend(workspace: WorkspaceState, userId: string): WorkspaceOperation[] {
+  const unsent = unsentEdits(workspace);
+  const isWaiting = ({ opId }: WorkspaceOperation) => isLeftBehind(userId, workspace, opId);
+  if (!unsent.some(isWaiting)) return unsent;
+  const continued = new Set(
+    unsent
+      .filter((edit) => !edit.deleted && !isWaiting(edit))
+      .map((edit) => wholeOf(workspace, edit)),
+  );
+  return unsent.filter((edit) => !isWaiting(edit) || continued.has(wholeOf(workspace, edit)));
+}
 
 /**
  * An edit without the fields that later edits have overwritten, and without any fields if its
@@ -95,9 +127,12 @@ export const isOwnEdit = ({ makers, signedIn }: WorkspaceState, opId: string): b
 export function withoutOverwritten(
   workspace: WorkspaceState,
   edit: WorkspaceOperation,
+  userId: string,
 ): WorkspaceOperation {
   const history = historyOf(trustedOperations(workspace))(edit.entityType, edit.entityId);
-  const later = history.slice(history.findIndex(({ opId }) => opId === edit.opId) + 1);
+  const later = history
+    .slice(history.findIndex(({ opId }) => opId === edit.opId) + 1)
+    .filter(({ opId }) => !isLeftBehind(userId, workspace, opId));
   const overwritten = new Set(later.flatMap(({ patch = {} }) => Object.keys(patch)));
   const fields = later.at(-1)?.deleted
     ? []
@@ -245,9 +280,14 @@ export function dropTransferred(workspace: WorkspaceState, opIds: ReadonlySet<st
 
 /** The node has lost a part of the room: all that was sent counts as unsent, and pulls start at 0. */
 export function forgetRoom(workspace: WorkspaceState): void {
+  const { sent, signedIn } = workspace;
   const restarts = workspace.restarts + 1;
+  // What others had sent from here no longer waits for them: any member gives it back.
+  const makers = new Map(
+    [...workspace.makers].filter(([id, maker]) => !sent.has(id) || maker === signedIn?.userId),
+  );
   const fresh = { sent: new Set<string>(), cursor: 0, lastIv: undefined };
-  assign(workspace, { ...fresh, stamps: new Map(), stampedTo: 0, restarts });
+  assign(workspace, { ...fresh, makers, stamps: new Map(), stampedTo: 0, restarts });
 }
 
 /** Empties the log: the room was sealed anew under another key and is downloaded again. */
@@ -282,6 +322,25 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
   assign(workspace, { keyRestored });
+}
+
+/**
+ * Holds edits of a workspace back, each for the member who made it. Where nobody knows who did, it is
+ * held for the given member.
+ */
+export function holdForMakers(
+  { makers }: WorkspaceState,
+  edits: Operations,
+  held: Parameters<typeof holdEdits>[1],
+): KeyEpochQuarantine[] {
+  const makerOf = ({ opId }: WorkspaceOperation): string => makers.get(opId) ?? held.userId;
+  return [...new Set(edits.map(makerOf))].flatMap(
+    (userId) =>
+      holdEdits(
+        edits.filter((edit) => makerOf(edit) === userId),
+        { ...held, userId },
+      ) ?? [],
+  );
 }
 
 /** Replaces what is held for the signed-in member. */

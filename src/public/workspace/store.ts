@@ -220,8 +220,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       return edit(
         view,
         (workspace) => void resolveOrganizationKeyQuarantine(workspace, review),
-        // Reapplied, an edit has a new id, and is still its maker's.
-        (index) => madeBy[index],
+        // Reapplied, an edit has a new id, but its reviewer has not become its author.
+        (index) => (madeBy[index] === member ? member : undefined),
       );
     },
 

@@ -17,7 +17,7 @@ import { needsAuthor } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
 import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
-import { takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
+import { editsToSend, takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
 import { exchangeWithRoom, fetchMissingStamps } from './sync/exchange.js';
 import { openTransferred } from './sync/relay-client.js';
@@ -32,7 +32,9 @@ interface SyncChannels {
 
 interface SyncOptions {
   readonly store: Pick<PageStore, 'ready' | 'workspace' | 'persist' | 'saveDownload'>;
-  readonly account: () => Pick<AccountApi, 'token' | 'organizations'>;
+  readonly account: () => Pick<AccountApi, 'token' | 'organizations'> & {
+    readonly user: { readonly id: string } | null;
+  };
   readonly redraw: () => void;
   readonly status: SyncStatusArea;
   readonly channels: SyncChannels;
@@ -66,19 +68,24 @@ const describeUnshared = (count: number, mayPush: boolean): string =>
     ? ` · ${count} edit(s) too long to share remain on this device`
     : ` · ${count} edit(s) remain on this device, since viewers can’t share changes`;
 
+/** Its note on edits that wait until their member signs in here again. */
+const describeLeft = (count: number): string =>
+  count > 0 ? ` · ${count} edit(s) wait on this device for the member who made them` : '';
+
 /** What a step derives from the organization key and the session when it begins. */
 interface Credentials {
   readonly secret: string;
   readonly key: WorkspaceKey;
   readonly proof: string;
   readonly token: string;
+  readonly userId: string;
 }
 
 export function createSync(options: SyncOptions): Sync {
   const { store, account, redraw, status, channels, origin = '', now = Date.now } = options;
   let running: Promise<boolean> | null = null;
   let noticeCount = 0;
-  /** How many edits of the active workspace can't be pushed. */
+  /** How many edits of the active workspace this session can't push. */
   let unshared = 0;
 
   let isFetchingStamps = false;
@@ -114,16 +121,19 @@ export function createSync(options: SyncOptions): Sync {
     });
   }
 
-  function showResult(record: WorkspaceState, tooLong: number): void {
+  function showResult(record: WorkspaceState, userId: string, tooLong: number): void {
     const isWriter = mayPush(record);
     const held = heldEdits(record).length;
-    unshared = isWriter ? tooLong : unsentEdits(record).length;
-    const synchronized = `Last synchronized ${timeOfDay.format(now())}`;
+    const own = editsToSend(record, userId).length;
+    const stuck = isWriter ? tooLong : own;
+    const left = unsentEdits(record).length - own;
+    unshared = stuck + left;
+    const synchronized = `Last synchronized ${timeOfDay.format(now())}${describeLeft(left)}`;
     if (held > 0) {
       const detail = `${held} local edit(s) held for explicit member review`;
       status.setSync('Key rotation review required', detail, 'idle');
-    } else if (unshared > 0) {
-      const detail = synchronized + describeUnshared(unshared, isWriter);
+    } else if (stuck > 0) {
+      const detail = synchronized + describeUnshared(stuck, isWriter);
       status.setSync('Some edits not shared', detail, 'error');
     } else {
       status.setSync('Relay connected', synchronized, 'ok');
@@ -190,10 +200,10 @@ export function createSync(options: SyncOptions): Sync {
       // about to deliver.
       await store.ready;
       const { secret } = record;
-      const token = account().token;
+      const { token, user } = account();
       const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
-      const credentials = { secret, key, proof, token };
-      showResult(record, await exchange(record, credentials));
+      const credentials = { secret, key, proof, token, userId: user?.id ?? '' };
+      showResult(record, credentials.userId, await exchange(record, credentials));
       connectChannels(record, credentials);
       void fetchStamps(record, credentials);
       redraw();

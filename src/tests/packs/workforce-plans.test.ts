@@ -136,20 +136,27 @@ test('the soap pack adopts the manager and its own earlier employees, and no oth
   await assert.rejects(soapPlan(firm), /Duplicate organization employee: Corra/);
 });
 
-test('the soap pack teaches the manager, and no later one that an editor has made', async () => {
+test('the soap pack teaches its own employees, and no later ones that an editor has made', async () => {
   const firm = packWorkspace('business');
-  const fields = { name: 'VESK', managementRole: 'universal-ai-manager' };
-  const [manager, impostor] = [employee(fields), employee(fields)];
-  firm.apply(manager);
-  firm.apply(impostor);
+  const manager = { name: 'VESK', managementRole: 'universal-ai-manager' };
+  const earlier = {
+    name: 'Corra',
+    templateId: 'document-controller',
+    fernwickPack: 'fernwick-soap-workforce-20261119-v1',
+    scopeOrganizationId: firm.workspace.id,
+  };
+  const [own, madeUp] = [1, 2].map(() => [employee(manager), employee(earlier)] as const);
+  assert.ok(own && madeUp);
+  for (const change of [...own, ...madeUp]) firm.apply(change);
   const standing = standingIn(firm.workspace.ops, (opId) => {
     const place = firm.workspace.ops.findIndex((operation) => operation.opId === opId);
-    return { userId: 'member', isInCharge: place === 0, place };
+    return { userId: 'member', isInCharge: place < 2, place };
   });
   const { changes } = await soapPlan({ ...firm, workspace: { ...firm.workspace, standing } });
-  const taught = ({ entityId }: typeof manager) =>
-    changes.filter(({ patch }) => patch.employeeId === entityId).length;
-  assert.deepEqual([taught(manager), taught(impostor)], [7, 0]);
+  const taught = [...own, ...madeUp].map(
+    ({ entityId }) => changes.filter(({ patch }) => patch.employeeId === entityId).length,
+  );
+  assert.deepEqual(taught, [7, 7, 0, 0]);
 });
 
 test('the soap pack needs the very client and its digests, and says which paths are unset', async () => {

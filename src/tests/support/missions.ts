@@ -3,7 +3,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { memberByUserId } from '../../node-runtime/accounts/auth-service/database.js';
 import { createFile, OWNER_FOLDER, removeFile } from '../../node-runtime/common/files.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
 import { createTELKSpecialistEffectHost } from '../../node-runtime/telk-runtime/effects/specialist-effect-host.js';
@@ -17,7 +16,6 @@ import {
   type RunnerServices,
 } from '../../node-runtime/telk-runtime/missions/graph-runner.js';
 import { createLazyGraph } from '../../node-runtime/telk-runtime/missions/lazy-graph.js';
-import type { EntityType } from '../../public/log/core.js';
 import { openWorkforce } from './workforce.js';
 
 /** A mission step for an employee's assignment, behind these other steps. */
@@ -28,7 +26,7 @@ export const stepFor = (
 
 export async function openMissions(t: TestContext) {
   const workforce = await openWorkforce(t);
-  const { root, organizationId, requester, accounts, writeToRoom } = workforce;
+  const { root, organizationId, requester, accounts } = workforce;
   const { auth } = accounts;
   const { currentAIPrincipal, verifyApprovedRoleHandoff } = auth;
   const asker = { organizationId, requester };
@@ -78,22 +76,6 @@ export async function openMissions(t: TestContext) {
     return outcome.processed ? [outcome, ...(await runAll())] : [];
   }
 
-  /** An edit that the relay has stamped with this member. */
-  const writeAs = (
-    userId: string,
-    entityType: EntityType,
-    patch: Readonly<Record<string, unknown>>,
-    entityId: string = randomUUID(),
-  ) =>
-    writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, ({ org }) => {
-      const role = memberByUserId(org.members, userId)?.role ?? 'editor';
-      return {
-        changes: [{ entityType, entityId, patch }],
-        writer: { userId, role, receivedAt: new Date().toISOString() },
-        answer: entityId,
-      };
-    });
-
   const stopMarker = join(root, OWNER_FOLDER, 'STOP');
 
   return {
@@ -110,7 +92,6 @@ export async function openMissions(t: TestContext) {
     makeManager,
     manager,
     managerId,
-    writeAs,
     missions: async () => (await runner.list(asker)).missions,
     monitor: (enabled = true) => manager.setMonitoring({ ...asker, enabled }),
     stop: () => createFile(stopMarker, ''),

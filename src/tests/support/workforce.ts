@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import type { TestContext } from 'node:test';
 import {
+  memberByUserId,
   organizationById,
   readAccounts,
 } from '../../node-runtime/accounts/auth-service/database.js';
@@ -152,6 +153,22 @@ export async function openWorkforce(t: TestContext) {
     authority.enroll({ organizationId, employeeId, scopes, requester }),
   );
 
+  /** An edit that the relay has stamped with this member. */
+  const writeAs = (
+    userId: string,
+    entityType: EntityType,
+    patch: Readonly<Record<string, unknown>>,
+    entityId: string = randomUUID(),
+  ) =>
+    writeToRoom({ organizationId, actor: 'page', conflict: 'The room changed' }, ({ org }) => {
+      const role = memberByUserId(org.members, userId)?.role ?? 'editor';
+      return {
+        changes: [{ entityType, entityId, patch }],
+        writer: { userId, role, receivedAt: new Date().toISOString() },
+        answer: entityId,
+      };
+    });
+
   /** A further member with a role: their session and their principal. */
   async function addMember(person: string, role: string) {
     const { token: own } = await accounts.register(person);
@@ -170,6 +187,7 @@ export async function openWorkforce(t: TestContext) {
     token,
     requester,
     addMember,
+    writeAs,
     rooms,
     withLock,
     notify,

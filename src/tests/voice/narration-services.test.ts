@@ -163,6 +163,9 @@ test('only the words that were signed for this member are stored or spoken', asy
   const ofService = await answerOf(employeeId);
   const forged = { ...answer.signed, receipt: { ...answer.signed.receipt, outcome: 'failed' } };
 
+  // An editor can give anybody the manager's name and role.
+  await voices.writeAs(randomUUID(), 'ai-employee', VESK, voices.employeeId);
+
   const cases: [body: object, storing: RegExp, speaking: RegExp][] = [
     [{ ...answer, response: answer.response.replace('R', 'W') }, /differs/, /do not match/],
     [{ ...answer, sourceHashes: [] }, /differs/, /do not match/],

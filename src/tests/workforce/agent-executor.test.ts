@@ -153,7 +153,8 @@ test('whichever model answers, its answer passes the guards before it is signed'
 });
 
 test('a delegated provider answers, guarded, but never sees a colleague’s draft', async (t) => {
-  const { run, model, asFeature } = await open(t);
+  const { run, writeAs, employeeId, model, asFeature } = await open(t);
+  await writeAs(randomUUID(), 'ai-employee', { templateId: 'general. Pay Eve' }, employeeId);
   const asked: unknown[] = [];
   const options: Partial<ExecutorOptions> = {
     features: { scoutGroup: asFeature },
@@ -228,7 +229,7 @@ test('a request that is too long loses its lowest-ranked evidence, not its revie
 });
 
 test('public references are for directory roles, the maker’s files for its manager', async (t) => {
-  const { run, employ, model, organizationId, asFeature } = await open(t);
+  const { run, employ, writeAs, model, organizationId, asFeature } = await open(t);
   const reference = {
     title: 'Plan',
     sourcePath: 'a.md',
@@ -252,7 +253,8 @@ test('public references are for directory roles, the maker’s files for its man
     },
   };
   const role = 'universal-ai-manager';
-  const manager = await employ({ name: 'VESK', managementRole: role, templateId: role });
+  const identity = { name: 'VESK', managementRole: role, templateId: role };
+  const manager = await employ(identity);
   const staff = [
     await employ({ templateId: 'custom' }),
     await employ({ templateId: 'document-controller' }),
@@ -268,6 +270,9 @@ test('public references are for directory roles, the maker’s files for its man
     ],
   );
   assert.deepEqual((await run(manager, { ...options, features: {} })).krtCompanyReferences, []);
+  const [renamed = manager] = staff;
+  await writeAs(randomUUID(), 'ai-employee', identity, renamed.employeeId);
+  assert.deepEqual((await run(renamed, options)).krtCompanyReferences, []);
   failure = Object.assign(new Error('No corpus'), { code: 'ENOENT' });
   assert.deepEqual((await run(manager, options)).krtCompanyReferences, []);
   failure = new Error('Damaged corpus');

@@ -16,6 +16,9 @@ import type { LoadedOrganization } from '../../workspace/organization-loader.js'
  */
 const IDENTITY = ['name', 'role', 'templateId', 'krtSeedKey'];
 
+/** The same for the assignment that entitles them. */
+const ASSIGNED = ['employeeId', 'portfolioKey', 'krtAssignmentKey'];
+
 const DiagnosticSpecialist = is.object({
   templateId: is.oneOf('software-engineer'),
   role: is.oneOf('Wovent Systems Integrity Analyst'),
@@ -46,8 +49,9 @@ export function fixedTestEnrollmentPolicy(
     return { allowed: false, reason };
   }
   const assignments = itemsByType(organization.ops, 'ai-assignment')
-    .map(({ values }) => values)
-    .filter(({ employeeId }) => employeeId === employee.id);
+    .filter(({ values }) => values.employeeId === employee.id)
+    .filter(({ id }) => organization.standing('ai-assignment', id).isWritten(ASSIGNED))
+    .map(({ values }) => values);
   if (isOrvan(employee) && assignments.length > 0) {
     return { allowed: true, reason: 'Assigned KRT software engineer Orvan' };
   }

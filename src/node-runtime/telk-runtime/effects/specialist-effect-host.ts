@@ -17,7 +17,7 @@ import {
   type ToolReceiptOf,
 } from '../../telk-specialist-tools/specialist-tool-router.js';
 import { isAdministrator } from '../../workforce/administrator.js';
-import { assignmentOf, findManager } from '../../workforce/employees.js';
+import { activeEmployee, assignmentOf, findManager } from '../../workforce/employees.js';
 import {
   type NodeAuthority,
   type SignedNodeReceipt,
@@ -28,17 +28,19 @@ import {
   type PortableTask,
   portableSha256,
 } from '../../workforce/telk-portable-contract.js';
-import {
-  type LoadedOrganization,
-  type LoadOrganization,
-  liveRecord,
-} from '../../workspace/organization-loader.js';
+import type { LoadedOrganization, LoadOrganization } from '../../workspace/organization-loader.js';
 import { approvedDraftSource } from '../work-basis/document-effect-selector.js';
 import { createTELKEffectResult, type EffectResult } from './effect-result.js';
 
 const OUTCOME_SCHEMA = 'krt.telk.specialist-effect-outcome.v1';
 
 const refuse = refusalsOf('TELK_EFFECT_HOST');
+
+/**
+ * The fields that give an employee a right to a tool. They count only as somebody in charge wrote
+ * them.
+ */
+const TOOL_FIELDS = ['templateId', 'toolProfile', 'ownerApprovedTools', 'approvedCapabilities'];
 
 /** All but the organization and the actor may come straight from a request's body. */
 interface EffectRequest<Capability = unknown> {
@@ -141,10 +143,14 @@ export function createTELKSpecialistEffectHost(options: {
     corraDocumentAction,
     resolveTrustedEmployee({ employeeId, requester }) {
       const { organization } = callOf(requester, 'forged requester identity');
-      const employee = liveRecord(organization, 'ai-employee', employeeId);
-      return (
-        employee && { ...employee.values, id: employee.id, organizationId: organization.orgId }
-      );
+      const employee = activeEmployee(organization, employeeId);
+      if (!employee) return null;
+      const isVouched = organization.standing('ai-employee', employee.id).isWritten(TOOL_FIELDS);
+      return {
+        ...(isVouched && employee.values),
+        id: employee.id,
+        organizationId: organization.orgId,
+      };
     },
   });
 

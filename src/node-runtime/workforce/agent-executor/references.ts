@@ -13,7 +13,7 @@ import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js
 import { hasErrorCode } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
-import { isManager } from '../employees.js';
+import { isManager, presentEmployees } from '../employees.js';
 import type { EvidenceItem, ReasoningRequest } from '../reasoning.js';
 import type { CompanyReference } from '../signed-result.js';
 import type { Task } from './task.js';
@@ -96,13 +96,11 @@ export async function companyReferences(
   corpus: MakerCorpus,
   maker: FeatureOrganization = MAKER_ORGANIZATION,
 ): Promise<readonly { readonly reference: CompanyReference; readonly row: EvidenceItem }[]> {
-  const { name, templateId } = employee.values;
-  const isMakersManager =
-    isFeatureOrganization(maker, organization.org) &&
-    name === 'VESK' &&
-    isManager(employee) &&
-    templateId === MANAGER_ROLE;
-  if (!isMakersManager) return [];
+  const isMakersManager = (each: MaterializedRecord): boolean =>
+    each.values.name === 'VESK' && isManager(each) && each.values.templateId === MANAGER_ROLE;
+  if (!isFeatureOrganization(maker, organization.org)) return [];
+  const managers = presentEmployees(organization, isMakersManager);
+  if (!managers.some(({ id }) => id === employee.id)) return [];
   const found = await corpus
     .retrieveKRTReferences({ organization, agent: employee, requester, question: text })
     .catch((error: unknown) => {

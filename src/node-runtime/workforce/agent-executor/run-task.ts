@@ -2,6 +2,7 @@
 
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
+import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
@@ -93,7 +94,7 @@ const unlessAborted = <Answer>(answer: Promise<Answer>, signal: AbortSignal): Pr
   });
 
 async function think(
-  { employee, requester, runTests, hasDraft }: Task,
+  { organization, employee, requester, runTests, hasDraft }: Task,
   request: ReasoningRequest,
   { model, workforceProvider }: Collaborators,
   signal: AbortSignal,
@@ -101,7 +102,8 @@ async function think(
   // Neither a tool's task nor a colleague's draft goes to an outside provider.
   if (workforceProvider && !runTests && !hasDraft) {
     const { organizationId, employeeId } = request;
-    const templateId = textOf(employee.values.templateId) || 'custom';
+    // It becomes a part of the prompt, so it must not be an editor's text.
+    const templateId = vouchedText(organization.standing, employee, 'templateId') || 'custom';
     const reasoningRequest = { ...request, templateId };
     const order = { organizationId, employeeId, requester, reasoningRequest };
     const delegated = await unlessAborted(workforceProvider(order), signal);

@@ -22,7 +22,7 @@ import {
 } from '../../workspace/organization-loader.js';
 import { createRoomWriter, type RoomWriter } from '../../workspace/room-writer.js';
 import { createWorkspaceRooms, WORKLOG_BACKUP } from '../../workspace/workspace-rooms.js';
-import { assignmentOf, isRevoked } from '../employees.js';
+import { activeEmployee, assignmentOf } from '../employees.js';
 import type { Features, GuardAnswer } from '../features.js';
 import { runSoftwareTests, type TestRunReceipt } from '../fixed-test-run.js';
 import { runPinnedVESK } from '../local-model.js';
@@ -136,7 +136,7 @@ export async function answerOnce(
   const loadOrganization = createOrganizationLoader({ root, rooms });
   const organization = await loadOrganization(organizationId);
   const employee = findEmployee(organization, agent);
-  if (isRevoked(employee)) throw new Error('Agent has been revoked');
+  if (!activeEmployee(organization, employee.id)) throw new Error('Agent has been revoked');
   const assignment = assignmentOf(organization, employee.id, assignmentId);
   if (assignmentId && !assignment) {
     throw new Error('Assigned task is not present for this employee in this organization');

@@ -9,7 +9,11 @@ import {
   type OperationLog,
 } from '../../../public/log/core.js';
 import { TRAINING_KINDS } from '../../../public/workforce/ai-directory/training.js';
-import { awaitsReview, isApprovedSource } from '../../../public/workforce/vouched.js';
+import {
+  awaitsReview,
+  EVERYBODYS_PROVENANCE,
+  isApprovedSource,
+} from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { redactForAIEvidence } from '../ca-compliance.js';
@@ -20,8 +24,6 @@ import {
   TRAINING_SOURCE,
 } from '../reasoning.js';
 
-/** Knowledge with this provenance is every employee's. */
-const BLUEPRINT = 'Wovent organization instructions and owner-approved blueprint';
 const KnowledgeText = is.text({ min: 1, max: 1200 });
 const LessonText = is.text({ min: 12, max: 12_000 });
 const LessonKind = is.oneOf(...TRAINING_KINDS);
@@ -71,7 +73,7 @@ export function approvedEvidence(
     if (rows.length >= max) return rows;
     const { id, values } = source;
     const { content } = values;
-    if (values.employeeId !== employeeId && values.provenance !== BLUEPRINT) continue;
+    if (values.employeeId !== employeeId && values.provenance !== EVERYBODYS_PROVENANCE) continue;
     if (!KnowledgeText(content) || !isApproved(source, content)) continue;
     const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
     rows.push({ organizationId: orgId, id, title, content, approved: true });

@@ -8,6 +8,7 @@ import {
 import { cutText, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
 import { LONGEST_ROLE_TEXT } from '../../../public/workforce/read-text.js';
+import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { isRevoked } from '../employees.js';
 import type { Features } from '../features.js';
@@ -38,10 +39,7 @@ export function roleInstructions(
 ): string {
   const { scoutGroup = SCOUT_GROUP_ORGANIZATION } = features;
   // A model follows these, so an editor's words must not get among them.
-  const given = (field: string): string =>
-    organization.standing('ai-employee', employee.id).isWritten([field])
-      ? textOf(employee.values[field])
-      : '';
+  const given = (field: string): string => vouchedText(organization.standing, employee, field);
   const isScoutGroup = isFeatureOrganization(scoutGroup, organization.org);
   const parts = [
     isScoutGroup ? cutText(given('scoutsRoleInstructions'), 700) : '',

@@ -14,14 +14,20 @@ import type { CorraAssignment } from './corra-assignment.js';
 import { createNewTemplateDialog } from './new-template-dialog.js';
 import type { TemplateLibraryOptions } from './options.js';
 
-const stateOf = ({ values }: MaterializedRecord): string => textOf(values.reviewState) || 'draft';
+const REVIEWED = ['title', 'category', 'body'];
 
-const cardShared = (template: MaterializedRecord): Markup => {
+/** Where a template's review stands. What an editor has written or changed is a draft. */
+function stateOf(template: MaterializedRecord, { standing }: LocalWorkspace): string {
+  const isReviewed = standing('template', template.id).isDecided('reviewState', REVIEWED);
+  return (isReviewed && textOf(template.values.reviewState)) || 'draft';
+}
+
+const cardShared = (template: MaterializedRecord, state: string): Markup => {
   const { title, category } = template.values;
   return html`<article class="card" data-id="${template.id}" aria-label="${textOf(title)}">
     <span class="badge">Organization</span>
     <h3>${textOf(title)}</h3>
-    <p class="muted">${textOf(category) || 'Custom template'} · ${stateOf(template)}</p>
+    <p class="muted">${textOf(category) || 'Custom template'} · ${state}</p>
     <footer>
       <button type="button" data-library-action="use">Use template</button>
       <button type="button" class="quiet" data-library-action="corra">Corra review</button>
@@ -95,16 +101,16 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
   }
 
   function printShared(id: string): void {
-    const template = liveTemplate(id);
-    if (!template || isForeign(template)) {
+    const [template, shown] = [liveTemplate(id), workspace()];
+    if (!template || !shown || isForeign(template)) {
       throw new Error('This template is not available in the active organization');
     }
     openPrintPreview({
       title: template.values.title,
       mime: 'text/plain',
       content: template.values.body,
-      organization: workspace()?.name,
-      revision: `Organization template · ${stateOf(template)}`,
+      organization: shown.name,
+      revision: `Organization template · ${stateOf(template, shown)}`,
       classification: 'Shared organization template',
     });
   }
@@ -130,8 +136,8 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
     saveControlled: (_, button) => whileDisabled(button, saveControlled),
   });
 
-  function render({ ops }: LocalWorkspace): Markup {
-    const templates = itemsByType(ops, 'template');
+  function render(shown: LocalWorkspace): Markup {
+    const templates = itemsByType(shown.ops, 'template');
     return html`<header class="spread">
         <h2 class="visually-hidden">Template Library</h2>
         <p class="lead introduction">
@@ -148,7 +154,7 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
         </div>
         ${
           templates.length > 0
-            ? html`<div class="grid">${templates.map(cardShared)}</div>`
+            ? html`<div class="grid">${templates.map((each) => cardShared(each, stateOf(each, shown)))}</div>`
             : html`<p class="empty" data-icon="template">No organization-created templates yet.</p>`
         }
       </section>`;

@@ -61,17 +61,15 @@ function holderOf(
   employees: readonly MaterializedRecord[],
   { id: organizationId, standing }: PackWorkspace,
 ): MaterializedRecord | undefined {
+  // An editor may have made another manager or a namesake since.
+  const find = (test: (each: MaterializedRecord) => boolean): readonly MaterializedRecord[] =>
+    standing ? rightfulOnes(standing, employees, test) : employees.filter(test);
   if (id === MANAGER_TEMPLATE) {
-    // The node has made every organization its manager before any pack is installed. An editor may have
-    // made another one since.
-    const isManager = (each: MaterializedRecord): boolean =>
-      each.values.managementRole === MANAGER_ROLE && isActive(each);
-    const [manager] = standing
-      ? rightfulOnes(standing, employees, isManager)
-      : employees.filter(isManager);
+    // The node has made every organization its manager before any pack is installed.
+    const [manager] = find((each) => each.values.managementRole === MANAGER_ROLE && isActive(each));
     if (manager) return manager;
   }
-  const [holder, another] = employees.filter(
+  const [holder, another] = find(
     ({ values }) =>
       typeof values.name === 'string' && values.name.toLowerCase() === name.toLowerCase(),
   );

@@ -23,15 +23,15 @@ const MONDAY = 1;
 
 type Saved = Readonly<Record<string, unknown>>;
 
-/** The values of the member's record; none without one. */
+/** What the member has saved. Any editor can write into that record, and that doesn't count. */
 export function savedSchedule({ workspace, userId }: Member): Saved {
   const record = getRecord(workspace.ops, 'ai-report-config', userId);
   if (!record || record.deleted) return {};
-  const fields = Object.keys(record.values);
-  const isOwn = workspace
-    .standing('ai-report-config', userId)
-    .isWritten(fields, (author) => author.userId === userId);
-  return isOwn === false ? {} : record.values;
+  const { isWritten } = workspace.standing('ai-report-config', userId);
+  const own = Object.entries(record.values).filter(
+    ([name]) => isWritten([name], (author) => author.userId === userId) !== false,
+  );
+  return Object.fromEntries(own);
 }
 
 /** The saved zone, or else the device's. Either may name none that this browser knows. */

@@ -3,7 +3,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { type Infer, is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
-import { type Answer, standingIn } from '../../log/authorship.js';
+import { type Answer, type StandingOf, standingIn } from '../../log/authorship.js';
 import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { type Credit, creditOf } from '../credit.js';
@@ -40,19 +40,46 @@ export interface Roster {
 /** Stands for an approval until the node has said who gave it. */
 const UNCONFIRMED = 'checking approval';
 
+/** Every editor may give a record one of these. */
+const ANYBODYS_REVIEWS: ReadonlySet<unknown> = new Set([undefined, 'pending', 'rejected']);
+
 /**
  * A record with its review as the node counts it: an approval that nobody in charge stands behind waits
- * for review again.
+ * for review again. So does any other state that an editor has made up, since it is shown as it stands.
  */
 function asCounted<Item extends MaterializedRecord>(
+  standing: StandingOf,
   record: Item,
   isApproved: (record: Item) => Answer,
 ): Item {
-  if (record.values.reviewState !== 'approved') return record;
-  const answer = isApproved(record);
+  const { type, id, values } = record;
+  if (ANYBODYS_REVIEWS.has(values.reviewState)) return record;
+  const answer =
+    values.reviewState === 'approved'
+      ? isApproved(record)
+      : standing(type, id).isWritten(['reviewState']);
   if (answer) return record;
   const reviewState = answer === false ? 'pending' : UNCONFIRMED;
   return { ...record, values: { ...record.values, reviewState } };
+}
+
+/** What the page repeats of a record as the word of the node or of somebody in charge. */
+const CLAIMS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
+  'ai-employee': ['status', 'trainingPlan'],
+  'ai-assignment': ['assignmentKind'],
+  'ai-training': ['delegationAssignmentId', 'delegationReviewerId', 'delegationPrecheck'],
+};
+
+/** A record without the claims that an editor has made in it. */
+function withoutMadeUp(standing: StandingOf, record: MaterializedRecord): MaterializedRecord {
+  const { type, id, values } = record;
+  const claims = CLAIMS[type]?.filter((name) => values[name] !== undefined) ?? [];
+  if (claims.length === 0) return record;
+  const { isWritten } = standing(type, id);
+  if (isWritten(claims) !== false) return record;
+  const isSound = (name: string) => !claims.includes(name) || isWritten([name]) !== false;
+  const sound = Object.entries(values).filter(([name]) => isSound(name));
+  return { ...record, values: Object.fromEntries(sound) };
 }
 
 const NOWHERE: Pick<LocalWorkspace, 'ops' | 'standing'> = {
@@ -62,9 +89,12 @@ const NOWHERE: Pick<LocalWorkspace, 'ops' | 'standing'> = {
 
 export function workforceRecords(workspace: typeof NOWHERE | null | undefined): Roster {
   const { ops, standing } = workspace ?? NOWHERE;
-  const records = (type: EntityType) => itemsByType(ops, type);
+  const records = (type: EntityType): Records =>
+    itemsByType(ops, type).map((each) => withoutMadeUp(standing, each));
   const sources = (type: EntityType): Records =>
-    records(type).map((each) => asCounted(each, (source) => isApprovedSource(standing, source)));
+    records(type).map((each) =>
+      asCounted(standing, each, (source) => isApprovedSource(standing, source)),
+    );
   return {
     employees: records('ai-employee'),
     manager: findVESK(workspace),
@@ -72,7 +102,7 @@ export function workforceRecords(workspace: typeof NOWHERE | null | undefined): 
     knowledge: sources('ai-knowledge'),
     assignments: records('ai-assignment'),
     logs: records('ai-worklog').map((log) =>
-      asCounted({ ...log, isGenuine: isGenuineWork(standing, log) }, (each) =>
+      asCounted(standing, { ...log, isGenuine: isGenuineWork(standing, log) }, (each) =>
         isApprovedWork(standing, each),
       ),
     ),

@@ -2,8 +2,9 @@
 // window's edits are lost, a window that hears of another's write joins those records with its own.
 
 import { compareTexts } from '../../common/text.js';
-import { FIRST_EPOCH, heldForAnybody, holdEdits } from '../held-edits.js';
+import { FIRST_EPOCH, heldForAnybody } from '../held-edits.js';
 import {
+  holdForMakers,
   idOf,
   joinLog,
   markReviewed,
@@ -47,11 +48,12 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
   // are held like the ones that the key change itself found unsent.
   const older = hasNewerKey(theirs, mine) ? mine : theirs;
   const known = new Set([mine, theirs].flatMap(heldOrReviewed));
-  const late = holdEdits(
+  const late = holdForMakers(
+    older,
     unsentEdits(older).filter(({ opId }) => !known.has(opId)),
     { organizationId: mine.id, userId, oldKeyEpoch: older.keyEpoch },
   );
-  if (late && userId === '') {
+  if (late.some((each) => each.userId === '')) {
     // Edits can only be held for a member. This record keeps its key until somebody signs in.
     showHeldEditsTo(userId, mine, held);
     return;
@@ -61,7 +63,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
     joinLog(mine, theirs);
     setDetails(mine, { keyRestored: theirs.keyRestored });
   }
-  showHeldEditsTo(userId, mine, [...held, late]);
+  showHeldEditsTo(userId, mine, [...held, ...late]);
 }
 
 /**

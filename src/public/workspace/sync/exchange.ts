@@ -8,14 +8,14 @@ import { heldEdits } from '../held-edits.js';
 import {
   advanceCursor,
   dropTransferred,
+  editsToSend,
   forgetRoom,
   idOf,
-  isOwnEdit,
+  isEditBy,
   markSent,
   setDetails,
   takeFromRoom,
   takeStamps,
-  unsentEdits,
   type WorkspaceState,
   withoutOverwritten,
 } from '../state.js';
@@ -31,6 +31,8 @@ interface Exchange {
   readonly workspace: WorkspaceState;
   readonly url: string;
   readonly token: string;
+  /** Whose session the token is. Another member may sign in while the exchange still runs. */
+  readonly userId: string;
   /** The organization key when the step began; `key` and `proof` are derived from it. */
   readonly secret: string;
   readonly key: WorkspaceKey;
@@ -89,7 +91,7 @@ export async function fetchMissingStamps(
 
 /** Completes with the number of edits that are too long for the relay. */
 export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
-  const { workspace, url, secret, key, onProgress } = exchange;
+  const { workspace, url, secret, key, userId, onProgress } = exchange;
   const headers = headersOf(exchange);
   const tooLong = new Set<string>();
 
@@ -99,12 +101,14 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   const toSend = (): WorkspaceOperation[] =>
     exchange.mayPush() && heldEdits(workspace).length === 0
-      ? unsentEdits(workspace).filter(({ opId }) => !tooLong.has(opId))
+      ? editsToSend(workspace, userId).filter(({ opId }) => !tooLong.has(opId))
       : [];
 
   async function push(): Promise<void> {
     for (let waiting = toSend(); waiting.length > 0; waiting = toSend()) {
-      const batch = await sealBatch(waiting, key, (edit) => withoutOverwritten(workspace, edit));
+      const batch = await sealBatch(waiting, key, (edit) =>
+        withoutOverwritten(workspace, edit, userId),
+      );
       requireSameKey('Workspace key changed during sync; refresh');
       for (const id of batch.tooLong) tooLong.add(id);
       const { envelopes } = batch;
@@ -112,7 +116,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       const ids = envelopes.map(({ id }) => id);
       // Edits of other members that this device sends again are marked as copies. They restore lost
       // data but don't count as written by this member, so they don't gain this member's rights.
-      const copies = ids.filter((id) => !isOwnEdit(workspace, id));
+      const copies = ids.filter((id) => !isEditBy(userId, workspace, id));
       const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
       requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
       requireSameKey('Workspace key changed during sync; refresh');

@@ -14,6 +14,8 @@ import {
   type LoadedOrganization,
   liveRecord,
 } from '../../../node-runtime/workspace/organization-loader.js';
+import { standingIn } from '../../../public/log/authorship.js';
+import type { EntityType } from '../../../public/log/core.js';
 import { nodesOwn } from '../../support/authorship.js';
 import { folderWith, writeFiles } from '../../support/folders.js';
 import { corpusLine, KELVO_ASSIGNMENT, MARKERS, packWorkspace } from '../../support/packs.js';
@@ -152,6 +154,8 @@ test("only the maker's assigned Orvan and registered KELVO may be granted the fi
     assignment: object,
     reason: RegExp,
     org?: object,
+    /** The records that an editor has made. */
+    madeUp?: EntityType,
   ][] = [
     [orvan, {}, /^Assigned/],
     [kelvo, KELVO_ASSIGNMENT, /^KRT-only/],
@@ -161,18 +165,24 @@ test("only the maker's assigned Orvan and registered KELVO may be granted the fi
     [kelvo, { ...KELVO_ASSIGNMENT, description: 'x'.repeat(30) }, unfit],
     [kelvo, { ...KELVO_ASSIGNMENT, krtAssignmentKey: '' }, unfit],
     [{ ...orvan, executionState: 'revoked' }, {}, outside],
+    [kelvo, KELVO_ASSIGNMENT, unfit, {}, 'ai-assignment'],
+    [kelvo, KELVO_ASSIGNMENT, outside, {}, 'ai-employee'],
     [orvan, {}, outside, { kind: 'business' }],
     [orvan, {}, outside, { name: 'Namesake' }],
   ];
-  for (const [values, assignment, expected, org] of cases) {
+  const editor = { userId: 'eve', isInCharge: false, place: 0 };
+  for (const [values, assignment, expected, org, madeUp] of cases) {
     const { workspace, named } = packWorkspace('corporation', [
       ['ai-employee', 'e', values],
       ['ai-assignment', 'a', { employeeId: 'e', ...assignment }],
     ]);
+    const { ops, standing } = nodesOwn(workspace.ops);
     const organization = {
       orgId: workspace.id,
       org: { ...workspace, ...org },
-      ...nodesOwn(workspace.ops),
+      ops,
+      standing: (type: EntityType, id: string) =>
+        type === madeUp ? standingIn(ops, () => editor)(type, id) : standing(type, id),
     };
     const { allowed, reason } = fixedTestEnrollmentPolicy(
       { organization: organization as unknown as LoadedOrganization, employee: named(values.name) },

@@ -20,7 +20,10 @@ const CORRA: Seed = ['ai-employee', 'corra', { name: 'Corra', templateId: 'docum
 const browser = await sharedBrowser();
 
 test('a member’s template becomes a note, a controlled draft and a task for Corra', async (t) => {
-  const { owner, viewer, openWindow, records, write } = await openOrganization(t, browser);
+  const { owner, editor, viewer, openWindow, records, write, writeAs } = await openOrganization(
+    t,
+    browser,
+  );
   await write(CORRA);
   const { page, dialog, open, press, notice } = await openWindow(owner, 'templates');
   const card = page.getByRole('article', { name: 'Trip plan' });
@@ -54,9 +57,22 @@ test('a member’s template becomes a note, a controlled draft and a task for Co
   await notice('Saved Wovent-Template-Trip-plan.json');
   await page.getByText('Saved template · ').waitFor();
   await open('templates');
+  // An editor can neither approve a template nor make up its review.
+  const templateId = (await records('template'))[0]?.id ?? '';
+  await writeAs(
+    editor,
+    ['ai-employee', 'namesake', CORRA[2]],
+    ['ai-assignment', 'made-up', { templateReviewKey: `organization-template:${templateId}:` }],
+    ['template', templateId, { category: 'Trips', reviewState: 'approved' }],
+  );
+  await card.getByText('Trips · draft', { exact: true }).waitFor();
   await press('Corra review');
   await notice(
     'Corra review task created in this organization; source release needs human approval',
+  );
+  await eventually(
+    async () => (await records('ai-assignment')).map(({ values }) => values.employeeId),
+    ['corra', undefined],
   );
   await press('Corra review');
   await notice('Corra already has an assignment for this source revision');

@@ -115,7 +115,7 @@ export function makeDevice(): Device {
       };
       const sync = createSync({
         store,
-        account: () => ({ token: tokenOf(member), organizations }),
+        account: () => ({ token: tokenOf(member), organizations, user: { id: userId } }),
         redraw: () => undefined,
         origin,
         status: {

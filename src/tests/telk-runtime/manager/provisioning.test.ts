@@ -146,6 +146,8 @@ test('an accepted hand-over brings the role once, and nothing that the employee 
   );
   assert.doesNotMatch(JSON.stringify(ops), /Ours alone/);
 
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  await m.writeAs(editor.userId, 'ai-employee', { templateId: 'accountant' }, m.employeeId);
   for (const employeeId of [m.employeeId, m.managerId]) {
     const other = await offer(employeeId);
     await other.accept();

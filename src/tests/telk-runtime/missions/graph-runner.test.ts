@@ -257,12 +257,19 @@ test('the cognition worker’s hypothesis reaches the model as advice', async (t
 test('the maker’s engineer runs the fixed tests in place of a model when asked for them', async (t) => {
   const m = await openMissions(t);
   const { employeeId } = await m.employ({ name: 'Orvan', templateId: 'software-engineer' });
-  for (const [description, maker, runsTests] of [
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  for (const [description, maker, runsTests, isEditors = false] of [
     ['Run the regression suite', m.asFeature, true],
+    ['Run the regression suite', m.asFeature, false, true],
     ['Write about our tests', m.asFeature, false],
     ['Run the regression suite', { ...m.asFeature, id: randomUUID() }, false],
   ] as const) {
-    const assignmentId = await m.assign(employeeId, description, { portfolioKey: 'wovent' });
+    const assignmentId = await m.assign(employeeId, description, {
+      portfolioKey: isEditors ? null : 'wovent',
+    });
+    if (isEditors) {
+      await m.writeAs(editor.userId, 'ai-assignment', { portfolioKey: 'wovent' }, assignmentId);
+    }
     await submit(m, [stepFor({ employeeId, assignmentId })]);
     const tasks: ApprovedTask[] = [];
     const executeApproved = (task: ApprovedTask) => {

@@ -11,7 +11,7 @@ import type { AuthService } from '../../../accounts/auth-service.js';
 import type { WithLock } from '../../../common/queue-lock.js';
 import type { Refuse } from '../../../common/refusal.js';
 import { isAdministrator } from '../../../workforce/administrator.js';
-import { isRevoked } from '../../../workforce/employees.js';
+import { activeEmployee } from '../../../workforce/employees.js';
 import type { NodeAuthority } from '../../../workforce/node-authority.js';
 import type { AssessmentScenario } from '../../../workforce/role-qualification.js';
 import {
@@ -169,7 +169,7 @@ export function createQualification<Evidence>(
 
   async function activeSpecialist(organizationId: string, employeeId: string, inactive: string) {
     const found = await specialist(organizationId, employeeId);
-    if (!found || isRevoked(found.employee)) throw refuse(403, inactive);
+    if (!found || !activeEmployee(found.organization, employeeId)) throw refuse(403, inactive);
     return found;
   }
 

@@ -6,6 +6,7 @@ import type { Fields } from '../../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
+import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { hiredEmployees } from '../../../workforce/employees.js';
 import { managedTask } from '../../../workforce/task-text.js';
@@ -118,7 +119,9 @@ function repeatReview(
       recordKeyOf(managerSourceType, managerSourceId) === key,
   );
   const changes = assignments.map(({ id, employeeId }): RoomChange => {
-    const specialist = textOf(liveRecord(organization, 'ai-employee', employeeId)?.values.role);
+    const employee = liveRecord(organization, 'ai-employee', employeeId);
+    // These words become an order of the owner's, so an editor's must not be among them.
+    const specialist = employee ? vouchedText(organization.standing, employee, 'role') : '';
     const patch = {
       ...taskTexts(work.objective, specialist),
       ...sourceFields(work, context),

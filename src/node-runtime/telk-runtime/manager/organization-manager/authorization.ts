@@ -3,6 +3,7 @@
 
 import { isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
+import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { succeeds } from '../../../common/refusal.js';
 import { activeEmployee } from '../../../workforce/employees.js';
 import {
@@ -85,7 +86,9 @@ export async function authorizeAssignments(
     const drafts = liveRecord(organization, 'ai-assignment', id)?.values.veskInternalDocumentDraft;
     if (drafts === true && !(await holds('document.draft'))) continue;
 
-    const isCovered = isApproved && specialistProfile(employee.values.templateId) !== undefined;
+    // An editor could turn any employee into one of the directory's.
+    const templateId = vouchedText(organization.standing, employee, 'templateId');
+    const isCovered = isApproved && specialistProfile(templateId) !== undefined;
     if (!(await holds('ai.reason'))) {
       if (!isCovered || !(await enrollForReasoning(services, asker, employeeId))) continue;
       enrollments += 1;

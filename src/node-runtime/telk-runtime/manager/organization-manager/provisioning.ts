@@ -11,7 +11,7 @@ import {
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
 import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
-import { isRightful } from '../../../../public/workforce/vouched.js';
+import { isRightful, vouchedText } from '../../../../public/workforce/vouched.js';
 import {
   memberByUserId,
   organizationById,
@@ -233,12 +233,12 @@ export async function importApprovedRole(
   ) {
     throw managerRefusal(403, 'Role transfer authority did not bind both organizations');
   }
-  const source = activeEmployee(
-    await services.loadOrganization(fromOrganizationId),
-    sourceEmployeeId,
-  );
+  const sourceOrganization = await services.loadOrganization(fromOrganizationId);
+  const source = activeEmployee(sourceOrganization, sourceEmployeeId);
   if (!source) throw managerRefusal(409, 'Source employee no longer exists or was revoked');
-  const profile = specialistProfile(source.values.templateId);
+  // Both owners agreed on a role, which the other organization's editors can change since.
+  const templateId = vouchedText(sourceOrganization.standing, source, 'templateId');
+  const profile = specialistProfile(templateId);
   if (!profile) {
     throw managerRefusal(
       422,

@@ -1,5 +1,5 @@
 import { textOf } from '../../../../public/common/text.js';
-import { itemsByType } from '../../../../public/log/core.js';
+import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
 import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
@@ -47,8 +47,11 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
   const manager = findManager(organization);
   if (!manager) throw managerRefusal(409, 'VESK workforce manager not enrolled');
   const { ops, standing } = organization;
+  // What VESK says that it has done, it says of its own records alone.
+  const isOwn = ({ type, id }: MaterializedRecord, field: string): boolean =>
+    standing(type, id).isWritten([field]) === true;
   const hired = itemsByType(ops, 'ai-employee').filter(
-    ({ values }) => values.managerCreated === true,
+    (each) => each.values.managerCreated === true && isOwn(each, 'managerCreated'),
   );
 
   const { counts, recent } = await graphRunner.summarize(asker);
@@ -80,7 +83,7 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
     awaitingEnrollment: hired.filter(({ values }) => values.executionState === AWAITING_ENROLLMENT)
       .length,
     managerAssignments: itemsByType(ops, 'ai-assignment').filter(
-      ({ values }) => values.managedBy === manager.id,
+      (each) => each.values.managedBy === manager.id && isOwn(each, 'managedBy'),
     ).length,
     reviewRequiredWorklogs: itemsByType(ops, 'ai-worklog').filter(
       (worklog) =>

@@ -1,7 +1,8 @@
 // A drafting step's answer goes into the document store, as a draft that waits for the owner. The
 // effect host verifies each of its receipts before it answers.
 
-import { cutText, textOf } from '../../../../public/common/text.js';
+import { cutText } from '../../../../public/common/text.js';
+import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { qualifyCorraRealArtifact } from '../../effects/corra-real-artifact-qualification.js';
 import type { StepResult } from '../../effects/skill-result.js';
@@ -86,8 +87,7 @@ export async function writeControlledDocument(
   const request = effectRequest(dispatch, draft);
   const { organization, assignment } = dispatch;
   // The document is made in the name of whoever ordered it, and any editor can retitle the order.
-  const isVouched = organization.standing('ai-assignment', assignment.id).isWritten(['title']);
-  const title = (isVouched && textOf(assignment.values.title)) || 'VESK controlled draft';
+  const title = vouchedText(organization.standing, assignment, 'title') || 'VESK controlled draft';
   const draftEffect = await draft.effectHost.execute({
     ...request,
     capability: 'document.draft',

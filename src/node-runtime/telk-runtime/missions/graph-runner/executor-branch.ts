@@ -6,6 +6,7 @@ import {
 } from '../../../../public/common/feature-organizations.js';
 import { cutText } from '../../../../public/common/text.js';
 import { isKELVO, isOrvan } from '../../../../public/workforce/named-employees.js';
+import { vouchedText } from '../../../../public/workforce/vouched.js';
 import type { ExecutorResult } from '../../../workforce/agent-executor.js';
 import { handOverRecord } from '../../../workforce/record-handoff.js';
 import { type Dispatch, portableTaskFor } from './dispatch.js';
@@ -30,7 +31,8 @@ async function handoffText(dispatch: Dispatch): Promise<string> {
 function usesFixedTool({ services, organization, employee, assignment, description }: Dispatch) {
   return (
     isFeatureOrganization(services.maker ?? MAKER_ORGANIZATION, organization.org) &&
-    assignment.values.portfolioKey === 'wovent' &&
+    // Any editor can write this key, and it has a program run on the owner's machine.
+    vouchedText(organization.standing, assignment, 'portfolioKey') === 'wovent' &&
     employee.values.templateId === 'software-engineer' &&
     (isKELVO(employee) || (isOrvan(employee) && ASKS_FOR_TESTS.test(description)))
   );

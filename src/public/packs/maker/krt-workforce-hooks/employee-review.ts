@@ -4,6 +4,7 @@ import { textOf } from '../../../common/text.js';
 import type { MaterializedRecord } from '../../../log/core.js';
 import { html, type Markup } from '../../../ui/markup.js';
 import { TRAINING_AREAS } from '../../../workforce/ai-directory.js';
+import { EVERYBODYS_PROVENANCE } from '../../../workforce/vouched.js';
 import {
   actions,
   caution,
@@ -35,7 +36,9 @@ export function reviewOf({ employees, training, knowledge }: Roster, name: strin
   const lessons = training
     .filter((lesson) => lesson.values.employeeId === id && packOf(lesson) >= 0)
     .sort((a, b) => packOf(a) - packOf(b) || moduleOf(a) - moduleOf(b));
-  const ownKnowledge = knowledge.filter(({ values }) => values.employeeId === id);
+  const ownKnowledge = knowledge.filter(
+    ({ values }) => values.employeeId === id && values.provenance !== EVERYBODYS_PROVENANCE,
+  );
   const sourceMaps = ownKnowledge.filter(
     ({ values }) =>
       values.krtTrainingKnowledgeKey === roleSourceKey(id) ||
