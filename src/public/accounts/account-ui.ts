@@ -48,6 +48,13 @@ const SESSION_ENDED =
   'Your session has ended. Sign in again to go on; your changes are kept on this device.';
 
 /**
+ * Whether a sign-out would delete what the member is writing: in a dialog, or a text on the page that
+ * was not sent yet, such as a chat message. What they save meanwhile is still kept on this device.
+ */
+const isWriting = (): boolean =>
+  document.querySelector('dialog:modal, #view textarea:not(:placeholder-shown)') !== null;
+
+/**
  * What the member may do in which organization, as one text. It leaves out the keys, whose changes
  * don't matter for this.
  */
@@ -302,9 +309,9 @@ export function setupAccounts({
           : 'Your access to an organization has changed.',
       );
     } catch (error) {
-      // Any other refusal is on the page already. In an open dialog somebody may be writing: what they
-      // save there is still kept, and the next synchronization leads here again.
-      if (statusOf(error) !== 401 || document.querySelector('dialog:modal')) return;
+      // Any other refusal is on the page already. Whoever is writing is asked later, since the next
+      // synchronization leads here again.
+      if (statusOf(error) !== 401 || isWriting()) return;
       // A spreadsheet's cell is written when it loses the focus, which must not come after the sign-out.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       askForNewSession(SESSION_ENDED);

@@ -75,7 +75,7 @@ function symbol(record: MaterializedRecord, today: string): Markup {
   </span>`;
 }
 
-/** An AI draft has a credit: whose work it is, and on what. */
+/** @param credit for an AI draft, who made it and what it is about */
 export function renderCard(
   record: MaterializedRecord,
   changes: number,

@@ -8,8 +8,9 @@ import {
 } from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
+import { foldedNote } from '../ui/phone.js';
 import type { Piece } from '../ui/render.js';
-import { draftCredit } from '../workforce/credit.js';
+import { creditsIn } from '../workforce/credit.js';
 import { type Look, renderCard } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
 
@@ -21,10 +22,7 @@ const WHAT_TO_KEEP_OUT = html`<p>
   All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
 </p>`;
 const CAUTION = html`<section class="panel caution standing">${SHARED} ${WHAT_TO_KEEP_OUT}</section>`;
-const FOLDED_CAUTION = html`<details class="panel caution standing">
-  <summary>${SHARED}</summary>
-  ${WHAT_TO_KEEP_OUT}
-</details>`;
+const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
 
 const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
@@ -80,12 +78,14 @@ function cardOf(
 /**
  * The pieces of a section's page, with the first so many cards. Thousands of them would slow down
  * every click; the rest follows as the member reaches the end.
+ *
+ * @param look.hasOpenDrafts whether the fold of AI drafts is open; a closed one stays empty
  */
 export function renderSection(
   workspace: LocalWorkspace,
   page: string,
   limit: number,
-  look: Look,
+  look: Look & { readonly hasOpenDrafts: boolean },
 ): Piece[] {
   const type = TYPES.get(page);
   if (!type) return [];
@@ -116,9 +116,10 @@ export function renderSection(
   const moreOwn = more(own);
   if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
   if (drafts.length > 0) {
+    const { draftCredit } = creditsIn(workspace);
     const markup = html`<details class="drafts">
       <summary><h3>AI drafts</h3><span class="badge number">${drafts.length}</span></summary>
-      ${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(workspace, draft)))} ${more(drafts)}
+      ${look.hasOpenDrafts && html`${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(draft)))} ${more(drafts)}`}
     </details>`;
     pieces.push({ key: `${page}/drafts`, markup });
   }

@@ -4,6 +4,7 @@ import { type EntityType, historyOf, itemsByType } from '../log/core.js';
 import { byId } from '../ui/elements.js';
 import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
+import { phoneQuery } from '../ui/phone.js';
 import { append, type Drawing, type Piece } from '../ui/render.js';
 import { rememberMember } from '../ui/same-member.js';
 import { showWaiting } from '../ui/waiting.js';
@@ -17,8 +18,8 @@ import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
 import { createView } from './view.js';
 
-// The widths at which the stylesheets arrange the overview and the cards in another way.
-const phone = matchMedia('(width <= 40rem)');
+const phone = phoneQuery();
+/** The width at which the stylesheets arrange the overview in a single column. */
 const narrow = matchMedia('(width < 68rem)');
 
 /** How many cards a section shows at first, and how many more each time its end comes near. */
@@ -81,7 +82,11 @@ export function createSections(
     }
     const drawn = MODULE_PAGES[current];
     if (!drawn) {
-      return renderSection(workspace, current, limit, { today, isPhone: phone.matches });
+      return renderSection(workspace, current, limit, {
+        today,
+        isPhone: phone.matches,
+        hasOpenDrafts: element.querySelector('.drafts[open]') !== null,
+      });
     }
     if (hasLoaded(modules, drawn.needs)) return drawn.draw(modules, workspace).flatMap(piecesOf);
     return failed.has(current) ? FAILED : [];
@@ -165,7 +170,14 @@ export function createSections(
     fold.querySelector('.history')?.remove();
     append(fold, renderHistory(changes));
   }
-  element.addEventListener('toggle', ({ target }) => drawHistory(target), true);
+  element.addEventListener(
+    'toggle',
+    ({ target }) => {
+      drawHistory(target);
+      if (target instanceof Element && target.matches('.drafts')) render();
+    },
+    true,
+  );
   for (const width of [phone, narrow]) width.addEventListener('change', render);
 
   return { current: () => current, render, setPage };

@@ -1,7 +1,7 @@
 // When one of the start's files fails to load, because the node restarts or the line drops for a
 // moment, the browser runs none of the page and never asks again: no sign-in panel, no word. This
-// module imports nothing, so it runs all the same, and loads the page again once the node answers. A
-// browser too old for the page's code leaves it just as dead, and gets told.
+// module imports nothing, so it runs all the same, and loads the page again once the node answers. It
+// also tells the member when their browser is too old to run the page's code.
 
 const RESTARTS_KEY = 'wovent-restarts';
 const MOST_RESTARTS = 3;

@@ -75,9 +75,17 @@ export const materialize = (
 export const itemsByType = (log: MaybeLog, type: EntityType): MaterializedRecord[] =>
   liveRecordsOf(viewOf(log ?? []), type);
 
-/** One record, also a deleted one, or null. */
+/** One record, also a deleted one, or null. Ask `recordsOf` for many: each call compares the log. */
 export const getRecord = (log: MaybeLog, type: EntityType, id: string): MaterializedRecord | null =>
-  oneRecordOf(viewOf(log ?? []), type, id);
+  recordsOf(log)(type, id);
+
+/** Finds single records, as `getRecord` does. */
+export function recordsOf(
+  log: MaybeLog,
+): (type: EntityType, id: string) => MaterializedRecord | null {
+  const view = viewOf(log ?? []);
+  return (type, id) => oneRecordOf(view, type, id);
+}
 
 /** Finds the operations of single records, each record's in the order in which they apply. */
 export function historyOf(

@@ -60,7 +60,10 @@ async function networkConfiguration(orgId: string, token: string) {
   };
 }
 
-/** The button that led here may be gone, or on another page; the keyboard goes on from the title. */
+/**
+ * Scrolls to the meeting and moves the focus to its title. The pressed button may have disappeared, and
+ * the keyboard would otherwise start again at the top of the page.
+ */
 function showPanel(): void {
   const panel = document.getElementById(PANEL);
   panel?.scrollIntoView({ block: 'nearest' });

@@ -80,7 +80,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     select(conversationOf(conversationsOf(session, selected), userIds));
   }
 
-  /** Seals a text; what keeps it from its recipients stays at the field. */
+  /** Encrypts a text. If that fails, the reason stays in view beside the text field. */
   async function seal(session: Session, conversation: Conversation, text: string) {
     const { id: conversationId } = conversation;
     const recipientUserIds = othersIn(conversation, session);

@@ -1,6 +1,7 @@
 // The print preview: shows one document before the member prints it on their own device. Nothing
 // is sent or stored, and nothing prints before the member confirms the device's own dialog.
 
+import { lineWriter } from './dialogs.js';
 import {
   type NormalizedPrintDocument,
   normalizePrintDocument,
@@ -146,10 +147,7 @@ export function openPrintPreview(source: PrintDocument): {
 
   const say: Say = (message, outcome) => {
     const status = dialog.querySelector('.actions [role="status"]');
-    if (!status) return;
-    status.textContent = message;
-    status.classList.toggle('error', outcome === 'failure');
-    status.scrollIntoView({ block: 'nearest' });
+    if (status) lineWriter(status)(message, outcome);
   };
   const print = () => {
     if (mode === 'pdf') printFrame(dialog, say);

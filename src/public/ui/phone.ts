@@ -2,10 +2,13 @@
 
 import { html, type Markup } from './markup.js';
 
-/** The width at which the stylesheets begin to arrange a page for a phone. */
-const PHONE = '(width <= 40rem)';
+/** Made once, because a page asks for every row of a long list. */
+let query: MediaQueryList | undefined;
 
-export const isPhone = (): boolean => matchMedia(PHONE).matches;
+/** The width at which the stylesheets begin to arrange a page for a phone. */
+export const phoneQuery = (): MediaQueryList => (query ??= matchMedia('(width <= 40rem)'));
+
+export const isPhone = (): boolean => phoneQuery().matches;
 
 /** The content as it is. On a phone, only the summary shows until the member opens it. */
 export const foldedOnPhone = (summary: string, content: Markup): Markup =>
@@ -13,8 +16,12 @@ export const foldedOnPhone = (summary: string, content: Markup): Markup =>
     ? html`<details class="folded"><summary>${summary}</summary>${content}</details>`
     : content;
 
-/** A permanent note. On a phone, only its heading shows until the member opens it. */
+/** A permanent note of which only the heading shows until the member opens it. */
+export const foldedNote = (heading: Markup, content: Markup): Markup =>
+  html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`;
+
+/** A permanent note, which is folded on a phone. */
 export const standingNote = (heading: Markup, content: Markup): Markup =>
   isPhone()
-    ? html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`
+    ? foldedNote(heading, content)
     : html`<section class="panel caution stack">${heading} ${content}</section>`;

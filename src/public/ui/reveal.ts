@@ -13,7 +13,10 @@ function unfold(element: Element): void {
   }
 }
 
-/** Scrolls to the first of these that the page has, unfolds it and gives it the focus; false without any. */
+/**
+ * Gives the focus to the first of these elements that the page has. Opens the folds around it and
+ * scrolls to it. Returns false when the page has none of them.
+ */
 export function reveal(selectors: readonly string[]): boolean {
   const element = selectors
     .map((selector) => document.querySelector<HTMLElement>(`#view ${selector}`))
@@ -21,7 +24,8 @@ export function reveal(selectors: readonly string[]): boolean {
   if (!element) return false;
   unfold(element);
   element.focus({ preventScroll: true });
-  // The middle of a long list would hide its beginning.
+  // An element that is taller than half the window is aligned with its beginning, which would
+  // otherwise be out of sight.
   glideTo(element, element.offsetHeight > innerHeight / 2 ? 'start' : 'center');
   return true;
 }

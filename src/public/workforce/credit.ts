@@ -1,27 +1,17 @@
-// Whose work a worklog holds, and on what, as cards and lists name it. The receipt and the signed text
-// come first: an editor can rename the employee and the assignment afterwards, and those names then
-// don't count.
+// Says whose work a worklog holds and what it is about, for the titles of cards and rows. An editor can
+// rename the employee or the assignment afterwards, and such a name must not appear here. So the names
+// come from the signed text and the receipt where they are there, and from other records only as the
+// node, an owner or an admin wrote them.
 
 import { fieldsOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
-import type { StandingOf } from '../log/authorship.js';
-import {
-  type EntityType,
-  getRecord,
-  type MaterializedRecord,
-  type OperationLog,
-} from '../log/core.js';
-import { isGenuineWork, vouchedText } from './vouched.js';
+import { type EntityType, type MaterializedRecord, recordsOf } from '../log/core.js';
+import { isGenuineWork, type Log, vouchedText } from './vouched.js';
 import { orderedWork, readWork } from './work-text.js';
 
-interface Log {
-  readonly ops: OperationLog;
-  readonly standing: StandingOf;
-}
-
-/** Each is empty when nobody in charge answers for it. */
 export interface Credit {
   readonly employee: string;
+  /** Empty when the work names no record and has no assignment that counts. */
   readonly subject: string;
 }
 
@@ -31,30 +21,39 @@ const titled = (name: string): string =>
     ? name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ')
     : name;
 
-export function creditOf({ ops, standing }: Log, { values }: MaterializedRecord): Credit {
-  /** A record's field as somebody in charge wrote it. */
+export function creditsIn({ ops, standing }: Log) {
+  const find = recordsOf(ops);
+
+  /** A record's field, or an empty text unless somebody in charge wrote it last. */
   function vouched(type: EntityType, id: unknown, field: string): string {
-    const record = getRecord(ops, type, textOf(id));
+    const record = find(type, textOf(id));
     return record ? vouchedText(standing, record, field) : '';
   }
-  const { nodeReceipt, employeeId, employeeName, assignmentId, response } = values;
-  const maker = fieldsOf(nodeReceipt).employeeId ?? employeeId;
-  return {
-    employee: vouched('ai-employee', maker, 'name') || titled(textOf(employeeName)),
-    subject:
-      readWork(response).title ||
-      orderedWork(vouched('ai-assignment', assignmentId, 'title')).subject,
-  };
-}
 
-/**
- * Introduces an AI draft among the notes as its receipt is. It is empty for a note that holds other
- * words than the receipt, since nobody answers for those.
- */
-export function draftCredit(log: Log, { values }: MaterializedRecord): string {
-  const receipt = getRecord(log.ops, 'ai-worklog', textOf(values.sourceWorklogId));
-  if (!receipt || receipt.values.response !== values.body) return '';
-  if (!isGenuineWork(log.standing, receipt)) return '';
-  const { employee, subject } = creditOf(log, receipt);
-  return employee && subject && `${employee} · ${subject}`;
+  function creditOf({ values }: MaterializedRecord): Credit {
+    const { nodeReceipt, employeeId, employeeName, assignmentId, response } = values;
+    const maker = fieldsOf(nodeReceipt).employeeId ?? employeeId;
+    return {
+      employee: vouched('ai-employee', maker, 'name') || titled(textOf(employeeName)),
+      subject:
+        readWork(response).title ||
+        orderedWork(vouched('ai-assignment', assignmentId, 'title')).subject,
+    };
+  }
+
+  return {
+    creditOf,
+
+    /**
+     * The title of an AI draft among the notes, in the same words as its receipt's. Empty when the
+     * note's text is no longer that of the receipt, since somebody else has written it then.
+     */
+    draftCredit({ values }: MaterializedRecord): string {
+      const receipt = find('ai-worklog', textOf(values.sourceWorklogId));
+      if (!receipt || receipt.values.response !== values.body) return '';
+      if (!isGenuineWork(standing, receipt)) return '';
+      const { employee, subject } = creditOf(receipt);
+      return employee && subject && `${employee} · ${subject}`;
+    },
+  };
 }

@@ -100,7 +100,8 @@ export function rightfulOnes(
   return rightful.length > 0 ? rightful : passing;
 }
 
-interface Log {
+/** A workspace's log, and who is responsible for what it says. */
+export interface Log {
   readonly ops: OperationLog;
   readonly standing: StandingOf;
 }

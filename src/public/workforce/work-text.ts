@@ -1,18 +1,21 @@
-// What people want to know of a text that an AI employee delivered. The node composes its reviews,
-// audits and drafts with a banner, ids and digests, which prove where a text comes from and say nothing
-// about the work. Cards, lists and previews show the title and the findings, and fold the rest away.
+// Picks out of an AI employee's text what people want to read. The node writes some texts by a fixed
+// pattern, with a banner, ids and digests that prove where they come from but say nothing about the
+// work. Cards, lists and previews show only the title and the findings.
 
 import { textOf } from '../common/text.js';
 
-export interface WorkText {
-  /** The record that the work is about; empty when the text doesn't name it. */
+interface WorkText {
+  /** The title of the record that the work is about; empty when the text doesn't name it. */
   readonly title: string;
   readonly findings: string;
-  /** Whether the node composed it, so that there is more to it than the findings. */
+  /** Whether the text follows such a pattern, so that it holds more than the findings. */
   readonly isComposed: boolean;
 }
 
-/** Where the findings of each composed text begin and end. */
+/**
+ * The node's patterns. A text begins with the `banner`, and its findings reach from the line `first`
+ * to the line `end`.
+ */
 const COMPOSED = [
   {
     banner: 'VESK COORDINATED WORK REVIEW — ',
@@ -52,7 +55,7 @@ const checksOf = (text: string, outcome: string, label: string): string => {
 export function readWork(delivered: unknown): WorkText {
   const text = textOf(delivered).trim();
   const form = COMPOSED.find(({ banner }) => text.startsWith(banner));
-  // A quoted source may hold the same line; the employee's own comes after it.
+  // The text may quote a source that has the same line. The one that counts is the last.
   const start = form ? text.lastIndexOf(form.first) : -1;
   if (!form || start === -1) {
     return { title: '', findings: text, isComposed: false };
@@ -77,14 +80,23 @@ export function readWork(delivered: unknown): WorkText {
   };
 }
 
-/** How the manager words its own orders; a long title is cut, without its closing quotation mark. */
+/**
+ * Matches the title of an assignment that the manager created. A long one was cut, and then lacks the
+ * closing quotation mark.
+ */
 const ORDER = /^VESK coordinate an internal review of \w+ ("(?:[^"\\]|\\.)*)("?)/;
 
-/** Whether an employee was asked by the manager, in words that say no more than the title and the role. */
+/**
+ * Whether a question is the one that the manager asks with every assignment. It only repeats the
+ * assignment's title and the employee's role.
+ */
 export const isManagersOrder = (question: unknown): boolean =>
   textOf(question).startsWith('VESK delegated organizational objective: ');
 
-/** An assignment's title without the words with which the manager gives every order. */
+/**
+ * What an assignment is about. The titles of the manager's own assignments all begin with the same
+ * words, which are left out here.
+ */
 export function orderedWork(assignmentTitle: string): {
   readonly subject: string;
   readonly isReview: boolean;
@@ -98,15 +110,17 @@ export function orderedWork(assignmentTitle: string): {
 
 const DRAFT = 'AI draft: ';
 
-/** Findings as running text, for where they have a line or two. */
+/** The findings as one paragraph, for places that show only a line or two. */
 export function inOneParagraph({ findings, isComposed }: WorkText): string {
   if (!isComposed) return findings;
   return findings.replace(/\.?\n(?:• )?/g, '. ');
 }
 
 /**
- * How a note shows in a list. A draft that an AI employee has left there tells whose it is, its record
- * and its findings; what members have renamed or written themselves stays as it is.
+ * The title and the text by which a list shows a note. For an AI draft, they are made of its credit and
+ * its findings. A title that a member wrote is kept.
+ *
+ * @param credit what `draftCredit` gives for the note
  */
 export function notePreview(
   title: string,

@@ -14,7 +14,7 @@ test('only an error that the known cells prove counts', () => {
     ['=A2*2', false],
     // The formulas divide by a cell that is blank or not known, so their error is not proven.
     ['=A2/A4', false],
-    ['=A2/B7', false],
+    ['=A2 / B 7', false],
     ['=A2/(B7-B8)', false],
     ['=A2/SUM(B7:B99)', false],
     ['=A2/(1-COUNT(B7))', false],

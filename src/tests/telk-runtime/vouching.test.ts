@@ -15,7 +15,7 @@ import { planTrainingDelegations } from '../../node-runtime/workforce/training-d
 import { approvedEvidence } from '../../node-runtime/workforce/vesk-org-worker.js';
 import { textOf } from '../../public/common/text.js';
 import { type EntityType, itemsByType } from '../../public/log/core.js';
-import { draftCredit } from '../../public/workforce/credit.js';
+import { creditsIn } from '../../public/workforce/credit.js';
 import { openMissions, stepFor } from '../support/missions.js';
 import { LESSON } from '../support/workforce.js';
 
@@ -240,7 +240,7 @@ test('a draft among the notes goes by its receipt’s names only while it holds 
   const load = () => m.loadOrganization(m.organizationId);
   const draft = async () => itemsByType((await load()).ops, 'note')[0] ?? assert.fail();
   const { id, values } = await draft();
-  const credit = async () => draftCredit(await load(), await draft());
+  const credit = async () => creditsIn(await load()).draftCredit(await draft());
   assert.equal(await credit(), 'Mara · Boat care');
   await m.asEditor('ai-employee', { name: 'Eve' }, m.employeeId);
   assert.equal(await credit(), 'Mara · Boat care');

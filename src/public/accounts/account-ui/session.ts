@@ -67,10 +67,12 @@ export function createSession({
 
   async function read(): Promise<Account> {
     const asked = token;
-    const account = readAccount(await callNode('/api/auth/me', { token: asked }));
-    // An answer that arrives after a sign-out must not sign anybody in again.
+    const answer = callNode('/api/auth/me', { token: asked });
+    await answer.catch(() => undefined);
+    // An answer that arrives after a sign-out must not sign anybody in again, and a refusal must not
+    // sign out whoever is there by then.
     if (token !== asked) throw new Error('Your signed-in session changed');
-    return account;
+    return readAccount(await answer);
   }
 
   return {

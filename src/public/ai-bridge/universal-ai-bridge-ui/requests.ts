@@ -108,9 +108,10 @@ export async function hearBriefing(acting: Acting, narrator: Narrator): Promise<
   }
   const speech: Speech = { isHeard: false };
   /** Another narration may have replaced this one. */
-  function end(): void {
+  function end(how?: string): void {
     if (state.speech === speech) state.speech = null;
     onUpdated();
+    if (how === 'failed') notify('VESK voice unavailable: The recording broke off', 'failure');
   }
   state.speech = speech;
   onUpdated();

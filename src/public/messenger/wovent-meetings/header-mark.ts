@@ -1,17 +1,19 @@
-// Marks a running meeting in the page's header, on every page: a member may forget that others
-// still hear and see them. A press leads back to the meeting.
+// The button that shows in the page's header while the member is in a meeting. It is there on every
+// page, because a member who looks at another one may forget that others still hear and see them. It
+// leads back to the meeting.
 
 import { icon } from '../../ui/icons.js';
 import { html } from '../../ui/markup.js';
 import { elementOf, update } from '../../ui/render.js';
 
-/** What the other participants get of this device. */
+/** What this device sends to the other participants. */
 export interface Sent {
   readonly sound: boolean;
   readonly picture: boolean;
   readonly screen: boolean;
 }
 
+/** Makes the function that updates the button, or removes it when nothing is sent any more. */
 export function createHeaderMark(): (sent: Sent | null) => void {
   const mark = elementOf(
     html`<button type="button" class="meeting-mark" data-page="messenger" data-meeting-action="show"></button>`,

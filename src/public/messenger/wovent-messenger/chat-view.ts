@@ -31,7 +31,7 @@ export interface Chat {
    */
   readonly failure: string | null;
   readonly isInMeeting: boolean;
-  /** Whether a meeting leaves no room for the chat, which then waits behind one line. */
+  /** Whether the chat is folded, because a meeting takes up the small screen. */
   readonly isFolded: boolean;
 }
 

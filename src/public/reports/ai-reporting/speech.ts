@@ -1,5 +1,5 @@
-// What a report's card and its dialog tell about VESK's voice: it is being prepared, it speaks, or why
-// it doesn't. A notice would fade long before a briefing has been synthesized.
+// Shows in a report's card and dialog whether VESK's voice is being prepared, is speaking or has failed.
+// A notice would disappear long before the voice is ready.
 
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
@@ -12,7 +12,7 @@ export interface Speech {
 
 /** Where a report's speech is shown. */
 export const speechPlace = (reportId: string): Markup =>
-  html`<div class="report-speech" data-speech-of="${reportId}" data-keep></div>`;
+  html`<div class="cluster report-speech" data-speech-of="${reportId}" data-keep></div>`;
 
 const speechMarkup = ({ phase, text }: Partial<Speech> = {}): Markup =>
   html`<p class="message ${phase === 'failed' && 'error'}" role="status">${text}</p>

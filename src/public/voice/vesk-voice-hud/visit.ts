@@ -62,11 +62,16 @@ const CONTENT = html`<header class="dialog-header">
     </p>
   </details>`;
 
-/** Requests that the node serves whatever an organization has set up or taught so far. */
 const REPORT = 'Give me today’s report';
+const FOR_MANAGERS = [
+  'What is the status of our work?',
+  REPORT,
+  'Draft a checklist for new colleagues',
+];
+/** Requests that work in every organization, whatever it has set up or taught so far. */
 const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
-  owner: ['What is the status of our work?', REPORT, 'Draft a checklist for new colleagues'],
-  admin: ['What is the status of our work?', REPORT, 'Draft a checklist for new colleagues'],
+  owner: FOR_MANAGERS,
+  admin: FOR_MANAGERS,
   editor: [REPORT],
   viewer: [],
 };

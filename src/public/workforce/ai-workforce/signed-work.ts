@@ -10,7 +10,7 @@ import { required } from '../workbench.js';
 import type { WorkforcePage } from './page.js';
 
 /** The work products that the node stores, by the `model` of their worklogs, and their buttons. */
-export const ARTIFACTS = {
+const ARTIFACTS = {
   draft: {
     model: 'source-bound-deterministic-corra-skill-v1',
     marker: 'data-ai-corra-artifact-review',

@@ -5,7 +5,7 @@
 import { type Fields, fieldsOf } from '../../common/fields.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
-import { CLOSE_BUTTON, createDialog, type PageDialog } from '../../ui/dialogs.js';
+import { CLOSE_BUTTON, createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -92,8 +92,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
     function write(message: string): boolean {
       const line = isShown() && element.querySelector('[data-message]');
       if (!line) return false;
-      line.textContent = message;
-      if (message) line.scrollIntoView({ block: 'nearest' });
+      lineWriter(line)(message);
       return true;
     }
 

@@ -5,14 +5,14 @@ import { type Infer, is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
 import { type Answer, type StandingOf, standingIn } from '../../log/authorship.js';
 import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
-import type { LocalWorkspace } from '../../ui/page.js';
-import { type Credit, creditOf } from '../credit.js';
+import { type Credit, creditsIn } from '../credit.js';
 import {
   delegatesReviews,
   findVESK,
   isApprovedSource,
   isApprovedWork,
   isGenuineWork,
+  type Log,
 } from '../vouched.js';
 import { orderedWork } from '../work-text.js';
 import type { Choice, Choices } from './markup.js';
@@ -82,12 +82,12 @@ function withoutMadeUp(standing: StandingOf, record: MaterializedRecord): Materi
   return { ...record, values: Object.fromEntries(sound) };
 }
 
-const NOWHERE: Pick<LocalWorkspace, 'ops' | 'standing'> = {
+const NOWHERE: Log = {
   ops: [],
   standing: standingIn([], () => undefined),
 };
 
-export function workforceRecords(workspace: typeof NOWHERE | null | undefined): Roster {
+export function workforceRecords(workspace: Log | null | undefined): Roster {
   const { ops, standing } = workspace ?? NOWHERE;
   const records = (type: EntityType): Records =>
     itemsByType(ops, type).map((each) => withoutMadeUp(standing, each));
@@ -107,7 +107,7 @@ export function workforceRecords(workspace: typeof NOWHERE | null | undefined): 
       ),
     ),
     training: sources('ai-training'),
-    creditOf: (log) => creditOf({ ops, standing }, log),
+    creditOf: creditsIn({ ops, standing }).creditOf,
   };
 }
 

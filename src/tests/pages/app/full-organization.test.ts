@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator } from 'playwright-core';
 import { sharedBrowser } from '../support/browser.js';
-import { openOrganization, type Seed } from '../support/organization-pages.js';
+import { eventually, openOrganization, type Seed } from '../support/organization-pages.js';
 
 const browser = await sharedBrowser();
 
@@ -71,7 +71,7 @@ test('a phone shows what people came for on its first screen, and folds the rest
   assert.equal(await onFirstScreen(view.getByRole('heading', { name: 'How we moor' })), 1);
   assert.equal(await cards.count(), 1);
   await view.getByText('AI drafts').click();
-  assert.equal(await cards.count(), 10);
+  await eventually(() => cards.count(), 10);
 
   await open('people');
   await view.getByText('Signed-in organization members').waitFor();

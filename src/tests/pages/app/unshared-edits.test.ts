@@ -105,6 +105,18 @@ test('a session that ends under an open page takes no edit along', async (t) => 
   await signInAgain();
   await eventually(async () => (await records('task')).length, 1);
 
+  await open('aibridge');
+  const request = page.locator('#view textarea').first();
+  await request.fill('Plan the regatta');
+  await endSession();
+  await page.evaluate(async () => (await fetch('/api/health')).text());
+  assert.equal(await request.inputValue(), 'Plan the regatta');
+  assert(await panel.isHidden(), 'and so does an unsent text');
+  await request.blur();
+  await open('spreadsheets');
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await signInAgain();
+
   await open('spreadsheets');
   await page.locator('.sheet-grid input[aria-label="A1"]').click();
   await page.keyboard.type('12');

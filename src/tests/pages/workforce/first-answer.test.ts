@@ -36,8 +36,15 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await choose('Submit training');
   await dialog.getByRole('alert').getByText('Too long to share; shorten the text').waitFor();
   await dialog.getByLabel('Supporting source').clear();
-  await dialog.getByLabel('Teach this employee').fill('The till’s password: tulip');
+  // With the phone's keyboard open, a warning must not move the dialog under somebody who types.
+  await page.setViewportSize({ width: 390, height: 560 });
+  await dialog.getByLabel('Teach this employee').fill('The till’s password');
+  const scrollTop = () => dialog.evaluate((element) => element.scrollTop);
+  const before = await scrollTop();
+  await dialog.getByLabel('Teach this employee').press(':');
   await dialog.getByRole('alert').getByText('No employee will get to read this').waitFor();
+  assert.equal(await scrollTop(), before);
+  await page.setViewportSize({ width: 390, height: 844 });
   await dialog.getByLabel('Teach this employee').fill(`  ${LESSON}  `);
   await choose('Submit training');
   await takeNextStep('Review pending training');
