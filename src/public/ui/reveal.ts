@@ -13,9 +13,19 @@ function unfold(element: Element): void {
   }
 }
 
+/** Whether all of it shows between the header and the navigation, which lie over the page. */
+function isInView(element: Element): boolean {
+  const { scrollPaddingTop, scrollPaddingBottom } = getComputedStyle(document.documentElement);
+  const { top, bottom } = element.getBoundingClientRect();
+  return (
+    top >= Number.parseFloat(scrollPaddingTop) &&
+    bottom <= innerHeight - Number.parseFloat(scrollPaddingBottom)
+  );
+}
+
 /**
- * Gives the focus to the first of these elements that the page has. Opens the folds around it and
- * scrolls to it. Returns false when the page has none of them.
+ * Gives the focus to the first of these elements that the page has. Opens the folds around it, and
+ * scrolls to it unless it is in view. Returns false when the page has none of them.
  */
 export function reveal(selectors: readonly string[]): boolean {
   const element = selectors
@@ -24,6 +34,7 @@ export function reveal(selectors: readonly string[]): boolean {
   if (!element) return false;
   unfold(element);
   element.focus({ preventScroll: true });
+  if (isInView(element)) return true;
   // An element that is taller than half the window is aligned with its beginning, which would
   // otherwise be out of sight.
   glideTo(element, element.offsetHeight > innerHeight / 2 ? 'start' : 'center');

@@ -4,7 +4,7 @@ import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { foldedOnPhone } from '../../ui/phone.js';
+import { foldedOnPhone, isPhone } from '../../ui/phone.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>
@@ -31,6 +31,10 @@ const BUTTONS = html`<div class="sheet-buttons">
   <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
 </div>`;
 
+const HINT = html`<p class="muted sheet-hint">
+  Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
+</p>`;
+
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
   shownId: string | null,
@@ -49,11 +53,9 @@ export function sheetsMarkup(
     <section class="sheet">
       <div class="sheet-tools">
         <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
-        ${foldedOnPhone('Tools', BUTTONS)}
+        ${foldedOnPhone('Tools', isPhone() ? html`${BUTTONS}${HINT}` : BUTTONS)}
       </div>
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
-      <p class="muted sheet-hint">
-        Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
-      </p>
+      ${!isPhone() && HINT}
     </section>`;
 }

@@ -108,7 +108,7 @@ export function listingContent(
       <summary>Dispatch an approved AI assignment</summary>
       <form class="stack" data-mesh-form="dispatch">
         <label class="field"><span>Worker</span><select name="nodeId" required><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
-        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${optionsOf(offered)}</select></label>
+        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>

@@ -14,6 +14,7 @@ import {
   type Choice,
   caution,
   choiceField,
+  deliveredText,
   entered,
   footnote,
   form,
@@ -112,7 +113,7 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
         : html`<p class="muted"><b class="ink">${employee || 'Employee'}${subject && ` · ${subject}`}</b> · ${textOf(model) || 'Execution node'}</p>`
     }
     ${askedLine(question)}
-    <div class="output" tabindex="0">${textOf(response) || 'No response text'}</div>
+    ${deliveredText(response, 'No response text')}
     ${panel.isMaker() && companyLeads(log)}
     ${looksLikeCredential(cutText(textOf(response), LONGEST_TEACHING)) && warning(CREDENTIAL_WARNING)}
     ${!isMembers && caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}

@@ -126,7 +126,7 @@ function receiptCard(
     ${
       (canManage || isComposed) &&
       html`<footer>
-        ${canManage && liveButton('review-log', 'Review receipt', isWaiting ? 'primary' : 'quiet', id)}
+        ${canManage && liveButton('review-log', 'Review receipt', isWaiting ? '' : 'quiet', id)}
         ${canManage && state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
         ${canManage && state === 'approved' && !holds(log, 'draft') && artifactButton(log)}
         ${

@@ -13,6 +13,7 @@ import {
   caution,
   choiceField,
   closeButton,
+  deliveredText,
   entered,
   fold,
   footnote,
@@ -45,7 +46,7 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
     form(
       fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
       askedLine(values.question),
-      html`<div class="output" tabindex="0">${textOf(values.response) || 'No generated text'}</div>`,
+      deliveredText(values.response, 'No generated text'),
       choiceField(
         'Reviewer decision',
         'verdict',

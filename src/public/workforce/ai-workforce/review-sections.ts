@@ -151,7 +151,7 @@ function lessonRow(lesson: MaterializedRecord, employees: Records, canManage: bo
       <b>${textOf(values.title)}</b>
       <small class="muted">${employeeOf(lesson, employees)} · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${reviewer && ` · VESK assigned ${reviewer}`}${isHeld(lesson) && html` · <span class="badge" data-tone="danger">SOURCE HOLD</span>`}</small>
     </span>
-    ${canManage && html`<button type="button" class="${isPending(lesson) ? 'primary' : 'quiet'}" data-ai-action="review" data-ai-record="${id}">Review</button>`}
+    ${canManage && html`<button type="button" class="${!isPending(lesson) && 'quiet'}" data-ai-action="review" data-ai-record="${id}">Review</button>`}
   </li>`;
 }
 

@@ -28,8 +28,14 @@ export function actionRow(
   const packButtons = PACK_BUTTONS.filter(({ isOffered }) =>
     isOffered({ page, packs, workspace, roster }),
   ).map(({ marker, label }) => html`<button type="button" ${marker}>${label}</button>`);
+  const lead = html`<p class="lead introduction">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>`;
+  const laws = (look: string): Markup =>
+    html`<button type="button" class="${look}" data-ai-canadian-laws>Canadian laws &amp; privacy</button>`;
+  if (!page.canManage() && packButtons.length === 0) {
+    return html`<div class="spread">${lead}${laws('link small')}</div>`;
+  }
   return html`<div class="workforce-section">
-    <p class="lead introduction">Choose role-ready specialists by name, customize their responsibilities, then teach organization procedures and verify actual competence.</p>
+    ${lead}
     <div class="toolbar">
       ${
         page.canManage() &&
@@ -38,7 +44,7 @@ export function actionRow(
           <button type="button" data-ai-action="assignment">Assign work</button>`
       }
       ${packButtons}
-      <button type="button" class="quiet end" data-ai-canadian-laws>Canadian laws &amp; privacy</button>
+      ${laws('quiet end')}
     </div>
   </div>`;
 }
@@ -92,7 +98,7 @@ function nextStep({ isBlocked, hasPendingLesson, awaitsOwnersGrant }: Standing) 
 }
 
 interface CardButton {
-  /** The one prominent button, which stays in view on a phone. */
+  /** The one button that stands out, and stays in view on a phone. */
   readonly isNext: boolean;
   readonly markup: Markup;
 }
@@ -102,7 +108,8 @@ function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Ca
   const profile = directoryPreset(textOf(values.templateId));
   const button = (label: string, attributes: Markup, own?: typeof step): CardButton => {
     const isNext = own === step;
-    const look = isNext ? 'primary' : 'quiet';
+    // Every employee that can work has this button, and a page full of prominent ones has none.
+    const look = isNext ? (step === 'run' ? '' : 'primary') : 'quiet';
     return {
       isNext,
       markup: html`<button type="button" class="${look}" ${attributes}>${label}</button>`,

@@ -2,6 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
+import { readWork } from '../work-text.js';
 
 export type Choice = readonly [value: string, label: string];
 
@@ -70,6 +71,13 @@ export const fold = (title: string, content: MarkupValue): Markup =>
 export const askedLine = (question: unknown): Markup | false =>
   textOf(question) !== '' &&
   html`<p class="asked"><span class="muted">Asked:</span> ${textOf(question)}</p>`;
+
+/** All that an employee delivered. The findings also stand above it, where its ids and digests come first. */
+export function deliveredText(response: unknown, otherwise: string): Markup {
+  const { findings, isComposed } = readWork(response);
+  return html`${isComposed && html`<p class="findings">${findings}</p>`}
+    <div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
+}
 
 /** A digest or an id behind its label. */
 export const identifier = (label: string, value: unknown): Markup =>

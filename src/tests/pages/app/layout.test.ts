@@ -10,7 +10,7 @@ import { PUBLIC_FOLDER } from '../support/page-files.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 /** Phones and desktops, and just above each width at which the layout shows more. */
-const WIDTHS = [360, 390, 513, 641, 833, 1088, 1185, 1345, 1440, 1761];
+const WIDTHS = [320, 360, 390, 513, 641, 833, 1088, 1185, 1345, 1440, 1761];
 
 let browser: Browser;
 let root: string;

@@ -15,8 +15,9 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
     dialog.getByRole('button', { name, exact: true }).first().click();
   const card = cardOf(page, 'Mara');
   async function takeNextStep(label: string): Promise<void> {
-    await eventually(() => card.locator('.primary').allTextContents(), [label]);
-    await card.locator('.primary').click();
+    const next = card.locator('header > button');
+    await eventually(() => next.allTextContents(), [label]);
+    await next.click();
   }
 
   await cardOf(page, 'VESK').getByText('0 / 5 curriculum modules reviewed').waitFor();
