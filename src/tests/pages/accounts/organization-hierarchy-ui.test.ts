@@ -5,6 +5,7 @@ import {
   readBlueprint,
   rosterBatches,
 } from '../../../public/accounts/organization-hierarchy-ui/blueprint.js';
+import { fieldsOf } from '../../../public/common/fields.js';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { openWorkspacePage, type WindowOptions } from '../support/workspace-page.js';
@@ -56,9 +57,12 @@ test('two owners link their organizations, hand work over, and part again', asyn
     employee('Custom', 'custom'),
     employee('Gone', 'qa-engineer', 'revoked'),
   ];
-  const { organizations } = await node.call('GET', '/api/auth/me', club.owner);
+  const { organizations, user } = await node.call('GET', '/api/auth/me', club.owner);
   const [own] = organizations as readonly object[];
-  const store = { workspaces: [{ ...own, ops, sent: [], cursor: 0 }], active: club.id };
+  // The owner made these edits on this device, so the node takes them as the owner's.
+  const makers = Object.fromEntries(ops.map(({ opId }) => [opId, fieldsOf(user).id]));
+  const stored = { ...own, ops, sent: [], cursor: 0, authors: { makers } };
+  const store = { workspaces: [stored], active: club.id };
   const child = await openHierarchy(node.address, {
     token: club.owner,
     prepare: (page) =>
