@@ -246,6 +246,19 @@ test('a damaged grant or job counts for nothing, stays in the file and stops nob
   assert.deepEqual(listOf(stored.jobs).slice(2, -1), kept.jobs);
 });
 
+test('a receipt is checked against the journal as it is now, also after a backup came back', async (t) => {
+  const { authority, asking, order, read, write } = open(t);
+  const sound = await order();
+  const sign = () => withSignedJob(authority, sound, (job) => job.sign({}));
+  const verify = (payload: unknown) => authority.verifySigned({ ...asking, payload });
+  const [first, second, third] = [await sign(), await sign(), await sign()];
+  const journal = read(JOURNAL);
+  const [, ...later] = listOf(journal.jobs);
+  write(JOURNAL, { ...journal, jobs: [null, ...later.toReversed()] });
+  for (const kept of [second, third, await sign()]) assert.equal((await verify(kept)).valid, true);
+  await refuses(verify(first), 403, 'Signed receipt lacks a matching durable audit record');
+});
+
 test('two that start together share one key; a new key voids old grants and receipts', async (t) => {
   const { root, authority, asking, order, start } = open(t);
   const [one, other] = await Promise.all([authority.identity(), start().identity()]);

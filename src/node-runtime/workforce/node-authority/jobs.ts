@@ -59,13 +59,29 @@ export interface ReceiptVerification {
   readonly outcome: NodeJob['status'];
 }
 
-/** A loop, because `findLast` is slow on a frozen list, and the journal's lists are frozen. */
-function jobWithId(jobs: readonly unknown[], id: unknown): NodeJob | undefined {
-  for (let place = jobs.length - 1; place >= 0; place -= 1) {
-    const job = jobs[place];
-    if (fieldsOf(job).id === id && isNodeJob(job)) return job;
-  }
-  return undefined;
+/**
+ * Finds the last sound job with an id. Jobs are only ever added at the end or amended in their places,
+ * so the places are remembered, and a longer list is read only from where the last one ended.
+ */
+function createJobFinder(): (jobs: readonly unknown[], id: string) => NodeJob | undefined {
+  const places = new Map<string, number>();
+  let oldest: NodeJob | undefined;
+  let end = 0;
+  return (jobs, id) => {
+    // It is another object when the file was read anew, and its jobs may then stand elsewhere.
+    const first = jobs.find(isNodeJob);
+    if (first !== oldest) {
+      places.clear();
+      end = 0;
+    }
+    oldest = first;
+    for (; end < jobs.length; end += 1) {
+      const job = jobs[end];
+      if (isNodeJob(job)) places.set(job.id, end);
+    }
+    const job = jobs[places.get(id) ?? -1];
+    return isNodeJob(job) ? job : undefined;
+  };
 }
 
 export function createJobs(
@@ -73,6 +89,7 @@ export function createJobs(
   isProcessAlive: (processId: number) => boolean,
 ) {
   const isoNow = (): string => isoTime(now());
+  const jobWithId = createJobFinder();
 
   async function begin(order: JobOrder): Promise<NodeJob> {
     const { organizationId, employeeId, requester, grant, task, mode } = order;
@@ -178,7 +195,7 @@ export function createJobs(
     }
     const text = JSON.stringify(receipt);
     if (!isSignedBy(node, text, signature)) throw refusal(403, 'Node signature does not verify');
-    const job = jobWithId((await journal.read()).jobs, receipt.taskId);
+    const job = jobWithId((await journal.read()).jobs, textOrEmpty(receipt.taskId));
     if (
       job?.organizationId !== organizationId ||
       job.employeeId !== receipt.employeeId ||

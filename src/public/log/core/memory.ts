@@ -34,7 +34,8 @@ const byFirstOperation = new WeakMap<WorkspaceOperation, Memory>();
 function beginsWith(log: OperationLog, elements: readonly unknown[], length: number): boolean {
   if (log.length < length) return false;
   for (let index = 0; index < length; index += 1) {
-    if (elements[index] !== log[index]) return false;
+    // `===` would read from both operations, whose memory is spread wide, in case they are numbers.
+    if (!Object.is(elements[index], log[index])) return false;
   }
   return true;
 }
@@ -61,9 +62,10 @@ export function viewOf(log: OperationLog): View {
   if (memory?.length === log.length) return memory.view;
   const view = memory?.view ?? emptyView();
   takeIn(view, log, memory?.length);
-  // The log is copied only when some of its elements were invalid or repeated. Otherwise the view's
-  // own list has the same elements.
+  // The log is copied only when some of its elements were invalid or repeated, or when the view has
+  // been sorted since. Otherwise the view's own list has the same elements.
   const { operations } = view;
-  remember(log, view, beginsWith(log, operations, log.length) ? operations : log.slice());
+  const isSame = operations.length === log.length && (!memory || memory.taken === operations);
+  remember(log, view, isSame ? operations : log.slice());
   return view;
 }

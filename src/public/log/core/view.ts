@@ -21,7 +21,10 @@ export interface MaterializedRecord {
 interface Entity {
   /** Never empty. While `record` isn't null, it is in the order in which the operations apply. */
   readonly history: [WorkspaceOperation, ...WorkspaceOperation[]];
-  /** The record that results from the history, or null until somebody asks for it. */
+  /**
+   * The record that results from the history, or null when an operation came out of order and nobody
+   * has asked for the record since.
+   */
   record: MaterializedRecord | null;
 }
 
@@ -51,6 +54,25 @@ export const emptyView = (): View => ({
   shelves: new Map(),
 });
 
+/** Applies an operation to a record that has all earlier ones and none of the later ones. */
+function apply({ deleted, clock, patch }: WorkspaceOperation, record: MaterializedRecord): void {
+  record.deleted = Boolean(deleted);
+  record.updatedClock = clock;
+  if (record.deleted) return;
+  for (const field in patch) {
+    // Skips the names by which a patch could change an object's prototype.
+    if (field === '__proto__' || field === 'constructor' || field === 'prototype') continue;
+    record.values[field] = patch[field];
+  }
+}
+
+function replay(history: Entity['history']): MaterializedRecord {
+  const { entityType: type, entityId: id } = history[0];
+  const record: MaterializedRecord = { id, type, deleted: false, values: {}, updatedClock: 0 };
+  for (const operation of history) apply(operation, record);
+  return record;
+}
+
 function addToEntity(view: View, operation: WorkspaceOperation): void {
   let shelf = view.shelves.get(operation.entityType);
   if (!shelf) {
@@ -59,14 +81,19 @@ function addToEntity(view: View, operation: WorkspaceOperation): void {
   }
   shelf.listInOrder = false;
   const entity = shelf.byId.get(operation.entityId);
-  if (entity) {
-    entity.history.push(operation);
-    entity.record = null;
-  } else {
-    const entity: Entity = { history: [operation], record: null };
+  if (!entity) {
+    const history: Entity['history'] = [operation];
+    const entity: Entity = { history, record: replay(history) };
     shelf.byId.set(operation.entityId, entity);
     shelf.list.push(entity);
+    return;
   }
+  entity.history.push(operation);
+  // Most operations come in order. Applying them at once is faster than later, when the processor
+  // would have to fetch each of them from memory again.
+  const { record } = entity;
+  if (record && operation.clock > record.updatedClock) apply(operation, record);
+  else entity.record = null;
 }
 
 /**
@@ -94,26 +121,9 @@ export function operationsOf(view: View): WorkspaceOperation[] {
   return view.operations.slice();
 }
 
-function replay({ history }: Entity): MaterializedRecord {
-  history.sort(compareOperations);
-  const { entityType: type, entityId: id } = history[0];
-  const record: MaterializedRecord = { id, type, deleted: false, values: {}, updatedClock: 0 };
-  for (const { deleted, clock, patch } of history) {
-    record.deleted = Boolean(deleted);
-    record.updatedClock = clock;
-    if (record.deleted) continue;
-    for (const field in patch) {
-      // Skips the names by which a patch could change an object's prototype.
-      if (field === '__proto__' || field === 'constructor' || field === 'prototype') continue;
-      record.values[field] = patch[field];
-    }
-  }
-  return record;
-}
-
 /** The cached record itself. Code outside this module gets copies. */
 function recordOf(entity: Entity): MaterializedRecord {
-  entity.record ??= replay(entity);
+  entity.record ??= replay(entity.history.sort(compareOperations));
   return entity.record;
 }
 
