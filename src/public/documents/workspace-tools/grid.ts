@@ -30,6 +30,8 @@ export interface Grid {
   update(): void;
   /** Writes what has been typed and not yet written. */
   flush(): void;
+  /** Gives the focus to the selected cell. */
+  focus(): void;
 }
 
 interface Cell {
@@ -270,5 +272,5 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
 
   select(first);
   update();
-  return { host, update, flush };
+  return { host, update, flush, focus: () => moveTo(selected) };
 }

@@ -10,12 +10,14 @@ interface NameQuestion {
   readonly action: string;
   /** Gets the trimmed name, unless it is empty or the member cancels. The dialog shows its failure. */
   readonly onName: (name: string) => void;
+  /** Runs once the dialog has closed and given the focus back. */
+  readonly afterwards?: () => void;
 }
 
 export function createNameDialog() {
   const dialog = createDialog('sheetNameDialog', { emptiesOnClose: true });
 
-  function ask({ title, label, proposal, action, onName }: NameQuestion): void {
+  function ask({ title, label, proposal, action, onName, afterwards }: NameQuestion): void {
     dialog.fill(
       title,
       html`<form class="stack">
@@ -30,8 +32,10 @@ export function createNameDialog() {
     const input = dialog.part('input', HTMLInputElement);
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     onSubmit(dialog.part('form', HTMLFormElement), say, async () => {
-      if (input.value.trim() !== '') onName(input.value.trim());
+      const name = input.value.trim();
+      if (name !== '') onName(name);
       dialog.close();
+      if (name !== '') afterwards?.();
     });
     dialog.open();
     input.select();

@@ -138,6 +138,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
         void commit('sheet', activeSheet, { title: cutText(name, LONGEST_NEW_TITLE) });
         onUpdated();
       },
+      // The new sheet's first cell looks selected, so the next keys go there.
+      afterwards: () => grid?.focus(),
     });
   }
 

@@ -225,6 +225,7 @@ test('a sheet is made, takes an exported workbook, is printed and is deleted wit
   await dialog.getByLabel('Spreadsheet name:').fill(` ${'n'.repeat(150)}`);
   await press('Create');
   await eventually(titles, ['n'.repeat(100), 'Budget', 'Plan']);
+  await sheet.page.locator('input.selected:focus').waitFor();
   await press('Print sheet');
   await notice('There are no spreadsheet cells to print');
   await choose('Import XLSX', name, bytes);
