@@ -42,6 +42,11 @@ test('it quotes what answers a question, and nothing that merely shares a word w
       'When are the fees due?',
       ':\n“Fees',
     ],
+    [
+      { Logbook: 'Whoever takes a boat out writes the boat and the time in the red logbook.' },
+      'Where do we write down who has taken a boat out?',
+      'red logbook',
+    ],
     [shop, 'What is our returns policy?', 'within 30 days'],
     [family, 'Who is the vet?', 'Dr. Okafor on Mill Street.'],
     [club, 'Are the boats insured?', null],

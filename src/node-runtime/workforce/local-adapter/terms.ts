@@ -27,8 +27,19 @@ const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M
 /** Without its ending, "dues" would be "due". */
 const stemmer = (word: string): string => (word === 'dues' ? word : englishStem(word));
 
-/** Everyday words that people use for one another when they ask. */
+/** Everyday words that people use for one another when they ask, and verbs that change irregularly. */
 const ALIKE = [
+  'take took taken',
+  'bring brought',
+  'hold held',
+  'keep kept',
+  'write wrote written',
+  'choose chose chosen',
+  'send sent',
+  'sell sold',
+  'lend lent',
+  'lose lost',
+  'meet met',
   'cost fee price charge dues',
   'buy bought purchase',
   'pay paid payment due',
