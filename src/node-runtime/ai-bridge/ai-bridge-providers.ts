@@ -50,6 +50,8 @@ export interface ProviderCallResult {
   readonly provider: string;
   readonly model: string;
   readonly text: string;
+  /** Whether `text` is only the beginning of an answer: the provider or this module cut it off. */
+  readonly textIsCutOff: boolean;
   readonly proposals: readonly ProviderProposal[];
   readonly providerRequestId: string;
   readonly usage: unknown;
@@ -113,7 +115,7 @@ export async function invokeExternalModel(call: ProviderCall): Promise<ProviderC
     signal: call.signal,
   });
 
-  const { text, calls } = endpoint.form.read(answer);
+  const { text, calls, isCutOff } = endpoint.form.read(answer);
   const proposals = validateAIProposals(calls);
   if (text === '' && proposals.length === 0) {
     throw failure('Provider did not return text or a supported proposal', 'AI_PROVIDER_EMPTY');
@@ -123,6 +125,7 @@ export async function invokeExternalModel(call: ProviderCall): Promise<ProviderC
     provider,
     model,
     text: cutText(text, LONGEST_TEXT),
+    textIsCutOff: isCutOff || text.length > LONGEST_TEXT,
     proposals,
     providerRequestId: cutText(textOf(answer.id), 100),
     usage: canBeWritten(usage) ? usage : null,

@@ -69,6 +69,8 @@ export interface BridgeWorkReceipt {
   /** The digest of `text` followed by the JSON text of `proposals`. */
   readonly outputSha256: string;
   readonly text: string;
+  /** Whether the provider's answer went on, or should have, behind the end of `text`. */
+  readonly textIsCutOff: boolean;
   readonly proposals: readonly ProviderProposal[];
   readonly providerRequestId: string;
   readonly usage: unknown;

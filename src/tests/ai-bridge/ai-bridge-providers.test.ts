@@ -103,6 +103,44 @@ test('of a list of parts only the text counts, and an answer is held within its 
   assert.equal((await invoke()).proposals.length, 1);
 });
 
+test('an answer that ended before its end is told from a whole one', async (t) => {
+  const providers = await startProviders(t);
+  const part = { text: 'Rinse the oars, but never' };
+  const output = [{ type: 'message', content: [{ type: 'output_text', ...part }] }];
+  const candidate = { content: { parts: [part] } };
+  const message = { content: part.text };
+  for (const [provider, cutOff, whole] of [
+    ['openai', { output, status: 'incomplete' }, { output, status: 'completed' }],
+    [
+      'anthropic',
+      { content: [{ type: 'text', ...part }], stop_reason: 'max_tokens' },
+      { content: [{ type: 'text', ...part }], stop_reason: 'end_turn' },
+    ],
+    [
+      'gemini',
+      { candidates: [{ ...candidate, finishReason: 'MAX_TOKENS' }] },
+      { candidates: [{ ...candidate, finishReason: 'STOP' }] },
+    ],
+    ['ollama', { message, done_reason: 'length' }, { message, done_reason: 'stop' }],
+    [
+      'mistral',
+      { choices: [{ message, finish_reason: 'length' }] },
+      { choices: [{ message, finish_reason: 'stop' }] },
+    ],
+  ] as const) {
+    for (const [answer, expected] of [
+      [cutOff, true],
+      [whole, false],
+    ] as const) {
+      providers.behaviour = sending(answer);
+      const { text, textIsCutOff } = await invoke({ provider });
+      assert.deepEqual([text, textIsCutOff], [part.text, expected], provider);
+    }
+  }
+  providers.behaviour = says('x'.repeat(11_001));
+  assert.equal((await invoke()).textIsCutOff, true);
+});
+
 test('the first four usable tool calls become proposals', () => {
   const call = (title: unknown, content = 'Twelve chars', name = 'wovent_propose_training') => ({
     name,

@@ -107,6 +107,15 @@ test('a granted employee’s queued job comes back as an outside draft, from its
     assert.ok(!sent.includes(kept), kept);
   }
 
+  providers.behaviour = (response) =>
+    response.end(
+      JSON.stringify({
+        status: 'incomplete',
+        output_text: 'Rinse them. Store them dry. Never put them in the',
+      }),
+    );
+  assert.equal((await club.execute()).response, 'Rinse them. Store them dry. …');
+
   // Pages accept only an answer that they can check against its receipt.
   const reply = await club.execute();
   assert.deepEqual(

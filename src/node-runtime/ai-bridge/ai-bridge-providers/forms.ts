@@ -22,6 +22,8 @@ export interface Form {
   };
   read(answer: Fields): {
     readonly text: string;
+    /** Whether the provider stopped before the answer's end, at its length limit for instance. */
+    readonly isCutOff: boolean;
     readonly calls?: readonly { readonly name: unknown; readonly arguments: unknown }[];
   };
 }
@@ -46,6 +48,22 @@ const functionCall = ({ name, arguments: text }: Fields) => ({
   arguments: parseJson(textOf(text)),
 });
 
+/** The providers' words for an answer that is not whole. Everything else counts as its end. */
+const EARLY_ENDS = new Set([
+  'incomplete',
+  'max_tokens',
+  'model_context_window_exceeded',
+  'length',
+  'content_filter',
+  'safety',
+  'recitation',
+  'blocklist',
+  'prohibited_content',
+  'spii',
+]);
+
+const isEarlyEnd = (reason: unknown): boolean => EARLY_ENDS.has(textOf(reason).toLowerCase());
+
 export const responses: Form = {
   request: ({ model, key, instruction, prompt, withTools }) => ({
     headers: bearer(key),
@@ -67,10 +85,11 @@ export const responses: Form = {
       }),
     },
   }),
-  read: ({ output_text: whole, output }) => ({
+  read: ({ output_text: whole, output, status }) => ({
     text:
       textOf(whole) ||
       joinedText(objectsOf(output).flatMap(({ content }) => ofType(content, 'output_text'))),
+    isCutOff: isEarlyEnd(status),
     calls: ofType(output, 'function_call').map(functionCall),
   }),
 };
@@ -92,8 +111,9 @@ export const messages: Form = {
       }),
     },
   }),
-  read: ({ content }) => ({
+  read: ({ content, stop_reason: reason }) => ({
     text: joinedText(ofType(content, 'text')),
+    isCutOff: isEarlyEnd(reason),
     calls: ofType(content, 'tool_use').map(({ name, input }) => ({ name, arguments: input })),
   }),
 };
@@ -108,8 +128,12 @@ export const generateContent: Form = {
     },
   }),
   read({ candidates }) {
-    const { parts } = fieldsOf(objectsOf(candidates)[0]?.content);
-    return { text: joinedText(objectsOf(parts).filter(({ text }) => Boolean(text))) };
+    const { content, finishReason } = fieldsOf(objectsOf(candidates)[0]);
+    const { parts } = fieldsOf(content);
+    return {
+      text: joinedText(objectsOf(parts).filter(({ text }) => Boolean(text))),
+      isCutOff: isEarlyEnd(finishReason),
+    };
   },
 };
 
@@ -123,7 +147,10 @@ export const ollamaChat: Form = {
       options: { num_predict: OUTPUT_TOKENS },
     },
   }),
-  read: ({ message }) => ({ text: textOf(fieldsOf(message).content) }),
+  read: ({ message, done_reason: reason }) => ({
+    text: textOf(fieldsOf(message).content),
+    isCutOff: isEarlyEnd(reason),
+  }),
 };
 
 export const chatCompletions: Form = {
@@ -132,10 +159,12 @@ export const chatCompletions: Form = {
     body: { model: question.model, max_tokens: OUTPUT_TOKENS, messages: chatMessages(question) },
   }),
   read({ choices }) {
-    const { content, tool_calls: calls } = fieldsOf(objectsOf(choices)[0]?.message);
+    const { message, finish_reason: reason } = fieldsOf(objectsOf(choices)[0]);
+    const { content, tool_calls: calls } = fieldsOf(message);
     return {
       // Reasoning models answer with a list of parts, of which some are their thoughts.
       text: Array.isArray(content) ? joinedText(ofType(content, 'text')) : textOf(content),
+      isCutOff: isEarlyEnd(reason),
       calls: objectsOf(calls).map((call) => functionCall(fieldsOf(call.function))),
     };
   },

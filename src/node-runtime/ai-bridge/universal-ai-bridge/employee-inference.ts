@@ -8,6 +8,7 @@ import { cutText } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { isRefusal, refusal } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
+import { endedEarly } from '../../workforce/cut-marks.js';
 import {
   LONGEST_QUESTION,
   REASONING_SCHEMA,
@@ -142,7 +143,7 @@ export async function inferForEmployee(
       organizationId,
       employeeId,
       model: `organization-bridge:${slot.provider}:${model}`,
-      answer: result.text,
+      answer: result.textIsCutOff ? endedEarly(result.text) : result.text,
       sourceHashes: [],
       citationStatus: 'unverified_external_worker_draft',
       cpuOnly: false,

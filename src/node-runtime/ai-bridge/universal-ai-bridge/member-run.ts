@@ -94,6 +94,7 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
       promptSha256,
       outputSha256,
       text: result.text,
+      textIsCutOff: result.textIsCutOff,
       proposals: result.proposals,
       providerRequestId: result.providerRequestId,
       usage: result.usage,

@@ -77,7 +77,7 @@ export function resultOf(
     requiresHumanReview: is.oneOf(true),
   });
   demand(Expected, receipt, 502, said('Bridge returned a foreign or unreviewed result'));
-  const { model, text, proposals, receiptId, outputSha256 } = receipt;
+  const { model, text, textIsCutOff, proposals, receiptId, outputSha256 } = receipt;
   return {
     provider,
     label: PROVIDER_LABELS[provider],
@@ -85,6 +85,7 @@ export function resultOf(
     model,
     purpose,
     text,
+    textIsCutOff,
     proposals,
     receiptId,
     outputSha256,

@@ -14,8 +14,11 @@ const shortId = (id: string): string => id.slice(0, 8);
 /** It scrolls, so the keyboard has to be able to reach it. */
 const output = (text: string): Markup => html`<div class="output" tabindex="0">${text}</div>`;
 
-const fold = (summary: string, text: string): Markup =>
-  html`<details class="fold"><summary>${summary}</summary>${output(text)}</details>`;
+/** Below an answer whose end is missing, which often can't be seen from its words. */
+const CUT_OFF = html`<p class="muted" data-icon="warning">The AI service stopped before the end of this answer.</p>`;
+
+const fold = (summary: string, text: string, isCutOff = false): Markup =>
+  html`<details class="fold"><summary>${summary}</summary>${output(text)}${isCutOff && CUT_OFF}</details>`;
 
 export function briefingMarkup(
   coordination: Coordination,
@@ -30,10 +33,11 @@ export function briefingMarkup(
     ${output(voiceText)}
     ${failed && html`<p class="message error">Incomplete provider work: ${failed}</p>`}
     <div class="stack tight">
-      ${providers.map(({ label, model, purpose, receiptId, text }) =>
+      ${providers.map(({ label, model, purpose, receiptId, text, textIsCutOff }) =>
         fold(
           `${label} / ${model} · ${purpose} · ${shortId(receiptId)}`,
           text || 'Provider returned only a review proposal.',
+          textIsCutOff,
         ),
       )}
       ${draft && fold('Corra preparation draft · unverified', draft)}
@@ -75,7 +79,7 @@ const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
   </div>`;
 
 export const receiptMarkup = (
-  { receiptId, provider, model, text, proposals }: BridgeWorkReceipt,
+  { receiptId, provider, model, text, textIsCutOff, proposals }: BridgeWorkReceipt,
   workspace: LocalWorkspace,
   canSave: boolean,
 ): Markup =>
@@ -85,6 +89,7 @@ export const receiptMarkup = (
       <p class="muted">Provider ${provider} · ${model} · receipt ${shortId(receiptId)} · no tools executed automatically</p>
     </header>
     ${output(text || 'Model returned a tool proposal without standalone prose.')}
+    ${textIsCutOff && CUT_OFF}
     ${proposals.map(proposalMarkup)}
     ${canSave ? saveMarkup(learnersOf(workspace)) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
   </section>`;

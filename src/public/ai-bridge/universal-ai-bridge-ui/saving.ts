@@ -14,6 +14,19 @@ const LONGEST_TITLE = 120;
 const LONGEST_CONTENT = 6000;
 const UNVERIFIED = { reviewState: 'pending', generatedByExternalAI: true } as const;
 
+/** So much of each answer stands in the combined draft of several. */
+const LONGEST_SHARE = 2000;
+
+// These end what is kept of answers that aren't whole, since its reviewer no longer sees them.
+const CUT_OFF = '\n\n[The AI service’s answer was cut off here.]';
+const SHORTENED = '\n\n[At least one of these answers is only the beginning.]';
+
+/** As much of a text as a record holds, with a mark if anything is missing. */
+function contentOf(text: string, isCutOff: boolean, mark: string): string {
+  if (!isCutOff && text.length <= LONGEST_CONTENT) return text;
+  return cutText(text, LONGEST_CONTENT - mark.length) + mark;
+}
+
 /** The employees who can be given a lesson. */
 export const learnersOf = ({ ops }: LocalWorkspace): readonly MaterializedRecord[] =>
   itemsByType(ops, 'ai-employee').filter(
@@ -61,8 +74,9 @@ export async function save(acting: Acting, kind: unknown, proposal?: ProviderPro
   if (!ProposalKind(kind)) throw new Error('Unsupported Wovent tool');
   if (proposal && proposal.kind !== kind) throw new Error('Proposed tool type has changed');
   const title = cutText(proposal?.title ?? `External AI ${kind} proposal`, LONGEST_TITLE);
-  const content = cutText((proposal?.content ?? receipt.text).trim(), LONGEST_CONTENT);
-  if (content.length < 12) throw new Error('No usable content to save');
+  const source = (proposal?.content ?? receipt.text).trim();
+  if (source.length < 12) throw new Error('No usable content to save');
+  const content = contentOf(source, !proposal && receipt.textIsCutOff, CUT_OFF);
   const own =
     kind === 'training'
       ? await lessonOf(acting, content)
@@ -112,9 +126,12 @@ export async function saveCombinedDraft(acting: Acting): Promise<void> {
     'Save the combined AI draft to Document Control for Corra and human review? This will NOT approve it.';
   if (!confirm(question)) return;
   if (!acting.isCurrent()) throw new Error('Organization changed before the draft could be saved');
+  const isShortened = coordination.providers.some(
+    ({ text, textIsCutOff }) => textIsCutOff || text.length > LONGEST_SHARE,
+  );
   const values = {
     title: 'VESK coordinated research — Corra review pending',
-    body: cutText(draft, LONGEST_CONTENT),
+    body: contentOf(draft, isShortened, SHORTENED),
     owner: user.displayName,
     status: 'open',
     ...UNVERIFIED,

@@ -28,6 +28,7 @@ export interface Coordination {
     readonly model: string;
     readonly purpose: string;
     readonly text: string;
+    readonly textIsCutOff: boolean;
     readonly receiptId: string;
   }[];
   readonly failures: readonly { readonly label: string; readonly error: string }[];

@@ -136,6 +136,18 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
   assert.equal(await page.getByText(text).count(), 0);
 });
 
+test('an answer that the provider cut off says so on the page and in what is kept of it', async (t) => {
+  const bridge = await openBridgePage(t, 'owner', 'mistral');
+  const choice = { message: { content: 'Rinse the oars, but never' }, finish_reason: 'length' };
+  bridge.providers.behaviour = (response) => response.end(JSON.stringify({ choices: [choice] }));
+  await bridge.enter('How are oars kept?');
+  await bridge.press(RUN);
+  await bridge.page.getByText('The AI service stopped before the end of this answer.').waitFor();
+  await bridge.press('Create review task');
+  const task = await bridge.saved('task', 'External AI task proposal');
+  assert.match(String(task.body), /but never\n\n\[The AI service’s answer was cut off here\.\]$/);
+});
+
 test('a viewer asks without saving, and can get rid of a connection that does not open', async (t) => {
   const bridge = await openBridgePage(t, 'viewer', 'gemini');
   const { page, press, notice } = bridge;
