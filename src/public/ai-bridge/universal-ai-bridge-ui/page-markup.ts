@@ -69,6 +69,20 @@ const WAY_OUT = html`<div class="spread">
   <button type="button" data-bridge-action="disconnect">Disconnect</button>
 </div>`;
 
+const TURNS = html`<p class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</p>`;
+
+const SLOW_MODEL = html`<p class="message">Wovent waits 35 seconds for an answer. A model that runs on this computer with Ollama gets ready in time when it is smaller, or when it was started shortly before. A shorter request helps too.</p>`;
+
+/** Whether a model on this computer may have been too slow. */
+function mayBeSlowModel({ error, coordination, status }: PageState): boolean {
+  const timedOut = 'Provider request timed out';
+  return (
+    coordination?.failures.some((each) => each.provider === 'ollama' && each.error === timedOut) ||
+    (error === timedOut && status?.connected.some(({ provider }) => provider === 'ollama')) ||
+    false
+  );
+}
+
 function connectedMarkup({ status }: PageState): Markup {
   if (!status) return html``;
   const { connected, damaged } = status;
@@ -122,7 +136,8 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
   </section>`;
 }
 
-function runPanel({ draft, busy }: PageState, connected: readonly ListedConnection[]): Markup {
+function runPanel(state: PageState, connected: readonly ListedConnection[]): Markup {
+  const { draft, busy } = state;
   const models = connected.map((each): Choice => {
     const whose = each.scope === 'personal' ? 'Personal' : 'Organization';
     return [keyOf(each), `${each.provider} / ${each.model} · ${whose}`];
@@ -142,6 +157,8 @@ function runPanel({ draft, busy }: PageState, connected: readonly ListedConnecti
     <div class="cluster">
       <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" aria-busy="${String(busy)}" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
     </div>
+    ${busy && TURNS}
+    ${!busy && mayBeSlowModel(state) && SLOW_MODEL}
   </section>`;
 }
 

@@ -31,7 +31,11 @@ export interface Coordination {
     readonly textIsCutOff: boolean;
     readonly receiptId: string;
   }[];
-  readonly failures: readonly { readonly label: string; readonly error: string }[];
+  readonly failures: readonly {
+    readonly provider: string;
+    readonly label: string;
+    readonly error: string;
+  }[];
   readonly corraDraftRequested: boolean;
   readonly documentDraft: string | null;
 }

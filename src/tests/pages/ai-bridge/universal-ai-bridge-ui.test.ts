@@ -130,6 +130,7 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
   await press(RUN);
   const answer = await held;
   assert.ok(await page.getByRole('button', { name: 'Running model…' }).isDisabled());
+  await page.getByText('The node asks one AI service at a time').waitFor();
   await bridge.switchTo('Choir');
   answer();
   await notice('AI result belongs to a different organization or user');
@@ -146,6 +147,18 @@ test('an answer that the provider cut off says so on the page and in what is kep
   await bridge.press('Create review task');
   const task = await bridge.saved('task', 'External AI task proposal');
   assert.match(String(task.body), /but never\n\n\[The AI service’s answer was cut off here\.\]$/);
+});
+
+test('whoever waits too long for a model on this computer reads what helps', async (t) => {
+  const { page, node, id, owner, press, enter } = await openBridgePage(t, 'owner');
+  const connection = { ...CONNECTION, provider: 'ollama', apiKey: '' };
+  await node.call('POST', `/api/ai-bridge/orgs/${id}/connections`, owner, connection);
+  await press('Refresh');
+  await enter('Plan the regatta');
+  const json = { error: 'Provider request timed out' };
+  await page.route('**/run', (route) => route.fulfill({ status: 502, json }));
+  await press(RUN);
+  await page.getByText('gets ready in time when it is smaller').waitFor();
 });
 
 test('a viewer asks without saving, and can get rid of a connection that does not open', async (t) => {
