@@ -68,23 +68,40 @@ function entryText(entry: unknown): string {
   return text;
 }
 
-/** The bytes of each list, kept because a change often leaves the longest list as it is. */
-const listBytes = new WeakMap<readonly unknown[], Buffer>();
+/** How many entries are converted together. */
+const BLOCK = 1000;
 
-function valueBytes(value: unknown): Buffer {
-  if (!Array.isArray(value)) return Buffer.from(entryText(value));
-  const bytes = listBytes.get(value) ?? Buffer.from(`[${value.map(entryText).join(',')}]`);
-  listBytes.set(value, bytes);
-  return bytes;
+/**
+ * The bytes of each list in blocks of entries, without its brackets. They are kept because a change
+ * leaves most blocks as they are, and converting a journal of years would take a second every time.
+ */
+const listBlocks = new WeakMap<readonly unknown[], readonly Buffer[]>();
+
+function blocksOf(list: readonly unknown[], earlier: readonly unknown[]): readonly Buffer[] {
+  const known = listBlocks.get(list);
+  if (known) return known;
+  const earlierBlocks = listBlocks.get(earlier) ?? [];
+  const blocks = Array.from({ length: Math.ceil(list.length / BLOCK) }, (_, number) => {
+    const start = number * BLOCK;
+    const entries = list.slice(start, start + BLOCK);
+    const block = earlierBlocks[number];
+    if (block && isSame(entries, earlier.slice(start, start + BLOCK))) return block;
+    return Buffer.from((start > 0 ? ',' : '') + entries.map(entryText).join(','));
+  });
+  listBlocks.set(list, blocks);
+  return blocks;
 }
 
-function journalParts(journal: object): Buffer[] {
+function journalParts(journal: object, before: object): Buffer[] {
   const fields = Object.entries(journal)
     .filter(([, value]) => value !== undefined)
-    .flatMap(([name, value], place) => [
-      Buffer.from(`${place > 0 ? ',' : ''}${JSON.stringify(name)}:`),
-      valueBytes(value),
-    ]);
+    .flatMap(([name, value]: [string, unknown], place) => {
+      const key = `${place > 0 ? ',' : ''}${JSON.stringify(name)}:`;
+      if (!Array.isArray(value)) return [Buffer.from(key + entryText(value))];
+      const earlier: unknown = Reflect.get(before, name);
+      const blocks = blocksOf(value, Array.isArray(earlier) ? earlier : []);
+      return [Buffer.from(`${key}[`), blocks, Buffer.from(']')].flat();
+    });
   return [Buffer.from('{'), ...fields, Buffer.from('}')];
 }
 
@@ -128,7 +145,7 @@ export function openJournalFile<Value extends object>({
         const unchanged = names.filter((name) => isSame(Reflect.get(before, name), draft[name]));
         if (unchanged.length < names.length) {
           for (const name of unchanged) draft[name] = Reflect.get(before, name);
-          const parts = journalParts(draft);
+          const parts = journalParts(draft, before);
           for (const value of Object.values(draft)) Object.freeze(value);
           await file.replace(parts, Object.freeze(draft) as Value);
         }

@@ -43,6 +43,23 @@ test('a change that changes nothing, or fails, writes nothing', async (t) => {
   assert.deepEqual(await journal.read(), { jobs: [job] });
 });
 
+test('a long journal holds every change, wherever it is made', async (t) => {
+  const { path, journal } = open(t);
+  const jobs = Array.from({ length: 2500 }, (_, id) => ({ id, state: 'new' }));
+  await journal.change((draft) => draft.jobs.push(...jobs));
+  for (const change of [
+    (list: typeof jobs) => list.push({ id: 2500, state: 'new' }),
+    (list: typeof jobs) => list.splice(1200, 1, { id: 1200, state: 'done' }),
+    (list: typeof jobs) => list.shift(),
+    (list: typeof jobs) => list.splice(1000),
+    (list: typeof jobs) => list.splice(0),
+  ]) {
+    change(jobs);
+    await journal.change((draft) => change(draft.jobs));
+    assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), { jobs });
+  }
+});
+
 test('a damaged journal is an error and is never written over', async (t) => {
   const { path, journal } = open(t);
   for (const [text, message] of [

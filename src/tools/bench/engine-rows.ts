@@ -129,4 +129,18 @@ export async function* engineRows(root: string): AsyncGenerator<Row> {
     ),
     limit: 0.1,
   };
+  const journalBytes = Buffer.from(text);
+  yield {
+    title: 'an answer among 20,000 jobs / writing that journal twice, also flushed to disk',
+    ratio: await compareTimes(
+      { run: () => execute({ headers: {} }, organizationId, { employeeId, question }) },
+      {
+        async run() {
+          await rewrite(join(root, 'plain'), journalBytes);
+          await rewrite(join(root, 'plain'), journalBytes);
+        },
+      },
+    ),
+    limit: 2,
+  };
 }
