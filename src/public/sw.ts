@@ -19,9 +19,18 @@ async function install(): Promise<void> {
   await self.skipWaiting();
 }
 
+/** Every version adds its files, so a device would fill up with those that no page loads any more. */
+async function removeFormerFiles(): Promise<void> {
+  const present = new Set(PAGE_FILES.map((path) => new URL(path, self.location.href).href));
+  const cache = await caches.open(CACHE);
+  const former = (await cache.keys()).filter(({ url }) => !present.has(url));
+  await Promise.all(former.map((request) => cache.delete(request)));
+}
+
 async function activate(): Promise<void> {
   const names = await caches.keys();
   await Promise.all(names.filter((name) => name !== CACHE).map((name) => caches.delete(name)));
+  await removeFormerFiles();
   await self.clients.claim();
 }
 

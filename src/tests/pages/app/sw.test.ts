@@ -48,6 +48,8 @@ test('the worker keeps every file of the page', { timeout: PATIENCE_MS }, async 
   await page.goto(`${files.address}/organizations.json`);
   const { names, files: kept } = await page.evaluate(async () => {
     await caches.open('an-earlier-version');
+    const cache = await caches.open('wovent-secure-messenger-webrtc-v38');
+    await cache.put('/removed-since.js', new Response('export {};'));
     const takenOver = new Promise((resolve) => {
       navigator.serviceWorker.addEventListener('controllerchange', resolve);
     });
@@ -60,6 +62,7 @@ test('the worker keeps every file of the page', { timeout: PATIENCE_MS }, async 
   assert.deepEqual(names, ['wovent-secure-messenger-webrtc-v38']);
   const missing = (await filesOfThePage()).filter((name) => !kept.includes(name));
   assert.deepEqual(missing, []);
+  assert.ok(!kept.includes('removed-since.js'));
 });
 
 test('the worker is a script that every browser takes, and not a module', async () => {
