@@ -2,7 +2,7 @@
 // facilities, and an end in good order.
 
 import { join } from 'node:path';
-import { programFolders } from '../node-runtime/common/desktop-folders.js';
+import { programFolders, SHELL_NAME } from '../node-runtime/common/desktop-folders.js';
 import { engineFolder } from '../node-runtime/common/engines.js';
 import { INSTALLATION_ROOT } from '../node-runtime/common/installation.js';
 import { createLifecycle } from '../node-runtime/common/lifecycle.js';
@@ -14,6 +14,7 @@ import { type Browser, launchBrowser } from './browser.js';
 import { createChannels } from './channels.js';
 import { takeInstanceLock } from './instance-lock.js';
 import { ensureWoventLocalNode } from './local-node-launcher.js';
+import { ownPort, requireOwnNode } from './own-port.js';
 import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
 import { installVESKDesktopASR } from './vesk-desktop-asr.js';
 import { installVESKLiveWave } from './vesk-live-wave.js';
@@ -128,8 +129,8 @@ export function createProgram(name: string, applicationId: string, options: Prog
     wakeAudio: createWakeAudio({ userData, environment }),
     installVoice,
     onQuit: lifecycle.onClose,
-    ensureNode: (requiredAssets: readonly string[], requiredFeatures: readonly string[] = []) =>
-      ensureWoventLocalNode({
+    async ensureNode(requiredAssets: readonly string[], requiredFeatures: readonly string[] = []) {
+      const node = await ensureWoventLocalNode({
         appRoot: INSTALLATION_ROOT,
         dataRoot,
         port,
@@ -137,7 +138,10 @@ export function createProgram(name: string, applicationId: string, options: Prog
         requireStandalone: true,
         requiredAssets,
         requiredFeatures,
-      }),
+      });
+      await requireOwnNode(dataRoot, port);
+      return node;
+    },
     run,
   };
 }
@@ -152,8 +156,11 @@ export async function runAsProcess(
 ): Promise<void> {
   const ending = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
-  process.exitCode = await run({ ...options, signal: ending.signal }).catch((error: unknown) => {
-    console.error(messageOf(error));
-    return 1;
-  });
+  const port = options.port ?? (await ownPort(programFolders(SHELL_NAME, process.env).dataRoot));
+  process.exitCode = await run({ ...options, port, signal: ending.signal }).catch(
+    (error: unknown) => {
+      console.error(messageOf(error));
+      return 1;
+    },
+  );
 }

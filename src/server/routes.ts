@@ -2,7 +2,7 @@
 
 import { createAccountRoutes } from '../node-runtime/accounts/account-routes.js';
 import { createLogoRoutes, createOrgLogoStore } from '../node-runtime/accounts/logo-store.js';
-import { healthRoute } from '../node-runtime/http/health.js';
+import { createHealthRoute } from '../node-runtime/http/health.js';
 import { below, type RouteList } from '../node-runtime/http/route.js';
 import { createMeetingIceRoute } from '../node-runtime/messenger/meeting-ice.js';
 import { createWorkspaceRelay } from '../node-runtime/workspace/workspace-relay.js';
@@ -16,7 +16,7 @@ export function listRoutes(core: Core, services: Services): RouteList {
   const { root, environment, accounts, rooms, withLock, notify } = core;
   const { stores, mesh, engine, management, voice, reports, legalLibrary } = services;
   return [
-    healthRoute,
+    createHealthRoute(root, environment),
     below('/api/ai-bridge/', async () => (await engine()).routes.bridge),
     below('/api/ai-bridge/', async () => (await voice()).routes.coordination),
     below('/api/ai/mesh/', async () => (await mesh()).routes),

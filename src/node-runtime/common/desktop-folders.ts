@@ -1,13 +1,20 @@
 // The desktop programs' folders on this machine.
 
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { desktopFolders } from '../../public/common/desktop-folders.js';
+import { sha256Hex } from './digests.js';
 import type { Environment } from './settings.js';
 
 export { SHELL_NAME } from '../../public/common/desktop-folders.js';
 
 export const COMPANION_NAME = 'VESK Organization Voice HUD';
+
+/** In the health answer of a node that serves a user's desktop folder: `folderDigest` of that folder. */
+export const FOLDER_HEADER = 'x-wovent-desktop-folder';
+
+/** Tells users' folders apart without naming them. */
+export const folderDigest = (folder: string): string => sha256Hex(resolve(folder));
 
 export function programFolders(
   name: string,

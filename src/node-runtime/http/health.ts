@@ -1,5 +1,12 @@
+import {
+  FOLDER_HEADER,
+  folderDigest,
+  programFolders,
+  SHELL_NAME,
+} from '../common/desktop-folders.js';
 import { NODE_PROTOCOL } from '../common/listeners.js';
-import { route } from './route.js';
+import type { Environment } from '../common/settings.js';
+import { type Route, route } from './route.js';
 
 /** The desktop programs check this reply before they use a node that is already running. */
 const HEALTH = {
@@ -15,10 +22,17 @@ const HEALTH = {
   },
 };
 
-export const healthRoute = route({
-  path: '/api/health',
-  methods: 'any',
-  otherMethods: 'pass',
-  guards: [],
-  serve: () => HEALTH,
-});
+export function createHealthRoute(root: string, environment: Environment): Route {
+  const digest = folderDigest(root);
+  const isDesktopFolder = digest === folderDigest(programFolders(SHELL_NAME, environment).dataRoot);
+  return route({
+    path: '/api/health',
+    methods: 'any',
+    otherMethods: 'pass',
+    guards: [],
+    serve({ response }) {
+      if (isDesktopFolder) response.setHeader(FOLDER_HEADER, digest);
+      return HEALTH;
+    },
+  });
+}

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, utimes } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import {
   ensureWoventLocalNode,
@@ -10,6 +10,7 @@ import {
   VOICE_ASSETS,
 } from '../../desktop/local-node-launcher.js';
 import { waitForHealth } from '../../desktop/node-requests.js';
+import { ownPort, requireOwnNode } from '../../desktop/own-port.js';
 import { programFolders } from '../../node-runtime/common/desktop-folders.js';
 import { createFile } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
@@ -28,7 +29,11 @@ test('two launchers at once start one node, and a later one finds it', async (t)
     timeLimitMs: 60_000,
     requireStandalone: true,
     requiredAssets: VOICE_ASSETS,
-    environment: { HOST: '0.0.0.0', COLLAB_DATA_DIR: join(dataRoot, 'other') },
+    environment: {
+      HOST: '0.0.0.0',
+      COLLAB_DATA_DIR: join(dataRoot, 'other'),
+      LOCALAPPDATA: dirname(dirname(dataRoot)),
+    },
     startProcess(command, args, how) {
       const child = spawn(command, args, how);
       pids.push(child.pid ?? 0);
@@ -47,6 +52,20 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.deepEqual(await ensureWoventLocalNode(options), { base, started: false });
   assert.deepEqual(await nodesOn(dataRoot), pids);
   assert.ok(!existsSync(join(dataRoot, LOCK)));
+
+  const { port } = options;
+  assert.equal(await ownPort(dataRoot, port), port);
+  await requireOwnNode(dataRoot, port ?? 0);
+  const another = join(dirname(dataRoot), 'another-user');
+  const others = await ownPort(another, port);
+  assert.notEqual(others, port);
+  assert.equal(await ownPort(another, port), others);
+  await assert.rejects(requireOwnNode(another, port ?? 0), /Another user/);
+});
+
+test('a node that serves no user’s desktop folder is for every user', async (t) => {
+  const port = await serve(t, (_request, response) => response.end(JSON.stringify({ protocol })));
+  assert.equal(await ownPort(await scratchFolder(t), port), port);
 });
 
 test('whatever else answers on the port is refused, and nothing is started beside it', async (t) => {
