@@ -44,6 +44,27 @@ export async function verifyVeskLinkedMembership(request: {
   return { userId: textOf(user.id), organizationId, organizationName: textOf(organization.name) };
 }
 
+/** A person may belong to hundreds of organizations, each of which takes about 300 bytes. */
+const LARGEST_ACCOUNT = 2_000_000;
+
+/** Asks like `getFromNode`, but hands on only what the check reads of an account. */
+const getMembership =
+  (organizationId: unknown): typeof getFromNode =>
+  async (address, request) => {
+    const size = [LARGEST_ACCOUNT, request.size?.[1] ?? ''] as const;
+    const { status, body } = await getFromNode(address, { ...request, size });
+    const account = parseJson(body);
+    if (account === undefined) return { status, body };
+    const { user, organizations } = fieldsOf(account);
+    const { id, mustChangePassword } = fieldsOf(user);
+    const joined = listOf(organizations).filter((each) => fieldsOf(each).id === organizationId);
+    const needed = { user: { id, mustChangePassword }, organizations: joined };
+    return { status, body: JSON.stringify(needed) };
+  };
+
+const verifyMembership: typeof verifyVeskLinkedMembership = (request) =>
+  verifyVeskLinkedMembership({ get: getMembership(request.organizationId), ...request });
+
 export function installWoventVeskWindow(options: {
   readonly windows: Pick<WindowFactory, 'open'>;
   readonly channels: Channels;
@@ -54,7 +75,7 @@ export function installWoventVeskWindow(options: {
   readonly onHudClosed?: () => Promise<unknown>;
 }) {
   const { windows, channels, getMainWindow, wakeAudio, onHudClosed } = options;
-  const { port = DESKTOP_PORT, check = verifyVeskLinkedMembership } = options;
+  const { port = DESKTOP_PORT, check = verifyMembership } = options;
   const address = hudAddress(port);
   let hud: DesktopWindow | null = null;
   let link: { readonly token: string; readonly organizationId: string } | null = null;

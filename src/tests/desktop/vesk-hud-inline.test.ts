@@ -75,6 +75,30 @@ test('the membership check takes only a member whose password is their own', asy
   }
 });
 
+test('a member of hundreds of organizations can open the window', async (t) => {
+  const organizations = Array.from({ length: 300 }, (_, index) => ({
+    id: index === 299 ? club : randomUUID(),
+    name: `Club ${index}`,
+    secret: 'x'.repeat(43),
+  }));
+  const account = JSON.stringify({ user: { id: 'ann' }, organizations });
+  const port = await serve(t, (_request, response) => response.end(account));
+  const [channels, main, hud] = [createChannels(), fakeWindow(), fakeWindow()];
+  installWoventVeskWindow({
+    channels,
+    windows: { open: async () => hud.window },
+    getMainWindow: () => main.window,
+    wakeAudio: async () => Uint8Array.of(1),
+    port,
+  });
+  const sender = main.at(`http://127.0.0.1:${port}/`);
+  assert.deepEqual(await channels.answer('vesk-hud:open', sender, link), {
+    opened: true,
+    organizationId: club,
+    existing: false,
+  });
+});
+
 test('a double click opens one window and closes it; closing forgets the session', async () => {
   const { main, huds, counts, manager, fromMain, fromHud } = openShell();
   assert.deepEqual(await Promise.all([fromMain('toggle', link), fromMain('toggle', link)]), [
