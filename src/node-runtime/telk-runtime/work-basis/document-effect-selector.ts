@@ -13,8 +13,15 @@ import { type LoadedOrganization, liveRecord } from '../../workspace/organizatio
 
 export const VESK_DOCUMENT_EFFECT_SELECTOR_SCHEMA = 'wovent.vesk.corra-source-selection.v1';
 
-const DRAFTING =
-  /\b(?:create|draft|prepare|write|generate|produce|compile|update)\b.*\b(?:document|register|records|procedure|report|minutes|policy)\b/i;
+const TO_WRITE = /\b(?:create|draft|prepare|write|generate|produce|compile|update)\b/i;
+const DOCUMENT = /\b(?:document|register|records|procedure|report|minutes|policy)\b/i;
+
+/** Whether a line names a document behind a word for writing one. */
+const asksForDocument = (objective: string): boolean =>
+  objective.split(/[\n\r\u2028\u2029]/).some((line) => {
+    const start = line.search(TO_WRITE);
+    return start !== -1 && DOCUMENT.test(line.slice(start));
+  });
 
 const STOP_WORDS = new Set(
   `a an and for from in of on or the this to with create draft prepare write generate review our
@@ -84,7 +91,7 @@ export function selectVESKCorraDraftSource(options: {
   if (!Array.isArray(ops) || texts.some((text) => typeof text !== 'string')) {
     throw new Error('Approved organization source selection requires bound identity');
   }
-  if (!DRAFTING.test(objective)) return null;
+  if (!asksForDocument(objective)) return null;
   const wanted = new Set(termsOf(objective));
   const [best, second] = itemsByType(ops, 'ai-knowledge')
     .filter((record) => isApprovedFor(record, organizationId, employeeId, standing))

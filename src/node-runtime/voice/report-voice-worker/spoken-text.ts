@@ -5,7 +5,8 @@ import { rewrite } from './rewrite.js';
 import { NUMBER_SIGNS, NUMBERS } from './spoken-numbers.js';
 import { ADDRESSES, WORDS } from './spoken-words.js';
 
-const CITATION = /\s*\[(?:[a-z]{0,9} ?\d{1,3}(?:\s*[,;–-]\s*[a-z]{0,9} ?\d{1,3})*)\]/gi;
+// The lookbehind keeps a long blank from being searched anew from each of its characters.
+const CITATION = /(?<!\s)\s*\[(?:[a-z]{0,9} ?\d{1,3}(?:\s*[,;–-]\s*[a-z]{0,9} ?\d{1,3})*)\]/gi;
 
 /** Replacements for letters that aren't a plain letter with an accent, and for some signs. */
 const SPELLINGS: readonly (readonly [RegExp, string])[] = [

@@ -217,3 +217,18 @@ test('a sheet is observed once it holds something and nobody types into it', () 
   const { cells } = fieldsIn('sheet', sheetId) as { readonly cells: readonly unknown[] };
   assert.equal(cells.length, 7);
 });
+
+test('no text of a member holds up the node', () => {
+  const { write, contextOf } = openLog();
+  const timeOf = (unit: string): number => {
+    const id = write('note', { title: 'Oars', body: unit.repeat(8000 / unit.length) });
+    const start = performance.now();
+    for (let round = 0; round < 20; round += 1) contextOf('note', id);
+    return performance.now() - start;
+  };
+  timeOf('Oil the locks. ');
+  const usual = timeOf('Oil the locks. ');
+  for (const unit of ['a-', 'a.', '<a', '</a ', '1 ', 'a@', '@a.']) {
+    assert.ok(timeOf(unit) < 50 * usual + 100, unit);
+  }
+});

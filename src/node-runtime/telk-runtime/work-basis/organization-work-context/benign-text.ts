@@ -1,7 +1,13 @@
 // Text that AI work may read. Nothing is ever redacted: one match withholds the whole record.
 
-export const EMAIL_ADDRESS = /\b[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/i;
-const MARKUP_TAG = /<\/?[a-z][^>]*>/i;
+/** One character before the "@" is enough; a search for more takes quadratic time on "a-a-a-…". */
+export const EMAIL_ADDRESS = /[a-z0-9._%+-]@[a-z0-9.-]+\.[a-z]{2,}\b/i;
+
+/** A pattern for the whole tag would look for its end anew from each "<a". */
+function holdsMarkupTag(text: string): boolean {
+  const start = text.search(/<\/?[a-z]/i);
+  return start !== -1 && text.includes('>', start);
+}
 
 const TEN_DIGITS = /\d(?:[\s\-.()]*\d){9}/;
 const DAY = '(?:0?[1-9]|[12]\\d|3[01])';
@@ -33,4 +39,4 @@ export const isBenign = (text: string, longest: number): boolean =>
   !SENSITIVE_WORD.test(withoutAccents(text)) &&
   !EMAIL_ADDRESS.test(text) &&
   !holdsTelephoneNumber(text) &&
-  !MARKUP_TAG.test(text);
+  !holdsMarkupTag(text);
