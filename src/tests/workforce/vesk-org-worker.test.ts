@@ -37,6 +37,27 @@ async function open(t: TestContext) {
   return { ...workforce, load, prepare };
 }
 
+test('everybody’s knowledge is checked once, and not anew for each employee', async (t) => {
+  const { employeeId, inform, load } = await open(t);
+  const provenance = 'Wovent organization instructions and owner-approved blueprint';
+  await inform(randomUUID(), LESSON, { provenance });
+  await inform(randomUUID(), `${LESSON} Never approved.`, { provenance, reviewState: 'pending' });
+  const [organization] = await load(employeeId);
+  const checks: string[] = [];
+  const standing: typeof organization.standing = (type, id) => {
+    checks.push(id);
+    return organization.standing(type, id);
+  };
+  for (let employee = 0; employee < 20; employee += 1) {
+    const evidence = approvedEvidence({ ...organization, standing }, randomUUID());
+    assert.deepEqual(
+      evidence.map(({ content }) => content),
+      [LESSON],
+    );
+  }
+  assert.equal(checks.length, new Set(checks).size);
+});
+
 test('evidence is what was approved for this employee and not changed since', async (t) => {
   const { employeeId, lessonId, teach, inform, load } = await open(t);
   const long = 'Oars. '.repeat(2000);

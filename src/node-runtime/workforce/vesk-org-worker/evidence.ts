@@ -55,18 +55,31 @@ export const countPendingLessons = ({ ops, standing }: Log, employeeId: string):
     (lesson) => lesson.values.employeeId === employeeId && awaitsReview(standing, lesson),
   ).length;
 
+/**
+ * The answers of `isApproved`, for each loaded organization. Knowledge may be for everybody, and the
+ * readiness check would otherwise read and hash all of it anew for each employee.
+ */
+const approvals = new WeakMap<Log['standing'], Map<MaterializedRecord, boolean>>();
+
+/** Whether a source is approved, unchanged and fit for AI work in its organization. */
+function isApproved({ orgId, standing }: Log, source: MaterializedRecord): boolean {
+  const known = approvals.get(standing) ?? new Map<MaterializedRecord, boolean>();
+  approvals.set(standing, known);
+  const { scopeOrganizationId, sourceSha256, content } = source.values;
+  const answer =
+    known.get(source) ??
+    (scopeOrganizationId === orgId &&
+      isApprovedSource(standing, source) === true &&
+      redactForAIEvidence(source.values) &&
+      sourceSha256 === sha256Hex(textOf(content)));
+  known.set(source, answer);
+  return answer;
+}
+
 /** Knowledge first, then lessons, each the last changed first. */
-export function approvedEvidence(
-  { orgId, ops, standing }: Log,
-  employeeId: string,
-  max = 8,
-): EvidenceItem[] {
+export function approvedEvidence(log: Log, employeeId: string, max = 8): EvidenceItem[] {
+  const { orgId, ops } = log;
   const { knowledge, lessons } = sourcesOf(ops);
-  const isApproved = (source: MaterializedRecord, content: string): boolean =>
-    source.values.scopeOrganizationId === orgId &&
-    redactForAIEvidence(source.values) &&
-    source.values.sourceSha256 === sha256Hex(content) &&
-    isApprovedSource(standing, source) === true;
 
   const rows: EvidenceItem[] = [];
   for (const source of knowledge) {
@@ -74,7 +87,7 @@ export function approvedEvidence(
     const { id, values } = source;
     const { content } = values;
     if (values.employeeId !== employeeId && values.provenance !== EVERYBODYS_PROVENANCE) continue;
-    if (!KnowledgeText(content) || !isApproved(source, content)) continue;
+    if (!KnowledgeText(content) || !isApproved(log, source)) continue;
     const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
     rows.push({ organizationId: orgId, id, title, content, approved: true });
   }
@@ -83,7 +96,7 @@ export function approvedEvidence(
     const { id, values } = source;
     const { content } = values;
     if (values.employeeId !== employeeId || !LessonKind(values.kind)) continue;
-    if (!LessonText(content) || !isApproved(source, content)) continue;
+    if (!LessonText(content) || !isApproved(log, source)) continue;
     rows.push({
       organizationId: orgId,
       id,
