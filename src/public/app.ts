@@ -75,9 +75,9 @@ const modules: PageModules = createModules(handOut, {
     const { createTemplateActions } = await import('./app/template-actions.js');
     return createTemplateActions(page, modules, editor);
   },
-  async reviewHeldEdits({ page, store }) {
+  async reviewHeldEdits({ page, ...edits }) {
     const { createHeldEdits } = await import('./app/held-edits.js');
-    return createHeldEdits(page, store);
+    return createHeldEdits(page, edits);
   },
   printing: () => import('./app/editor/printing.js'),
 });

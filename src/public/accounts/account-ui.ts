@@ -8,6 +8,7 @@ import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
+import { rememberAccount } from '../ui/same-member.js';
 import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
@@ -25,6 +26,7 @@ import { restoreAccount } from './account-ui/restore.js';
 import { createSession } from './account-ui/session.js';
 import { type Credentials, createSignInPanel } from './account-ui/sign-in-panel.js';
 import { createSwitcher } from './account-ui/switcher.js';
+import { hasLostOrganization } from './lost-organization.js';
 import type { OrganizationHierarchyUI } from './organization-hierarchy-ui.js';
 import { parseWoventInvitation } from './wovent-invitation.js';
 
@@ -300,7 +302,13 @@ export function setupAccounts({
       // once. For example, an owner may remove two members one after the other.
       lastCheck = Number.NEGATIVE_INFINITY;
       if (lost.length > 0) {
-        showLostMembership(lost);
+        const isSameAccount = rememberAccount(() => session);
+        const isGone = await Promise.all(
+          lost.map(({ id }) => hasLostOrganization(session.request, id)),
+        );
+        // Nobody can invite them to an organization that the node has lost; the page says so itself.
+        const left = lost.filter((_, index) => !isGone[index]);
+        if (left.length > 0 && isSameAccount()) showLostMembership(left);
         return;
       }
       notify(

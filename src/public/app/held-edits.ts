@@ -1,18 +1,44 @@
-// The review of edits that were held back when the organization's key changed.
+// The review of edits that wait on this device: each is listed with what stands in its place now, and
+// the member decides what becomes of them.
 //
-//   const reviewHeldKeyRotationEdits = createHeldEdits(page, store);
+//   const reviewHeldEdits = createHeldEdits(page, { store, waiting });
+//   reviewHeldEdits('held');
 
 import { cutText, textOf } from '../common/text.js';
-import type { WorkspaceOperation } from '../log/core.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
-import { html, type Markup } from '../ui/markup.js';
-import type { KeyEpochQuarantine, Page } from '../ui/page.js';
+import { html, type Markup, markupText } from '../ui/markup.js';
+import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
+import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
+import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
+import { DIALOGS } from './held-edits/texts.js';
+import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
-function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation): Markup {
+const LONGEST_TEXT = 480;
+
+/** What became of an edit's record since, and what that means for the edit. */
+function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
+  if (since === 'nothing') return '';
+  if (since === 'sheet-deleted') return 'The spreadsheet has been deleted since. This won’t show.';
+  if (since === 'deleted') {
+    if (!reapplied) return 'Somebody has deleted this since. It stays deleted.';
+    return edit.deleted ? '' : 'This has been deleted since. It comes back with your change.';
+  }
+  if (!reapplied) {
+    return `Somebody has written here since. ${edit.deleted ? 'It won’t be deleted.' : 'That stays.'}`;
+  }
+  return reapplied === edit
+    ? ''
+    : 'Somebody has written here since. That stays, and the rest goes in.';
+}
+
+function entry(considered: ConsideredEdit): Markup {
+  const { edit, place, present } = considered;
+  const { entityType, entityId, patch, deleted } = edit;
   const label = textOf(patch?.title) || textOf(patch?.name) || entityId || 'Record';
+  const remark = remarkOf(considered);
   return html`<li class="row">
     <div>
       <b>${entityType} · ${cutText(label, 120)}</b>
@@ -20,61 +46,82 @@ function heldEdit({ entityType, entityId, patch, deleted }: WorkspaceOperation):
         ${
           deleted
             ? 'Deleted item (will be reapplied as deletion)'
-            : cutText(JSON.stringify(patch ?? {}), 480)
+            : cutText(JSON.stringify(patch ?? {}), LONGEST_TEXT)
         }
       </p>
+      ${place !== '' && html`<p class="muted">${place}</p>`}
+      ${remark !== '' && html`<p>${remark}</p>`}
+      ${
+        present.length > 0 &&
+        html`<p><b>Stands there now:</b> ${cutText(present.join(' · '), LONGEST_TEXT)}</p>`
+      }
     </div>
   </li>`;
 }
 
-const content = (edits: readonly WorkspaceOperation[]): Markup => html`
-  <p class="muted">
-    Your old unsent changes are preserved ONLY on this device. They have not been uploaded under the new organization encryption key. Review their contents and choose whether to reapply them against the newly synchronized workspace or discard them. Reapplication will create new auditable operations attributed to this currently signed-in device.
-  </p>
-  <ul class="rows held-edits" tabindex="0" aria-label="Held offline changes">
-    ${edits.map(heldEdit)}
-  </ul>
-  <div class="actions">
-    <button type="button" class="quiet" data-dialog-action="close">Keep held for later</button>
-    <button type="button" class="danger" data-review="discard">Discard held offline changes</button>
-    <button type="button" class="primary" data-review="reapply">
-      Reapply reviewed offline changes
-    </button>
-    <p class="message error" role="alert"></p>
-  </div>
-`;
-
-/** What the dialog shows, and whether the member who opened it is still there. */
-interface Review extends Pick<KeyEpochQuarantine, 'edits'> {
+interface Review {
+  readonly kind: WaitingKind;
+  /** Whether the member who opened it is still there. */
   readonly isSameMember: () => boolean;
+  /** The ids of the edits that the dialog has listed. */
+  readonly seen: ReadonlySet<string>;
+  /** What the dialog says about them. */
+  text: string;
 }
 
-/** Makes the function that opens the review for the active workspace. */
-export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEdits'>): () => void {
+/** Makes the function that opens a review for the active workspace. */
+export function createHeldEdits(
+  page: Page,
+  { store, waiting }: { readonly store: PageStore; readonly waiting: WaitingEdits },
+): (kind?: WaitingKind) => void {
   let dialog: PageDialog | null = null;
+  let current: Review | null = null;
 
-  /** What the active workspace holds back for the signed-in member. */
-  function heldHere(): KeyEpochQuarantine | null {
-    const workspace = page.workspace();
-    const held = workspace?.keyEpochQuarantine;
-    const isOwn =
-      held?.organizationId === workspace?.id && held?.userId === page.account().user?.id;
-    return held && held.edits.length > 0 && isOwn ? held : null;
+  const ownIn =
+    (kind: WaitingKind, workspace: WorkspaceState) =>
+    (opId: string): boolean =>
+      kind !== 'held' || isEditBy(page.account().user?.id ?? '', workspace, opId);
+
+  function consider(kind: WaitingKind): ConsideredEdit[] {
+    const workspace = store.workspace();
+    return workspace ? considerEdits(workspace, waiting(kind), ownIn(kind, workspace)) : [];
+  }
+
+  function listOf(considered: readonly ConsideredEdit[]): Markup {
+    return html`<ul class="rows held-edits" tabindex="0" aria-label="Held offline changes">
+      ${considered.map(entry)}
+    </ul>`;
+  }
+
+  function content(kind: WaitingKind, considered: readonly ConsideredEdit[]): Markup {
+    const { explanation, keep, discard, reapply } = DIALOGS[kind];
+    return html`
+      <p class="muted">${explanation}</p>
+      ${listOf(considered)}
+      <div class="actions">
+        <button type="button" class="quiet" data-dialog-action="close">${keep}</button>
+        <button type="button" class="danger" data-review="discard">${discard.label}</button>
+        ${
+          reapply &&
+          html`<button type="button" class="primary" data-review="reapply">${reapply.label}</button>`
+        }
+        <p class="message error" role="alert"></p>
+      </div>
+    `;
   }
 
   /** Whether the member would decide on what they have seen, and on nothing else; says why not. */
-  function isStillReviewed({ edits, isSameMember }: Review): boolean {
+  function isStillReviewed({ kind, seen, isSameMember }: Review): boolean {
     if (!isSameMember()) {
       page.toast('Your identity or organization changed. Review cancelled', 'failure');
       return false;
     }
-    const seen = new Set(edits.map(({ opId }) => opId));
-    const held = heldHere()?.edits ?? [];
-    if (held.length > 0 && held.every(({ opId }) => seen.has(opId))) return true;
+    const edits = waiting(kind);
+    if (edits.length > 0 && edits.every(({ opId }) => seen.has(opId))) return true;
     dialog?.close();
     page.render();
     page.toast(
-      held.length === 0
+      edits.length === 0
         ? 'These changes were sent or reviewed already'
         : 'More changes were held back meanwhile. Review them as well',
       'failure',
@@ -82,56 +129,81 @@ export function createHeldEdits(page: Page, store: Pick<PageStore, 'reviewHeldEd
     return false;
   }
 
-  async function review(action: ReviewAction, reviewed: Review): Promise<void> {
-    if (!isStillReviewed(reviewed)) return;
-    const count = reviewed.edits.length;
-    const question =
-      action === 'reapply'
-        ? `Reapply all ${count} inspected offline edits to the current organization?`
-        : `Discard all ${count} held offline edits permanently?`;
-    if (!confirm(question)) return;
-    // Edits get clocks above everything in the log. With half a log, older values would win.
+  /** Brings the open dialog up to date; tells whether it said something else before. */
+  function refresh(review: Review): boolean {
+    const considered = consider(review.kind);
+    const text = markupText(listOf(considered));
+    if (text === review.text) return false;
+    review.text = text;
+    dialog?.update(DIALOGS[review.kind].title(considered.length), content(review.kind, considered));
+    return true;
+  }
+
+  /** Shows what has come to stand there while this device was away. */
+  async function refreshWhenUpToDate(review: Review): Promise<void> {
+    const isUpToDate = await page.catchUp();
+    const isShown = current === review && dialog?.element.open && review.isSameMember();
+    if (isUpToDate && isShown && waiting(review.kind).length > 0) refresh(review);
+  }
+
+  async function decide(action: ReviewAction, review: Review): Promise<void> {
+    const { kind } = review;
+    if (!isStillReviewed(review)) return;
+    // With half a log, the page would not know what others have written since.
     if (action === 'reapply' && !(await page.catchUp())) {
       throw new Error('The organization must be synchronized first. Your changes stay held.');
     }
-    const workspace = page.workspace();
-    if (!workspace || !isStillReviewed(reviewed)) return;
-    const saved = store.reviewHeldEdits(workspace, action);
+    const workspace = store.workspace();
+    if (!workspace || !isStillReviewed(review)) return;
+    if (action === 'reapply' && refresh(review)) {
+      throw new Error('The others have changed something here. Look at it again, then decide.');
+    }
+    const isOwn = ownIn(kind, workspace);
+    const considered = consider(kind);
+    const reapplied = action === 'reapply' ? reappliedOf(considered, isOwn) : [];
+    const texts = DIALOGS[kind][action];
+    if (!texts) return;
+    const stay = action === 'reapply' ? considered.length - reapplied.length : 0;
+    const remark =
+      stay > 0 ? ` Left out, because of what the others have done there since: ${stay}.` : '';
+    if (!confirm(texts.question(considered.length) + remark)) return;
+    const saved =
+      kind === 'held'
+        ? store.reviewHeldEdits(workspace, action, reapplied)
+        : store.replaceUnsent(workspace, waiting(kind), reapplied);
     dialog?.close();
     page.render();
     void page.syncNow();
-    if (!(await saved)) return;
-    page.toast(
-      action === 'reapply'
-        ? 'Reviewed edits queued under the current organization key'
-        : 'Old offline edits discarded after your approval',
-    );
+    if (await saved) page.toast(texts.done);
   }
 
-  return function reviewHeldKeyRotationEdits() {
-    const held = heldHere();
-    if (!held) {
+  return function reviewHeldEdits(kind = 'held') {
+    const considered = consider(kind);
+    if (considered.length === 0) {
       page.toast(
         'Sign in as the original authorized member to review held offline changes',
         'failure',
       );
       return;
     }
-    const { edits } = held;
-    const reviewed = { edits, isSameMember: rememberMember(page) };
+    const review: Review = {
+      kind,
+      isSameMember: rememberMember(page),
+      seen: new Set(considered.map(({ edit }) => edit.opId)),
+      text: markupText(listOf(considered)),
+    };
+    current = review;
     dialog ??= createDialog('heldEditsDialog', { emptiesOnClose: true });
-    dialog.fill(
-      `Review ${edits.length} offline changes after organization key rotation`,
-      content(edits),
-    );
+    dialog.fill(DIALOGS[kind].title(considered.length), content(kind, considered));
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
-    for (const action of ['discard', 'reapply'] as const) {
-      const button = dialog.part(`[data-review="${action}"]`, HTMLButtonElement);
+    for (const button of dialog.element.querySelectorAll<HTMLButtonElement>('[data-review]')) {
+      const action = button.dataset.review === 'reapply' ? 'reapply' : 'discard';
       button.addEventListener(
         'click',
-        () => void attempt(button, say, () => review(action, reviewed), page.toast),
+        () => void attempt(button, say, () => decide(action, review), page.toast),
       );
     }
     dialog.open();
+    void refreshWhenUpToDate(review);
   };
 }

@@ -15,6 +15,7 @@ import type { AILivePanel } from '../workforce/ai-live-panel.js';
 import type { AIWorkforce } from '../workforce/ai-workforce.js';
 import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type * as Printing from './editor/printing.js';
+import type { WaitingKind } from './waiting-edits.js';
 
 /** What any module may offer besides its own operations. */
 interface ModuleHooks {
@@ -45,8 +46,11 @@ export interface ModuleTypes {
   /** The voice assistant. It handles its own button, so the page calls only these hooks. */
   readonly assistant: ModuleHooks;
   readonly printing: Pick<typeof Printing, 'printItemRecord' | 'printDraft'>;
-  /** Opens the review of edits that were held back after a key change. */
-  readonly reviewHeldEdits: () => void;
+  /**
+   * Opens the review of edits that wait on this device, by default of those that were held back after
+   * a key change.
+   */
+  readonly reviewHeldEdits: (kind?: WaitingKind) => void;
 }
 
 export type ModuleName = keyof ModuleTypes;

@@ -33,6 +33,8 @@ export function createOrganizations(
     readonly store: PageStore;
     readonly modules: PageModules;
     readonly sections: () => Sections;
+    /** Called when the page has taken over the memberships of a signed-in account. */
+    readonly onAccount: () => unknown;
   },
 ): Organizations {
   const { store, modules, sections } = options;
@@ -87,6 +89,7 @@ export function createOrganizations(
       else page.render();
       void page.syncNow();
       if (!page.account().user) return;
+      options.onAccount();
       // A module that fails to load is reported when its page is opened.
       void Promise.allSettled(IN_BACKGROUND.map(modules.load));
     },

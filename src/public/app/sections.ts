@@ -57,11 +57,11 @@ export function createSections(
   page: Pick<Page, 'workspace' | 'account'>,
   options: {
     readonly modules: PageModules;
-    /** Brings the list of workspaces up to date. */
-    readonly renderSelector: () => void;
+    /** Brings what surrounds the view up to date: the list of workspaces and the standing notices. */
+    readonly renderFrame: () => void;
   },
 ): Sections {
-  const { modules, renderSelector } = options;
+  const { modules, renderFrame } = options;
   const element = byId('view', HTMLElement);
   const draw = createView(element);
   const failed = new Set<string>();
@@ -99,7 +99,7 @@ export function createSections(
       visits += 1;
       for (const module of modules.loaded()) module.reset?.();
     }
-    renderSelector();
+    renderFrame();
     draw(workspace ? pieces(workspace) : SETUP, `${visits}/${current}`);
     if (!workspace) return;
     const more = element.querySelector('[data-more]');

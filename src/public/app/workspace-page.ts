@@ -4,6 +4,7 @@
 import type { AccountApi, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
+import { createDeviceMembers } from '../workspace/device-members.js';
 import { ensureRealtime } from '../workspace/realtime-client.js';
 import { openDeviceDatabase } from '../workspace/store/database.js';
 import { withFormerEdits } from '../workspace/store/former-edits.js';
@@ -14,30 +15,39 @@ import { createSyncStatusArea } from '../workspace/sync/status-area.js';
 import { createSync } from '../workspace/sync.js';
 import { attachCalendar } from './calendar-ui.js';
 import { routeClicks } from './clicks.js';
+import { watchRooms } from './damaged-room.js';
 import { createEditor } from './editor.js';
 import { wireFixedControls } from './fixed-controls.js';
 import { createInvitations } from './invitations.js';
+import { watchLostOrganizations } from './lost-organizations.js';
 import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
 import { createOrganizations } from './organizations.js';
 import { installHooks } from './page-hooks.js';
 import { keepInStep } from './rhythm.js';
 import { createSections } from './sections.js';
+import { createStandingNotices } from './standing-notices.js';
+import { createWaitingEdits } from './waiting-edits.js';
+import { createConfirmations, showWaitingEdits } from './waiting-notices.js';
 
 const VIEWERS_EDIT = 'This change remains on this device, since viewers can’t share changes';
 
 export function createWorkspacePage(
   account: AccountApi,
   modules: PageModules,
-  toast: Page['toast'],
+  notify: Page['toast'],
 ) {
   const { saveLater } = createQuietMoments();
   const store = createPageStore({
     storage: localStorage,
     database: withFormerEdits(openDeviceDatabase(), localStorage),
-    notify: toast,
+    notify,
     saveLater,
   });
+
+  const members = createDeviceMembers(localStorage);
+  const notices = createStandingNotices(notify);
+  const { toast, holdBack } = createConfirmations(notify);
 
   const page: Page = {
     account: () => account,
@@ -48,7 +58,12 @@ export function createWorkspacePage(
       requireShareable(all);
       const saved = store.append(workspace, all);
       void sync.syncNow();
-      if (roleIn(account, workspace) !== 'viewer') return saved;
+      if (roleIn(account, workspace) !== 'viewer') {
+        return saved.then((isSaved) => {
+          if (isSaved && workspace.keyEpochQuarantine?.edits.length) holdBack();
+          return isSaved;
+        });
+      }
       return saved.then((isSaved) => {
         if (isSaved) toast(VIEWERS_EDIT, 'failure');
         return false;
@@ -57,11 +72,13 @@ export function createWorkspacePage(
     render: () => sections.render(),
     setPage: (key) => sections.setPage(key),
     toast,
+    stand: notices.stand,
     syncNow: () => sync.syncNow(),
     catchUp: () => sync.catchUp(),
   };
 
   const sync = createSync({
+    onCondition: watchRooms(page),
     store,
     account: page.account,
     redraw: page.render,
@@ -70,9 +87,23 @@ export function createWorkspacePage(
     channels: { ensureRealtime, ...deviceChannel },
   });
 
+  const waiting = createWaitingEdits(page, store, members);
+  showWaitingEdits(page, waiting, modules);
+
   installProfiles();
-  const organizations = createOrganizations(page, { store, modules, sections: () => sections });
-  const sections = createSections(page, { modules, renderSelector: organizations.renderSelector });
+  const organizations = createOrganizations(page, {
+    store,
+    modules,
+    sections: () => sections,
+    onAccount: watchLostOrganizations(page, store, members),
+  });
+  const sections = createSections(page, {
+    modules,
+    renderFrame() {
+      organizations.renderSelector();
+      notices.draw();
+    },
+  });
 
   const editor = createEditor(page, modules);
   routeClicks(page, { modules, sections, editor });
@@ -97,7 +128,7 @@ export function createWorkspacePage(
     handOut: async () => ({
       ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),
       templateActions: { page, editor },
-      reviewHeldEdits: { page, store },
+      reviewHeldEdits: { page, store, waiting },
     }),
   };
 }

@@ -96,6 +96,16 @@ export type Commit = (
   patch: Readonly<Record<string, unknown>>,
 ) => Promise<boolean>;
 
+/** A line above every page. It takes at most one button. */
+export interface StandingNotice {
+  readonly text: string;
+  readonly action?: {
+    readonly label: string;
+    /** The button is disabled until this has completed, and a failure shows as a notice. */
+    readonly run: () => unknown;
+  };
+}
+
 /** The page-wide functions. */
 export interface Page {
   /** The account; its `user` is null while nobody is signed in. */
@@ -120,6 +130,12 @@ export interface Page {
   setPage(key: string): void;
   /** Shows a short message for a moment. */
   readonly toast: Say;
+  /**
+   * Puts a line above every page for as long as `read` gives one. `read` is asked at every drawing, so
+   * it has to be quick, and has to look at who is signed in now and where. Call `render` when its
+   * answer has changed. The same key replaces the earlier `read`.
+   */
+  stand(key: string, read: () => StandingNotice | null): void;
   /** Starts a synchronization; it never fails to its caller. */
   syncNow(): Promise<void>;
   /**

@@ -37,8 +37,16 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly created: number;
   /** When a node restored from a backup last brought back an earlier key, in ms since 1970. */
   readonly keyRestored?: number | undefined;
-  /** The ids of held edits that were reapplied or discarded, so that no old copy brings them back. */
+  /**
+   * The ids of edits that were reapplied or discarded in a review, so that no old copy brings them
+   * back.
+   */
   readonly reviewedEdits?: readonly string[];
+  /**
+   * After a node was restored from a backup: the latest clock that the backup still had. What the
+   * room has beyond it was written since, even where lost edits had higher clocks.
+   */
+  readonly restoredTo?: number | undefined;
   /** In memory only. */
   readonly signedIn?: SignedIn | undefined;
   /** In memory only. */
@@ -88,6 +96,18 @@ export const unsentEdits = (workspace: WorkspaceState): WorkspaceOperation[] =>
 /** Whether a member made an edit. Others may have left theirs in this browser. */
 export const isEditBy = (userId: string, { makers }: WorkspaceState, opId: string): boolean =>
   userId !== '' && makers.get(opId) === userId;
+
+/** The unsent edits that the given accounts made, in log order. */
+export function unsentEditsBy(
+  userIds: ReadonlySet<string>,
+  workspace: WorkspaceState,
+): WorkspaceOperation[] {
+  const { makers, sent } = workspace;
+  const isTheirs = (opId: string): boolean => userIds.has(makers.get(opId) ?? '');
+  // The makers are few, and the log can be long.
+  if (![...makers.keys()].some((opId) => isTheirs(opId) && !sent.has(opId))) return [];
+  return unsentEdits(workspace).filter(({ opId }) => isTheirs(opId));
+}
 
 /** Whether an edit is known to be another member's, whose session has not sent it yet. */
 function isLeftBehind(userId: string, { makers, sent }: WorkspaceState, opId: string): boolean {
@@ -149,7 +169,10 @@ function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): voi
 export const setDetails: (
   workspace: WorkspaceState,
   details: Partial<
-    Pick<WorkspaceState, 'name' | 'kind' | 'keyEpoch' | 'keyRestored' | 'managers' | 'signedIn'>
+    Pick<
+      WorkspaceState,
+      'name' | 'kind' | 'keyEpoch' | 'keyRestored' | 'restoredTo' | 'managers' | 'signedIn'
+    >
   >,
 ) => void = assign;
 
@@ -236,9 +259,19 @@ export function markSent(workspace: WorkspaceState, opIds: Iterable<string>): vo
   for (const opId of opIds) sent.add(opId);
 }
 
+/** The restored room still has what it delivers of the edits that were held back. */
+function noteRestoredClock(workspace: WorkspaceState, delivered: Operations): void {
+  const { restoredTo } = workspace;
+  if (restoredTo === undefined) return;
+  const held = new Set(heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf)));
+  const clocks = delivered.filter(({ opId }) => held.has(opId)).map(({ clock }) => clock);
+  assign(workspace, { restoredTo: Math.max(restoredTo, ...clocks) });
+}
+
 /** Takes in operations that the room holds. */
 export function takeFromRoom(workspace: WorkspaceState, operations: Operations): void {
   const valid = operations.filter(validOperation);
+  noteRestoredClock(workspace, valid);
   mergeTrusted(workspace, valid);
   markSent(workspace, valid.map(idOf));
   // A held edit turns up in the room when the relay stored it but its answer to the push was lost.
@@ -302,7 +335,10 @@ export function restartUnderKey(
 function joinAuthors(workspace: WorkspaceState, copy: WorkspaceState): void {
   const stamps = workspace.stamps as Map<string, Stamp>;
   for (const [opId, stamp] of copy.stamps) if (!stamps.has(opId)) stamps.set(opId, stamp);
-  const makers = new Map([...copy.makers, ...workspace.makers].filter(([id]) => !stamps.has(id)));
+  // Whoever has sent an edit and no longer names its maker has got it back from the room.
+  const isConfirmed = (id: string): boolean =>
+    stamps.has(id) || [workspace, copy].some(({ sent, makers }) => sent.has(id) && !makers.has(id));
+  const makers = new Map([...copy.makers, ...workspace.makers].filter(([id]) => !isConfirmed(id)));
   const stampedTo = Math.max(workspace.stampedTo, copy.stampedTo);
   const managers = workspace.managers.length > 0 ? workspace.managers : copy.managers;
   assign(workspace, { makers, stampedTo, managers });
@@ -317,11 +353,13 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   } else {
     mergeTrusted(workspace, copy.ops);
   }
-  markSent(workspace, copy.sent);
   joinAuthors(workspace, copy);
+  markSent(workspace, copy.sent);
+  dropReviewed(workspace);
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
-  assign(workspace, { keyRestored });
+  const restoredTo = Math.max(workspace.restoredTo ?? 0, copy.restoredTo ?? 0) || undefined;
+  assign(workspace, { keyRestored, restoredTo });
 }
 
 /**
@@ -351,6 +389,22 @@ export function setQuarantine(workspace: WorkspaceState, held: KeyEpochQuarantin
 /** Notes that held edits were reapplied or discarded. */
 export function markReviewed(workspace: WorkspaceState, opIds: readonly string[]): void {
   assign(workspace, { reviewedEdits: [...new Set(opIds.concat(workspace.reviewedEdits ?? []))] });
+}
+
+/** Takes reviewed edits out of the log, except those that the room has after all. */
+function dropReviewed(workspace: WorkspaceState): void {
+  const { ops, sent, reviewedEdits = [] } = workspace;
+  if (reviewedEdits.length === 0) return;
+  const reviewed = new Set(reviewedEdits);
+  const kept = ops.filter(({ opId }) => !reviewed.has(opId) || sent.has(opId));
+  // The same list stays in use where it can: a new one is replayed from the beginning.
+  if (kept.length < ops.length) assign(workspace, { ops: kept });
+}
+
+/** Takes edits that were never sent out of the log, for good. */
+export function dropUnsent(workspace: WorkspaceState, edits: Operations): void {
+  markReviewed(workspace, edits.map(idOf));
+  dropReviewed(workspace);
 }
 
 /**

@@ -14,6 +14,7 @@
 //   await store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]);
 
 import { isUuidInAnyCase } from '../common/identifiers.js';
+import type { WorkspaceOperation } from '../log/core.js';
 import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits } from './held-edits.js';
 import {
@@ -23,10 +24,14 @@ import {
 } from './organization-key-epoch.js';
 import {
   appendChanges,
+  dropUnsent,
   forgetRoom,
+  idOf,
+  markReviewed,
   newWorkspace,
   noteMakers,
   setDetails,
+  setQuarantine,
   showHeldEditsTo,
   takeFromRoom,
   type WorkspaceState,
@@ -60,8 +65,29 @@ export interface PageStore {
   select(id: string): void;
   /** Adds changes to a workspace's log at once, and completes with whether they are on the disk. */
   append(workspace: LocalWorkspace, changes: readonly Change[]): Promise<boolean>;
-  /** Reapplies or discards the signed-in member's held edits; completes like `append`. */
-  reviewHeldEdits(workspace: LocalWorkspace, action: ReviewAction): Promise<boolean>;
+  /**
+   * Those that other accounts have left on this device, or that the signed-in one no longer belongs
+   * to.
+   */
+  otherWorkspaces(): readonly WorkspaceState[];
+  /**
+   * Reapplies or discards the signed-in member's held edits; completes like `append`. Only what
+   * `reapplied` has of them is reapplied, in its order.
+   */
+  reviewHeldEdits(
+    workspace: LocalWorkspace,
+    action: ReviewAction,
+    reapplied?: readonly WorkspaceOperation[],
+  ): Promise<boolean>;
+  /**
+   * Takes edits that were never sent out of the log, for good, and makes the signed-in member's own
+   * of `reapplied`; completes like `append`.
+   */
+  replaceUnsent(
+    workspace: LocalWorkspace,
+    unsent: readonly WorkspaceOperation[],
+    reapplied: readonly Change[],
+  ): Promise<boolean>;
   /** Takes the account's memberships; an empty list at sign-out. Fails when a key is refused. */
   useMemberships(organizations: readonly OrganizationView[], userId: string): void;
   /** Saves everything soon; never fails. */
@@ -134,15 +160,20 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const workspaces = (): WorkspaceState[] =>
     stored.workspaces.filter(({ id }) => memberships.has(id));
 
+  function requireOwn({ id }: LocalWorkspace): WorkspaceState {
+    const workspace = memberships.has(id) && find(id);
+    if (!workspace) throw new Error('Signed-in organization required');
+    return workspace;
+  }
+
   /** Runs a step that appends a member's edits to a log, and keeps those edits. */
   function edit(
-    { id }: LocalWorkspace,
+    view: LocalWorkspace,
     step: (workspace: WorkspaceState) => void,
     /** Who made an edit, by its place among the new ones; the signed-in member by default. */
     makerOf: (index: number) => string | undefined = () => member,
   ) {
-    const workspace = memberships.has(id) && find(id);
-    if (!workspace) throw new Error('Signed-in organization required');
+    const workspace = requireOwn(view);
     const before = workspace.ops.length;
     step(workspace);
     const edits = workspace.ops.slice(before);
@@ -159,7 +190,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       // change. Later operations may exist only here, so the whole log counts as unsent and is held.
       // The download then releases all that the room does have.
       forgetRoom(workspace);
-      setDetails(workspace, { keyRestored: now() });
+      setDetails(workspace, { keyRestored: now(), restoredTo: 1 });
     }
     const { id, ops, sent } = workspace;
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
@@ -205,6 +236,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     ready: recoverWhenLoaded(),
     workspaces,
     workspace: () => workspaces().find(({ id }) => id === stored.active) ?? null,
+    otherWorkspaces: () => stored.workspaces.filter(({ id }) => !memberships.has(id)),
 
     select(id) {
       stored.active = id;
@@ -213,16 +245,30 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
     append: (view, changes) => edit(view, (workspace) => appendChanges(workspace, changes, actor)),
 
-    reviewHeldEdits(view, action) {
-      const { makers = new Map<string, string>(), ...held } = find(view.id) ?? {};
-      const madeBy = heldEdits(held).map(({ opId }) => makers.get(opId));
+    reviewHeldEdits(view, action, reapplied = heldEdits(requireOwn(view))) {
+      const { makers, keyEpochQuarantine: held = null } = requireOwn(view);
+      const madeBy = reapplied.map(({ opId }) => makers.get(opId));
       const review = { action, userId: member, deviceActor: actor };
       return edit(
         view,
-        (workspace) => void resolveOrganizationKeyQuarantine(workspace, review),
+        (workspace) => {
+          if (held && action === 'reapply') setQuarantine(workspace, { ...held, edits: reapplied });
+          try {
+            resolveOrganizationKeyQuarantine(workspace, review);
+          } catch (error) {
+            setQuarantine(workspace, held);
+            throw error;
+          }
+          markReviewed(workspace, held?.edits.map(idOf) ?? []);
+        },
         // Reapplied, an edit has a new id, but its reviewer has not become its author.
         (index) => (madeBy[index] === member ? member : undefined),
       );
+    },
+
+    replaceUnsent(view, unsent, reapplied) {
+      dropUnsent(requireOwn(view), unsent);
+      return edit(view, (workspace) => appendChanges(workspace, reapplied, actor));
     },
 
     useMemberships(organizations, userId) {

@@ -19,8 +19,8 @@ import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
 import { editsToSend, takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
-import { exchangeWithRoom, fetchMissingStamps } from './sync/exchange.js';
-import { openTransferred } from './sync/relay-client.js';
+import { exchangeWithRoom, fetchMissingStamps, headersOf } from './sync/exchange.js';
+import { isRoomDamaged, openTransferred, requestJson } from './sync/relay-client.js';
 import type { SyncStatusArea } from './sync/status-area.js';
 
 /** The live channels to the node. */
@@ -43,6 +43,8 @@ interface SyncOptions {
    * the membership has changed.
    */
   readonly onRefused?: (status: 401 | 403) => void;
+  /** Told after each step whether the node's copy of the workspace turned out to be damaged. */
+  readonly onCondition?: (record: WorkspaceState, isDamaged: boolean) => void;
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
@@ -195,6 +197,7 @@ export function createSync(options: SyncOptions): Sync {
 
   async function step(record: WorkspaceState): Promise<boolean> {
     status.setSync('Checking relay', 'Offline edits remain on device', 'idle');
+    let pull = (): Promise<unknown> => Promise.resolve();
     try {
       // Waits for the database. A pull before that would download the log that the database is
       // about to deliver.
@@ -203,9 +206,11 @@ export function createSync(options: SyncOptions): Sync {
       const { token, user } = account();
       const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
       const credentials = { secret, key, proof, token, userId: user?.id ?? '' };
+      pull = () => requestJson(urlOf(record), { headers: headersOf(credentials) });
       showResult(record, credentials.userId, await exchange(record, credentials));
       connectChannels(record, credentials);
       void fetchStamps(record, credentials);
+      options.onCondition?.(record, false);
       redraw();
       return true;
     } catch (error) {
@@ -213,6 +218,7 @@ export function createSync(options: SyncOptions): Sync {
       status.setSync('Offline / local only', detail, 'error');
       const refusal = statusOf(error);
       if (refusal === 401 || refusal === 403) options.onRefused?.(refusal);
+      if (await isRoomDamaged(error, pull)) options.onCondition?.(record, true);
       return false;
     } finally {
       running = null;

@@ -61,7 +61,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
   if (older === mine) {
     restartUnderKey(mine, theirs);
     joinLog(mine, theirs);
-    setDetails(mine, { keyRestored: theirs.keyRestored });
+    setDetails(mine, { keyRestored: theirs.keyRestored, restoredTo: theirs.restoredTo });
   }
   showHeldEditsTo(userId, mine, [...held, ...late]);
 }

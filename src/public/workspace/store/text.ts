@@ -37,6 +37,7 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
     created: countOf(value.created) ?? 0,
     keyEpoch: countOf(value.keyEpoch),
     keyRestored: countOf(value.keyRestored),
+    restoredTo: countOf(value.restoredTo),
     keyEpochQuarantine: isHeld(value.keyEpochQuarantine) ? value.keyEpochQuarantine : null,
     ...readAuthors(value.authors),
     setAsideEdits: listOf(value.setAsideEdits).filter(isHeld),
@@ -69,7 +70,7 @@ function operationText(operation: WorkspaceOperation): string {
 export function workspaceText(workspace: WorkspaceState): string {
   const { id, secret, name, kind, created, keyEpoch, keyRestored, sent, cursor, lastIv } =
     workspace;
-  const { keyEpochQuarantine, setAsideEdits, reviewedEdits } = workspace;
+  const { keyEpochQuarantine, setAsideEdits, reviewedEdits, restoredTo } = workspace;
   const head = JSON.stringify({
     id,
     secret,
@@ -78,6 +79,7 @@ export function workspaceText(workspace: WorkspaceState): string {
     created,
     keyEpoch,
     keyRestored,
+    restoredTo,
     sent: [...sent],
     cursor,
     lastIv,

@@ -58,7 +58,7 @@ interface PulledPage extends ReturnType<typeof readPulled> {
 /** With so many envelopes to come, the latest operation is fetched ahead of them. */
 const FAR_BEHIND = 300;
 
-const headersOf = ({ proof, token }: Pick<Exchange, 'proof' | 'token'>) => ({
+export const headersOf = ({ proof, token }: Pick<Exchange, 'proof' | 'token'>) => ({
   'x-workspace-proof': proof,
   'content-type': 'application/json',
   authorization: `Bearer ${token}`,

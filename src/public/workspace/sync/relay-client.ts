@@ -3,6 +3,7 @@
 
 import { canBeWritten } from '../../common/fields.js';
 import { is, read } from '../../common/shapes.js';
+import { messageOf } from '../../common/text.js';
 import { isAdmissibleOperation } from '../../log/admission.js';
 import { newOperation, type WorkspaceOperation } from '../../log/core.js';
 import {
@@ -11,7 +12,7 @@ import {
   type OperationEnvelope,
   type WorkspaceKey,
 } from '../../log/crypto.js';
-import { readReply } from '../../ui/node-calls.js';
+import { readReply, statusOf } from '../../ui/node-calls.js';
 import type { Change } from '../../ui/page.js';
 
 const MOST_BATCH_ENVELOPES = 40;
@@ -29,6 +30,26 @@ const LONGEST_WAIT = 60_000;
 export async function requestJson(url: string, options: RequestInit): Promise<unknown> {
   const signal = AbortSignal.timeout(LONGEST_WAIT);
   return readReply(await fetch(url, { signal, ...options, cache: 'no-store' }), 'Network error');
+}
+
+const UNVERIFIED = 'Encrypted change could not be verified';
+
+/**
+ * Whether a synchronization failed because the node's copy of the room is damaged: an envelope can't be
+ * opened, or the node can't even read the file, so that a pull fails as well.
+ */
+export async function isRoomDamaged(
+  error: unknown,
+  pull: () => Promise<unknown>,
+): Promise<boolean> {
+  if (messageOf(error) === UNVERIFIED) return true;
+  if (statusOf(error) !== 500) return false;
+  try {
+    await pull();
+    return false;
+  } catch (refusal) {
+    return statusOf(refusal) === 500;
+  }
 }
 
 /** Whether the envelope of a change would be longer than the relay takes, whatever its clock. */
@@ -93,7 +114,7 @@ export async function openEnvelopes(
     const opened = envelopes.map((envelope) => decryptOperation(envelope, key));
     return (await Promise.all(opened)).filter((operation) => canBeWritten(operation));
   } catch {
-    throw new Error('Encrypted change could not be verified');
+    throw new Error(UNVERIFIED);
   }
 }
 

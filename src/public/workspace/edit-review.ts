@@ -1,0 +1,92 @@
+// What a member has to know before old edits go into a workspace in which others went on working, and
+// what of these edits may go in.
+
+import { textOf } from '../common/text.js';
+import { historyOf, recordsOf, type WorkspaceOperation } from '../log/core.js';
+import { idOf, trustedOperations, type WorkspaceState } from './state.js';
+
+/** What others did since to the record of an edit, or to the sheet of a cell. */
+type Since = 'nothing' | 'changed' | 'deleted' | 'sheet-deleted';
+
+export interface ConsideredEdit {
+  readonly edit: WorkspaceOperation;
+  /** What goes in of it: the edit itself, one with fewer fields, or null. */
+  readonly reapplied: WorkspaceOperation | null;
+  readonly since: Since;
+  /** Where a cell is, in words; else empty. */
+  readonly place: string;
+  /** What stands now in the fields that the edit writes, where that is something else. */
+  readonly present: readonly string[];
+}
+
+/** Fields that a page adds to each edit by itself, and the place of a cell. */
+const ADDED = new Set(['veskContextUpdatedAt', 'veskContextUserId', 'sheetId', 'address']);
+
+/**
+ * Considers edits of the signed-in member, and edits that the room once had, before they are reapplied.
+ * The member's own, which nobody has seen yet, all go in and win. Of the others, whatever somebody has
+ * written or deleted since stays as it is: reapplied, an edit of two weeks ago would count as the
+ * latest.
+ */
+export function considerEdits(
+  workspace: WorkspaceState,
+  edits: readonly WorkspaceOperation[],
+  isOwn: (opId: string) => boolean,
+): ConsideredEdit[] {
+  const considered = new Set(edits.map(idOf));
+  const trusted = trustedOperations(workspace);
+  const others = trusted.some(({ opId }) => considered.has(opId))
+    ? trusted.filter(({ opId }) => !considered.has(opId))
+    : trusted;
+  const [findRecord, findHistory] = [recordsOf(others), historyOf(others)];
+  const { restoredTo = Number.POSITIVE_INFINITY } = workspace;
+
+  function consider(edit: WorkspaceOperation): ConsideredEdit {
+    const { entityType, entityId, patch = {} } = edit;
+    const record = findRecord(entityType, entityId);
+    const sheetId = textOf(patch.sheetId ?? record?.values.sheetId);
+    const sheet = entityType === 'cell' ? findRecord('sheet', sheetId) : null;
+    const later = findHistory(entityType, entityId).filter(
+      ({ clock }) => clock >= edit.clock || clock > restoredTo,
+    );
+    const written = new Set(later.flatMap((each) => Object.keys(each.patch ?? {})));
+    const change = record?.deleted ? 'deleted' : 'changed';
+    const since = sheet?.deleted ? 'sheet-deleted' : later.length > 0 ? change : 'nothing';
+    const values = record && !record.deleted ? record.values : {};
+    const fields = edit.deleted ? ['title', 'name', 'body'] : Object.keys(patch);
+    const present = fields
+      .filter((name) => !ADDED.has(name) && textOf(values[name]) !== textOf(patch[name]))
+      .map((name) => textOf(values[name]))
+      .filter((text) => text !== '');
+
+    function remaining(): WorkspaceOperation | null {
+      // An edit of another organization goes in whole, and is refused with all the others.
+      const isForeign = patch.scopeOrganizationId && patch.scopeOrganizationId !== workspace.id;
+      if (isOwn(edit.opId) || isForeign || since === 'nothing') return edit;
+      if (since !== 'changed' || edit.deleted) return null;
+      const kept = Object.entries(patch).filter(([name]) => !written.has(name));
+      if (kept.length === Object.keys(patch).length) return edit;
+      return kept.every(([name]) => ADDED.has(name))
+        ? null
+        : { ...edit, patch: Object.fromEntries(kept) };
+    }
+
+    const address = textOf(patch.address ?? record?.values.address);
+    const place = sheet ? `${address} in “${textOf(sheet.values.title)}”` : '';
+    return { edit, since, place, present, reapplied: remaining() };
+  }
+
+  return edits.map(consider);
+}
+
+/** What goes in, in this order: the member's own edits come last, and so they win. */
+export function reappliedOf(
+  considered: readonly ConsideredEdit[],
+  isOwn: (opId: string) => boolean,
+): WorkspaceOperation[] {
+  const reapplied = considered.flatMap(({ reapplied }) => reapplied ?? []);
+  return [
+    ...reapplied.filter(({ opId }) => !isOwn(opId)),
+    ...reapplied.filter(({ opId }) => isOwn(opId)),
+  ];
+}
