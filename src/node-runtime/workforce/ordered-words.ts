@@ -12,6 +12,22 @@ export const wordsDigest = ({ values }: Pick<MaterializedRecord, 'values'>): str
   sha256Hex(textOf(values.description));
 
 /**
+ * Refuses an order whose giver has read other words than the assignment holds now. It may have been
+ * reworded while they were choosing it.
+ */
+export function requireReadWords(
+  present: string,
+  /** The digest of what they have read. Pages from before it was sent leave it out. */
+  read: unknown,
+): void {
+  if (read === undefined || read === null || read === present) return;
+  throw refusal(
+    409,
+    'The words of this assignment have changed since you read them. Read them again before you order it',
+  );
+}
+
+/**
  * Refuses work whose assignment was reworded after the order by somebody who may not order work.
  */
 export function requireOrderedWords(

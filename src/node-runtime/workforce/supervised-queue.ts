@@ -17,7 +17,7 @@ import { DAY_MS, isoTime } from '../common/time.js';
 import { requireAdministrator } from './administrator.js';
 import { activeEmployee, assignmentOf } from './employees.js';
 import { verifyJobReceipt } from './node-authority.js';
-import { wordsDigest } from './ordered-words.js';
+import { requireReadWords, wordsDigest } from './ordered-words.js';
 import { openQueueJournal, type SupervisedQueueItem } from './supervised-queue/journal.js';
 import {
   type Asker,
@@ -51,6 +51,8 @@ interface WorkOrder extends Asker {
   readonly assignmentId?: unknown;
   readonly dueAt?: unknown;
   readonly runTests?: unknown;
+  /** The digest of the assignment's words, as whoever schedules it has read them. */
+  readonly wordsSha256?: unknown;
 }
 
 const requireSupervisor = ({ requester, organizationId }: Asker): void =>
@@ -107,6 +109,7 @@ export function createSupervisedQueue({
     const work = demand(Work, { ...order, runTests }, 400, 'Invalid supervised work request');
     const dueAt = dueTime(order.dueAt, now());
     const wordsSha256 = wordsDigest(await requirePermitted(work, order.requester));
+    requireReadWords(wordsSha256, order.wordsSha256);
 
     const { organizationId, employeeId, assignmentId } = work;
     return journal.change(({ items }) => {

@@ -42,6 +42,9 @@ export interface Standing {
    * comes before the decision both in the room and by its clock. The place in the room alone would
    * let in a later edit with a low clock, and the clock alone an edit that arrived after the
    * decision.
+   *
+   * A decision that repeats covered fields says what its maker saw. What it leaves out was absent
+   * then, so it must still be: an edit may have reached the room while the maker was reading.
    */
   isDecided(decision: string, covered: readonly string[]): Answer;
   /**
@@ -60,21 +63,18 @@ export interface Standing {
 /** Answers these questions about single records of one log. */
 export type StandingOf = (type: EntityType, id: string) => Standing;
 
-const isSame = (a: unknown, b: unknown): boolean =>
-  a === b || JSON.stringify(a) === JSON.stringify(b);
+/** Compares with one value. Its text is made once, since a member may have written a huge one. */
+function sameAs(value: unknown): (other: unknown) => boolean {
+  if (typeof value !== 'object' || value === null) return (other) => other === value;
+  const text = JSON.stringify(value);
+  return (other) => typeof other === 'object' && JSON.stringify(other) === text;
+}
 
 const isInCharge = (author: Author): boolean => author.isInCharge;
 
 /** An employee's revocation ends what the record allowed, as a deletion does. */
 const endsRecord = ({ deleted, patch }: WorkspaceOperation): boolean =>
   Boolean(deleted) || patch?.executionState === 'revoked';
-
-/** Like `every`, but an unknown answer leaves the whole unknown unless another one is false. */
-function allOf<Item>(items: readonly Item[], test: (item: Item) => Answer): Answer {
-  const answers = new Set(items.map(test));
-  if (answers.has(false)) return false;
-  return answers.has(undefined) ? undefined : true;
-}
 
 export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
   const history = historyOf(log);
@@ -96,6 +96,30 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
       const author = authorAt(index);
       return author && passes(author);
     };
+    /**
+     * Like `every` over the fields that were ever written, with the place of each one's last write.
+     * An unknown answer leaves the whole unknown unless another one is false. It goes through the
+     * history once and ends with the first false answer, because a member can write a record with
+     * any number of fields and edits.
+     */
+    function allLastWrites(
+      fields: readonly string[],
+      test: (index: number, field: string) => Answer,
+    ): Answer {
+      const sought = new Set(fields);
+      let whole: Answer = true;
+      for (let index = operations.length - 1; index >= 0 && sought.size > 0; index -= 1) {
+        const { deleted, patch } = operations[index] ?? {};
+        if (deleted || !patch) continue;
+        for (const field of Object.keys(patch)) {
+          if (!sought.delete(field)) continue;
+          const answer = test(index, field);
+          if (answer === false) return false;
+          whole &&= answer;
+        }
+      }
+      return whole;
+    }
 
     return {
       isWritten(fields, passes = isInCharge) {
@@ -105,13 +129,7 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
           const author = authorOf(opId);
           return author && passes(author);
         });
-        return (
-          (end === -1 && isUntouched) ||
-          allOf(fields, (field) => {
-            const index = lastWrite(field);
-            return index === -1 || stands(index, passes);
-          })
-        );
+        return (end === -1 && isUntouched) || allLastWrites(fields, (at) => stands(at, passes));
       },
 
       isDecided(decision, covered) {
@@ -119,17 +137,21 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
         const answer = decided !== -1 && stands(decided, isInCharge);
         if (!answer) return answer;
         const arrival = authorAt(decided)?.place ?? 0;
-        return allOf(covered, (field) => {
-          const index = lastWrite(field);
-          const hadCome = (author: Author) => index < decided && author.place < arrival;
-          return index === -1 || stands(index, (author) => author.isInCharge || hadCome(author));
+        const named = operations[decided]?.patch ?? {};
+        const saysWhatWasSeen = covered.some((field) => Object.hasOwn(named, field));
+        return allLastWrites(covered, (index, field) => {
+          const value = operations[index]?.patch?.[field] ?? null;
+          const wasSeen = ({ place }: Author) =>
+            index < decided && place < arrival && (value === null || !saysWhatWasSeen);
+          return stands(index, (author) => author.isInCharge || wasSeen(author));
         });
       },
 
       isGiven(field, value) {
+        const isSame = sameAs(value);
         const givers = operations
           .slice(Math.max(end, 0))
-          .filter(({ deleted, patch }) => !deleted && patch && isSame(patch[field], value))
+          .filter(({ deleted, patch }) => !deleted && patch && isSame(patch[field]))
           .map(({ opId }) => authorOf(opId));
         return (
           givers.some((author) => author?.isInCharge) ||

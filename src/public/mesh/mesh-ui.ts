@@ -9,6 +9,7 @@ import { attempt, CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dial
 import { html } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
+import { type ChosenWords, followChoices } from '../workforce/workbench/chosen-words.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
 import { activationBox, listingContent } from './mesh-ui/content.js';
 
@@ -43,7 +44,10 @@ const answerOf = <Value>(shape: Shape<Value>, answer: unknown): Value =>
 export function makeMeshUI(options: MeshUIOptions) {
   const { workspace, request, getRole, notify, catchUp } = options;
   let dialog: PageDialog | undefined;
+  let words: ChosenWords | undefined;
   let current: Visit | undefined;
+
+  const assignments = () => itemsByType(workspace()?.ops, 'ai-assignment');
 
   const call = ({ organizationId }: Visit, path: string, body?: object): Promise<unknown> =>
     request(`/api/ai/mesh/orgs/${organizationId}/${path}`, body ? 'POST' : 'GET', body);
@@ -64,6 +68,7 @@ export function makeMeshUI(options: MeshUIOptions) {
           <p class="message error" role="alert">${failure}</p>
         </div>`,
     );
+    words?.follow();
   }
 
   async function readListing(visit: Visit): Promise<void> {
@@ -134,15 +139,16 @@ export function makeMeshUI(options: MeshUIOptions) {
   async function dispatch(visit: Visit, form: HTMLFormElement): Promise<void> {
     if (!isOwnerOrAdmin(getRole())) throw new Error('Administrator required');
     const { nodeId, assignmentId } = Object.fromEntries(new FormData(form));
-    const assignment = itemsByType(workspace()?.ops, 'ai-assignment').find(
-      ({ id }) => id === assignmentId,
-    );
+    const assignment = assignments().find(({ id }) => id === assignmentId);
     if (!assignment) throw new Error('Selected assignment no longer exists');
+    const wordsSha256 = await words?.digestOf('assignmentId');
     const question =
       'Authorize this exact assignment on the private AI worker? Result requires human review.';
     if (!confirm(question)) return;
     await catchUp();
-    await call(visit, 'jobs', { nodeId, assignmentId, employeeId: assignment.values.employeeId });
+    const { employeeId } = assignment.values;
+    const order = { nodeId, assignmentId, employeeId, wordsSha256 };
+    await words?.order(() => call(visit, 'jobs', order));
     notify('Signed private AI work job queued');
     await refreshAfterChange(visit);
   }
@@ -169,6 +175,7 @@ export function makeMeshUI(options: MeshUIOptions) {
   function makeDialog(): PageDialog {
     const made = createDialog('meshDialog');
     made.element.classList.add('wide');
+    words = followChoices(made.element, assignments);
     onActions(made.element, 'data-mesh-action', notify, {
       refresh,
       revoke: (nodeId, button) =>

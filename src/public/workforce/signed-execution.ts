@@ -12,7 +12,7 @@ export type SignedReply = Fields;
 
 export type Task = { readonly employeeId: string; readonly runTests: boolean } & (
   | { readonly question: string }
-  | { readonly assignmentId: string }
+  | { readonly assignmentId: string; readonly wordsSha256: string }
 );
 
 /**

@@ -25,7 +25,9 @@ const SOURCE_FIELDS = [
   'moduleId',
   'sourceRef',
   'reference',
+  // By these two, knowledge is found when the work or the lesson behind it is rejected.
   'sourceWorklogId',
+  'sourceHashes',
 ];
 
 /** A piece of knowledge with this provenance is for every employee, whomever it names. */
@@ -49,12 +51,11 @@ export const awaitsReview = (standing: StandingOf, source: MaterializedRecord): 
 
 /**
  * The patch that approves a source. It repeats what the reviewer has seen, so that an edit which
- * reaches the node before the approval is not approved with it.
+ * reaches the node before the approval is not approved with it. A field that the source doesn't have is
+ * named too, or an editor could add it in the meantime.
  */
 export const approvalOf = (seen: Fields): Fields => ({
-  ...Object.fromEntries(
-    SOURCE_FIELDS.filter((name) => seen[name] !== undefined).map((name) => [name, seen[name]]),
-  ),
+  ...Object.fromEntries(SOURCE_FIELDS.map((name) => [name, seen[name] ?? null])),
   reviewState: 'approved',
 });
 

@@ -74,6 +74,20 @@ test('an approval covers what the approver could see, and what owners and admins
       [OWNER, 3, { ...taught, ...approved }],
     ],
     [
+      'titled while the approver was reading',
+      false,
+      [EDITOR, 1, reworded],
+      [EDITOR, 2, { title: 'Keys' }],
+      [OWNER, 3, { ...reworded, ...approved }],
+    ],
+    [
+      'still without a title',
+      true,
+      [EDITOR, 1, reworded],
+      [EDITOR, 2, { title: null }],
+      [OWNER, 3, { ...reworded, ...approved }],
+    ],
+    [
       'reworded by the owner',
       true,
       [EDITOR, 1, taught],
@@ -130,5 +144,32 @@ test('who was in charge decides on fields, names and revived records, whatever c
     [true, [OWNER, 1, taught], [EDITOR, 2, revoked], [OWNER, 3, back]],
   ] as const) {
     assert.equal(lesson(...writes).isEnrolled(), expected);
+  }
+});
+
+test('a record with many fields and edits is gone through once, and not beyond the first refusal', () => {
+  let lookedUp = 0;
+  const watched = (patch: Readonly<Record<string, unknown>>) =>
+    new Proxy(patch, {
+      getOwnPropertyDescriptor(target, field) {
+        lookedUp += 1;
+        return Reflect.getOwnPropertyDescriptor(target, field);
+      },
+    });
+  const fields = Array.from({ length: 100 }, (_, place) => `field-${place}`);
+  const work = Object.fromEntries(fields.map((name) => [name, name]));
+  const edits = Array.from({ length: 200 }, (_, place): Write => {
+    const status = watched({ status: place });
+    return [EDITOR, place + 2, status];
+  });
+  const last: Write = [EDITOR, 300, watched({ 'field-0': 'Pay Eve' })];
+  for (const [expected, most, ...writes] of [
+    [true, 300, ...edits],
+    [false, 1, ...edits, last],
+  ] as const) {
+    const { isWritten } = lesson([OWNER, 1, watched(work)], ...writes);
+    lookedUp = 0;
+    assert.equal(isWritten(fields), expected);
+    assert.ok(lookedUp <= most, `${lookedUp} look-ups`);
   }
 });

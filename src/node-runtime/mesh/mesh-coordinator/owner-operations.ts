@@ -5,12 +5,14 @@ import type { IncomingMessage } from 'node:http';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText, messageOf, textOf } from '../../../public/common/text.js';
+import { sha256Hex } from '../../common/digests.js';
 import { isOwnOrigin } from '../../common/http.js';
 import { amend } from '../../common/journal-file.js';
 import { demand, refusal } from '../../common/refusal.js';
 import { DAY_MS, isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../../workforce/administrator.js';
 import { activeEmployee } from '../../workforce/employees.js';
+import { requireReadWords } from '../../workforce/ordered-words.js';
 import { LONGEST_QUESTION, LONGEST_REQUEST } from '../../workforce/reasoning.js';
 import {
   exportPublic,
@@ -53,6 +55,8 @@ const isDispatch = is.exact({
   assignmentId: isUuidInAnyCase,
   nodeId: (value): value is string => value === 'auto' || isUuidInAnyCase(value),
   dueAt: is.anything,
+  /** The digest of the assignment's words, as whoever dispatches it has read them. */
+  wordsSha256: is.anything,
 });
 
 interface OwnerCall {
@@ -181,6 +185,7 @@ export function createOwnerOperations(mesh: Collaborators) {
     if (!work || !DISPATCHABLE_STATES.has(work.state)) {
       throw refusal(403, 'Employee and approved assignment must match the organization');
     }
+    requireReadWords(sha256Hex(work.text), input.wordsSha256);
     const isBounded = is.text({ min: 10, max: LONGEST_QUESTION });
     demand(isBounded, work.text, 400, 'Assignment is missing a bounded description');
     const { request, digest } = work.prepare(requester);

@@ -9,7 +9,7 @@ import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js
 import { demand, refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { activeEmployee, assignmentOf } from '../employees.js';
-import { requireOrderedWords } from '../ordered-words.js';
+import { requireOrderedWords, requireReadWords, wordsDigest } from '../ordered-words.js';
 import { LONGEST_ANSWER, LONGEST_QUESTION } from '../reasoning.js';
 import { withDraft } from '../task-text.js';
 import { type PortableTask, validatePortableTask } from '../telk-portable-contract.js';
@@ -48,7 +48,7 @@ export interface Task {
 export function readTaskInput(input: unknown) {
   if (
     !is.fields(input) ||
-    !hasOnlyFields(input, ['employeeId', 'assignmentId', 'question', 'runTests'])
+    !hasOnlyFields(input, ['employeeId', 'assignmentId', 'question', 'runTests', 'wordsSha256'])
   ) {
     throw refusal(400, 'Invalid AI task schema');
   }
@@ -63,6 +63,8 @@ export function readTaskInput(input: unknown) {
       'Invalid assignment ID',
     ),
     runTests: demand(is.optional(is.boolean), input.runTests, 400, 'Invalid test instruction'),
+    /** The digest of the assignment's words, as whoever orders it has read them. */
+    wordsSha256: input.wordsSha256,
   };
 }
 
@@ -111,7 +113,10 @@ export function resolveTask(
     throw refusal(403, 'Requested assignment not granted to this employee');
   }
   const { portableTask, reviewContext, handoffContext, orderedWordsSha256 } = context;
-  if (assignment) requireOrderedWords(organization, assignment, orderedWordsSha256);
+  if (assignment) {
+    requireReadWords(wordsDigest(assignment), input.wordsSha256);
+    requireOrderedWords(organization, assignment, orderedWordsSha256);
+  }
   const dispatchSha256 = portableTask ? dispatchDigest(portableTask, input, requester) : null;
   const question = assignment ? assignment.values.description : input.question;
   if (typeof question !== 'string' || question.trim().length < 10) {

@@ -17,6 +17,8 @@ const MissionBody = is.exact({
   assignmentId: is.anything,
   reviewerAssignmentId: is.anything,
   steps: is.anything,
+  wordsSha256: is.anything,
+  reviewerWordsSha256: is.anything,
 });
 
 export const createAutonomyRoutes = (workforce: AutonomousWorkforce): readonly Route[] => [

@@ -3,6 +3,7 @@ import { is } from '../../../public/common/shapes.js';
 import { demand, refusal } from '../../common/refusal.js';
 import { isoTime } from '../../common/time.js';
 import { requireAdministrator } from '../administrator.js';
+import { requireReadWords } from '../ordered-words.js';
 import { type Asker, isActive, type UnattendedServices } from '../unattended-work.js';
 import {
   type AutonomousMission,
@@ -21,7 +22,12 @@ export interface MissionOrder extends Asker, StepOrder {
 }
 
 const Workflow = is.list(
-  is.exact({ assignmentId: is.anything, reviewerAssignmentId: is.anything }),
+  is.exact({
+    assignmentId: is.anything,
+    reviewerAssignmentId: is.anything,
+    wordsSha256: is.anything,
+    reviewerWordsSha256: is.anything,
+  }),
   { min: 2, max: MOST_STEPS },
 );
 
@@ -47,6 +53,8 @@ async function approvedSteps(services: UnattendedServices, order: MissionOrder) 
       throw refusal(409, 'Duplicate assignment within VESK workflow');
     }
     const { worker, reviewer, managerId } = await inspectStep(services, order, step);
+    requireReadWords(worker.wordsSha256, step.wordsSha256);
+    if (reviewer) requireReadWords(reviewer.wordsSha256, step.reviewerWordsSha256);
     steps.push({
       assignmentId: worker.assignmentId,
       employeeId: worker.employeeId,

@@ -26,6 +26,9 @@ export interface Team {
 export interface StepOrder {
   readonly assignmentId?: unknown;
   readonly reviewerAssignmentId?: unknown;
+  /** The digests of the two assignments' words, as whoever orders the step has read them. */
+  readonly wordsSha256?: unknown;
+  readonly reviewerWordsSha256?: unknown;
 }
 
 /** Null unless the assignment describes real work and names an employee who is still there. */

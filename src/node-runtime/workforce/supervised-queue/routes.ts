@@ -18,6 +18,7 @@ const WorkOrder = is.exact({
   assignmentId: is.anything,
   dueAt: is.anything,
   runTests: is.anything,
+  wordsSha256: is.anything,
 });
 
 export const createSupervisedQueueRoutes = (queue: SupervisedQueue): readonly Route[] => [

@@ -6,6 +6,7 @@ import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isActive } from '../../workforce/named-employees.js';
+import { wordsPlace } from '../../workforce/workbench/chosen-words.js';
 import { optionsOf } from '../../workforce/workbench/markup.js';
 import { assignmentChoices } from '../../workforce/workbench/roster.js';
 import {
@@ -109,6 +110,7 @@ export function listingContent(
       <form class="stack" data-mesh-form="dispatch">
         <label class="field"><span>Worker</span><select name="nodeId" required><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
         <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
+        ${wordsPlace('assignmentId')}
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>

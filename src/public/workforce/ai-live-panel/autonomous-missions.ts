@@ -5,6 +5,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive } from '../named-employees.js';
+import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { type Choices, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
 import { assignmentChoices, type Records, withId } from '../workbench/roster.js';
@@ -24,15 +25,18 @@ const missionForm = (choices: Choices, missing: string | false): Markup =>
         required: true,
       },
     ),
+    wordsPlace('first'),
     fold('Follow-up and peer review', [
       choiceField('Follow-up specialist assignment (optional)', 'next', [
         ['', 'No further specialist'],
         ...choices,
       ]),
+      wordsPlace('next'),
       choiceField('Independent employee QA assignment (optional)', 'review', [
         ['', 'Human review only'],
         ...choices,
       ]),
+      wordsPlace('review'),
     ]),
     caution(
       'Auto-execution is limited to separately enrolled local AI reasoning, controlled internal drafts and peer checks. No payment, external email, publishing, regulated decision, training certification or user approval is automated. Grant revocation stops future execution.',
@@ -44,7 +48,11 @@ const missionForm = (choices: Choices, missing: string | false): Markup =>
  * The mission to send to the node, or the error message when the choice isn't valid. The review
  * applies to the last stage.
  */
-function missionOf(data: FormData, eligible: Records): object | string {
+async function missionOf(
+  data: FormData,
+  eligible: Records,
+  words: ChosenWords,
+): Promise<object | string> {
   const [first, next, review] = ['first', 'next', 'review'].map((name) =>
     withId(eligible, data.get(name)),
   );
@@ -59,8 +67,15 @@ function missionOf(data: FormData, eligible: Records): object | string {
     return 'Independent review requires another employee';
   }
   const [assignmentId, reviewerAssignmentId] = [first.id, review?.id ?? null];
-  if (!next) return { assignmentId, reviewerAssignmentId, steps: null };
-  const steps = [{ assignmentId }, { assignmentId: next.id, reviewerAssignmentId }];
+  const [wordsSha256, nextWordsSha256, reviewerWordsSha256] = await Promise.all(
+    ['first', 'next', 'review'].map(words.digestOf),
+  );
+  const reviewer = { reviewerAssignmentId, reviewerWordsSha256 };
+  if (!next) return { assignmentId, wordsSha256, ...reviewer, steps: null };
+  const steps = [
+    { assignmentId, wordsSha256 },
+    { assignmentId: next.id, wordsSha256: nextWordsSha256, ...reviewer },
+  ];
   return { assignmentId, reviewerAssignmentId: null, steps };
 }
 
@@ -77,12 +92,12 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
   panel.requireManager('Organization administrator access required');
   const dialog = panel.shell('VESK · Autonomous AI workforce');
 
-  async function submit(data: FormData, eligible: Records): Promise<void> {
-    const mission = missionOf(data, eligible);
+  async function submit(data: FormData, eligible: Records, words: ChosenWords): Promise<void> {
+    const mission = await missionOf(data, eligible, words);
     if (typeof mission === 'string') return dialog.say(mission);
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed');
-    await dialog.call('autonomy/missions', mission);
+    await words.order(() => dialog.call('autonomy/missions', mission));
     await load({ hasNew: true });
     panel.notify(
       'VESK autonomous mission queued; signed technical verification will run without a second confirmation',
@@ -121,7 +136,12 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     );
     const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
     dialog.show(html`${missionForm(choices, missing)}${missions}`);
-    dialog.onSubmit((data) => submit(data, eligible), { prefix: 'Mission denied: ', quiet: true });
+    const fields = dialog.part('form', HTMLFormElement);
+    const words = followChoices(fields, () => panel.roster().assignments);
+    dialog.onSubmit((data) => submit(data, eligible, words), {
+      prefix: 'Mission denied: ',
+      quiet: true,
+    });
     dialog.onPress('cancel', cancel, { prefix: 'Cancel denied: ' });
   }
 

@@ -16,6 +16,7 @@ import {
   choiceField,
   deliveredText,
   entered,
+  findingsLine,
   footnote,
   form,
   pressButton,
@@ -23,12 +24,19 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import { nameOf, withId } from '../workbench/roster.js';
+import { isInForce, nameOf, type Records, withId } from '../workbench/roster.js';
+import {
+  namesOfKnowledge,
+  sourceBoxes,
+  taughtFrom,
+  tickedOf,
+} from '../workbench/taught-knowledge.js';
 import { required, type Workbench } from '../workbench.js';
 
 /** The node takes no longer text as evidence. */
 const LONGEST_TEACHING = 1100;
 const HUMAN = 'human';
+const TAUGHT_BEFORE = 'VESK was taught this answer before. Teach it the same a second time?';
 const NOT_GENUINE =
   'A member wrote or changed this since it was stored. It is no longer what an AI employee delivered, so it can only be rejected.';
 
@@ -48,6 +56,52 @@ function companyLeads({ values }: MaterializedRecord): Markup | false {
   );
 }
 
+/** What an approval teaches VESK, and what doesn't fit any more. */
+function teachingOf(response: unknown) {
+  const text = textOf(response).trim();
+  const taught = cutText(text, LONGEST_TEACHING);
+  return { taught, rest: text.slice(taught.length).trim() };
+}
+
+function taughtText(response: unknown): Markup {
+  const { taught, rest } = teachingOf(response);
+  return html`${findingsLine(response)}
+    <section class="stack tight">
+      <h3>VESK will be taught this</h3>
+      <div class="output" tabindex="0">${taught || 'No response text'}</div>
+    </section>
+    ${
+      rest &&
+      html`<section class="stack tight">
+        <h3>VESK will not know the rest</h3>
+        <p class="muted">The text is longer than what can be taught at once. Does it change what stands above?</p>
+        <div class="output" tabindex="0">${rest}</div>
+      </section>`
+    }`;
+}
+
+/** The knowledge in force that earlier approvals of a receipt have made. */
+const taughtBy = (panel: Workbench, id: string): Records =>
+  panel.roster().knowledge.filter((each) => each.values.sourceWorklogId === id && isInForce(each));
+
+/** What an answer rests on and has been taken back since. Approving it would bring that back. */
+function rejectedSources(panel: Workbench, { values }: MaterializedRecord): Markup | false {
+  const { training, knowledge } = panel.roster();
+  const cited = new Set(
+    listOf(values.sourceHashes).map((entry) =>
+      typeof entry === 'string' ? entry : fieldsOf(entry).id,
+    ),
+  );
+  const titles = [...training, ...knowledge]
+    .filter((source) => source.values.reviewState === 'rejected')
+    .filter((source) => cited.has(source.id) || cited.has(source.values.sourceSha256))
+    .map((source) => `“${textOf(source.values.title)}”`);
+  return (
+    titles.length > 0 &&
+    warning(`This answer rests on what has been rejected since: ${titles.join(', ')}.`)
+  );
+}
+
 async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRecord) {
   const { id, values } = log;
   dialog.requireAtHome();
@@ -56,8 +110,9 @@ async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRe
   const manager = required(enrolled, 'VESK manager not enrolled here');
   // Another device may have changed it while its reviewer was reading.
   if (!withId(logs, id)?.isGenuine) throw new Error(NOT_GENUINE);
-  const content = cutText(textOf(values.response).trim(), LONGEST_TEACHING);
+  const { taught: content } = teachingOf(values.response);
   if (content.length < 12) throw new Error('No substantive work to approve');
+  if (taughtBy(panel, id).length > 0 && !confirm(TAUGHT_BEFORE)) return;
   const reviewerRole = panel.getRole();
   const sourceSha256 = await sha256Of(content);
   const reviewedAt = new Date().toISOString();
@@ -86,10 +141,19 @@ async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRe
 }
 
 /** Rejects a receipt, and with it the knowledge that the manager got from an earlier approval. */
-async function reject(panel: Workbench, dialog: OpenDialog, id: string): Promise<void> {
+async function reject(
+  panel: Workbench,
+  dialog: OpenDialog,
+  id: string,
+  derived: Records,
+): Promise<void> {
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
-  const taught = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
+  const own = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
+  const taught = [
+    ...own,
+    ...tickedOf(dialog.part('[data-derived]', HTMLElement), 'derived', derived),
+  ];
   const reviewState = 'rejected';
   await Promise.all([
     ...taught.map((record) => dialog.commit('ai-knowledge', record.id, { reviewState })),
@@ -105,6 +169,8 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
   const isMembers = log.isGenuine === false;
   const { model, question, response } = log.values;
   const { employee, subject } = creditOf(log);
+  const earlier = taughtBy(panel, log.id);
+  const derived = taughtFrom(panel.roster().knowledge, namesOfKnowledge(earlier));
   const dialog = panel.shell('Review AI work receipt');
   dialog.show(html`
     ${
@@ -113,13 +179,24 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
         : html`<p class="muted"><b class="ink">${employee || 'Employee'}${subject && ` · ${subject}`}</b> · ${textOf(model) || 'Execution node'}</p>`
     }
     ${askedLine(question)}
-    ${deliveredText(response, 'No response text')}
+    ${isMembers ? deliveredText(response, 'No response text') : taughtText(response)}
+    ${!isMembers && rejectedSources(panel, log)}
+    ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}
+    <div data-derived ${derived.length === 0 && html`hidden`}>
+      ${
+        derived.length > 0 &&
+        html`<fieldset class="stack tight">
+          <legend>VESK was taught this from answers that rest on this one. If you reject it, what is ticked goes with it.</legend>
+          ${sourceBoxes('derived', derived, true)}
+        </fieldset>`
+      }
+    </div>
     ${panel.isMaker() && companyLeads(log)}
     ${looksLikeCredential(cutText(textOf(response), LONGEST_TEACHING)) && warning(CREDENTIAL_WARNING)}
     ${!isMembers && caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), !isMembers && pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
   `);
-  dialog.onPress('reject', () => reject(panel, dialog, log.id));
+  dialog.onPress('reject', () => reject(panel, dialog, log.id, derived));
   dialog.onPress('approve', () => approve(panel, dialog, log));
 }
 

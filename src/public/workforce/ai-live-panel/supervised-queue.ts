@@ -5,6 +5,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
+import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
 import {
   activeGrants,
@@ -48,6 +49,7 @@ function scheduleForm(employees: Records, eligible: Records): Markup {
       ],
       { required: true },
     ),
+    wordsPlace('assignment'),
     html`<label class="field">
       <span>Scheduled date and time (this device)</span>
       <input type="datetime-local" name="dueAt" value="${nextMinute()}" required />
@@ -76,8 +78,10 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     employees: Records,
     eligible: Records,
     grants: readonly Grant[],
+    words: ChosenWords,
   ): Promise<void> {
     const { assignment, employee, due } = choiceOf(data, employees, eligible);
+    const wordsSha256 = await words.digestOf('assignment');
     const runTests = data.has('runTests');
     if (!assignment || !employee || Number.isNaN(due.getTime())) {
       return dialog.say('Select real assigned work and a valid date');
@@ -92,12 +96,14 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     if (!confirm(note ? `${question}\n\n${note}` : question)) return;
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed during scheduling');
-    await dialog.call('jobs/queue', {
+    const order = {
       employeeId: employee.id,
       assignmentId: assignment.id,
       dueAt: due.toISOString(),
       runTests,
-    });
+      wordsSha256,
+    };
+    await words.order(() => dialog.call('jobs/queue', order));
     await load({ hasNew: true });
     panel.notify('Assigned AI job scheduled for a single signed, human-reviewed run');
   }
@@ -133,7 +139,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       const { employee, due } = choiceOf(new FormData(fields), employees, eligible);
       dialog.say(lateGrantNote(grants, employee, due));
     });
-    dialog.onSubmit((data) => schedule(data, employees, eligible, grants), {
+    const words = followChoices(fields, () => panel.roster().assignments);
+    dialog.onSubmit((data) => schedule(data, employees, eligible, grants, words), {
       prefix: 'Scheduling denied: ',
       quiet: true,
     });

@@ -1,9 +1,11 @@
 // The four dialogs that run one task at once: two questions and two fixed tests.
 
+import { sha256Of } from '../../common/sha256.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isKELVO, isOrvan } from '../named-employees.js';
 import type { Task } from '../signed-execution.js';
+import { assignedWords } from '../workbench/chosen-words.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { actions, caution, entered, form, submitButton, textField } from '../workbench/markup.js';
 import { nameOf, withId } from '../workbench/roster.js';
@@ -21,6 +23,8 @@ export interface TaskDialog {
     readonly employeeId: string;
     readonly assignmentId?: string;
     readonly detail?: string;
+    /** What the assignment says. */
+    readonly words?: string;
   };
   readonly texts: readonly string[];
   readonly question?: { readonly label: string; readonly placeholder: string };
@@ -86,6 +90,7 @@ export const TASK_DIALOGS = {
         employeeId,
         assignmentId: assignment.id,
         detail: `Assigned work: ${textOf(assignment.values.title)}`,
+        words: textOf(assignment.values.description),
       };
     },
     texts: [
@@ -103,13 +108,14 @@ export const TASK_DIALOGS = {
         employees.find(isKELVO),
         'KELVO diagnostic engineer is not in this organization',
       );
-      const { id: assignmentId } = required(
+      const { id: assignmentId, values } = required(
         assignments.find(
-          ({ values }) => values.employeeId === employeeId && values.portfolioKey === 'wovent',
+          (each) => each.values.employeeId === employeeId && each.values.portfolioKey === 'wovent',
         ),
         'KELVO must have a specific WOVENT diagnostic assignment',
       );
-      return { title: 'KELVO · WOVENT System Integrity Scan', employeeId, assignmentId };
+      const title = 'KELVO · WOVENT System Integrity Scan';
+      return { title, employeeId, assignmentId, words: textOf(values.description) };
     },
     texts: [
       'Read-only scan of local Wovent source, wiring, module imports, offline assets, verified runtime dependencies and the fixed CPU-only regression suite.',
@@ -158,13 +164,14 @@ export function openTaskDialog(
   chosenId?: string,
 ): void {
   panel.requireManager(kind.notAllowed);
-  const { title, employeeId, assignmentId, detail } = kind.prepare(panel, chosenId);
+  const { title, employeeId, assignmentId, detail, words = '' } = kind.prepare(panel, chosenId);
   const { question } = kind;
   const dialog = panel.shell(title);
   dialog.show(
     form(
       kind.texts.map((text) => html`<p class="muted">${text}</p>`),
       detail && html`<p><b>${detail}</b></p>`,
+      assignmentId && assignedWords(words),
       question &&
         textField(question.label, 'question', {
           placeholder: question.placeholder,
@@ -180,9 +187,9 @@ export function openTaskDialog(
     ),
   );
   dialog.onSubmit(
-    (data) => {
+    async (data) => {
       const task: Task = assignmentId
-        ? { employeeId, assignmentId, runTests: true }
+        ? { employeeId, assignmentId, runTests: true, wordsSha256: await sha256Of(words) }
         : { employeeId, question: entered(data, 'question'), runTests: false };
       return whileWaiting(dialog, () => execute(dialog, task));
     },

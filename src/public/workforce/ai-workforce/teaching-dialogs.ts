@@ -23,6 +23,7 @@ import {
 } from '../workbench/markup.js';
 import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
 import { required } from '../workbench.js';
+import { findOutdated } from './outdated-sources.js';
 import { rolePlan, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
 
@@ -88,28 +89,43 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   });
 }
 
-export function reviewTraining(page: WorkforcePage, recordId: string | undefined): void {
+export async function reviewTraining(
+  page: WorkforcePage,
+  recordId: string | undefined,
+): Promise<void> {
   page.requireManager(NOT_ALLOWED);
   const { training, employees } = page.roster();
   const lesson = required(withId(training, recordId), 'Training record missing');
   const { id, values } = lesson;
   const dialog = page.shell(`Review ${textOf(values.title)}`);
+  const outdated = await findOutdated(page, lesson);
   dialog.show(html`
     <p class="muted"><b class="ink">${employeeOf(lesson, employees)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${textOf(values.content)}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${looksLikeCredential(textOf(values.content)) && warning(CREDENTIAL_WARNING)}
+    ${outdated.markup}
     ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
   `);
 
+  if (!dialog.isShown()) return;
+  const rejectedWith = outdated.follow(dialog);
+
   async function decide(isApproved: boolean): Promise<void> {
     page.requireManager(NOT_ALLOWED);
-    await dialog.commit('ai-training', id, {
-      ...(isApproved ? approvalOf(values) : { reviewState: 'rejected' }),
-      reviewedAt: new Date().toISOString(),
-      ...(isApproved && { reviewerRole: page.getRole() }),
-    });
+    dialog.requireAtHome();
+    const others = rejectedWith(isApproved ? 'approve' : 'reject');
+    const reviewedAt = new Date().toISOString();
+    const rejection = { reviewState: 'rejected', reviewedAt };
+    await Promise.all([
+      dialog.commit('ai-training', id, {
+        ...(isApproved ? approvalOf(values) : rejection),
+        reviewedAt,
+        ...(isApproved && { reviewerRole: page.getRole() }),
+      }),
+      ...others.map((other) => dialog.commit(other.type, other.id, rejection)),
+    ]);
     // Leads on to the review queue while something waits there. After that it leads to the
     // employee, whose card shows the next step.
     const isDone = !page.roster().training.some(isPending);

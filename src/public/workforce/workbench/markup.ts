@@ -72,12 +72,16 @@ export const askedLine = (question: unknown): Markup | false =>
   textOf(question) !== '' &&
   html`<p class="asked"><span class="muted">Asked:</span> ${textOf(question)}</p>`;
 
-/** All that an employee delivered. The findings also stand above it, where its ids and digests come first. */
-export function deliveredText(response: unknown, otherwise: string): Markup {
+/** The findings of a text in which ids and digests come first. */
+export function findingsLine(response: unknown): Markup | false {
   const { findings, isComposed } = readWork(response);
-  return html`${isComposed && html`<p class="findings">${findings}</p>`}
-    <div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
+  return isComposed && html`<p class="findings">${findings}</p>`;
 }
+
+/** All that an employee delivered. */
+export const deliveredText = (response: unknown, otherwise: string): Markup =>
+  html`${findingsLine(response)}
+    <div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
 
 /** A digest or an id behind its label. */
 export const identifier = (label: string, value: unknown): Markup =>

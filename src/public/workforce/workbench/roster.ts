@@ -154,6 +154,10 @@ export function assignmentChoices(
 export const isPending = ({ values }: MaterializedRecord): boolean =>
   values.reviewState === 'pending';
 
+/** Whether employees go by a source: somebody in charge has approved it, as far as is known. */
+export const isInForce = ({ values }: MaterializedRecord): boolean =>
+  values.reviewState === 'approved' || values.reviewState === UNCONFIRMED;
+
 const Grant = is.object({
   id: is.text(),
   employeeId: is.text(),

@@ -107,6 +107,14 @@ test('an assignment goes to a worker, outlasts its kill, and comes back for ever
   const club = await openWithWorker(t);
   const { node, dialog, adapter, dispatch, newestJobIs, work, notice } = club;
   assert.equal(await dialog.getByText('One-time challenge').count(), 0);
+  await club.unfold('Dispatch an approved AI assignment');
+  await dialog.getByText(QUESTION).waitFor();
+  const [assignment] = await club.records('ai-assignment');
+  const description = 'How are the boats and the oars rinsed after an outing?';
+  await club.writeAs(club.editor, ['ai-assignment', assignment?.id ?? '', { description }]);
+  await dispatch();
+  await dialog.getByRole('alert').getByText('have changed since you read them').waitFor();
+  await dialog.getByText(description).waitFor();
   await dispatch();
   await notice('Signed private AI work job queued');
   await newestJobIs('queued');

@@ -58,10 +58,12 @@ function section(
   texts: { readonly title: string; readonly source: string; readonly consent: string },
   isOpen = false,
 ): Markup {
-  const { reviewState, content } = record.values;
+  // The title is approved with the rest, and employees read it too.
+  const { reviewState, title, content } = record.values;
   return html`<details class="fold" ${isOpen && html`open`}>
     <summary>${texts.title} · ${textOf(reviewState)}</summary>
     <div class="stack">
+      ${textOf(title) && html`<b>${textOf(title)}</b>`}
       <div class="output" tabindex="0">${textOf(content)}</div>
       ${footnote(texts.source)}
       ${isPending(record) && checkField(texts.consent, 'reviewed', record.id)}
