@@ -6,6 +6,7 @@ import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { pickFile } from '../ui/file-picker.js';
 import { html, type Markup } from '../ui/markup.js';
+import { rememberAccount } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import { controlledDocumentMime, validateJSONDocument } from './controlled-document-mime.js';
 import { createEntryActions } from './document-control/entry-actions.js';
@@ -20,17 +21,19 @@ useStyles('./document-control.css', import.meta.url);
 
 const EXTENSIONS = '.pdf,.docx,.xlsx,.json,.png,.jpg,.jpeg';
 const NO_STATUS = { text: '', isFailure: false };
+const NO_CHOICES: Readonly<PageChoices> = {
+  search: '',
+  allVersions: false,
+  activity: '',
+  classification: 'general',
+};
 
 export type DocumentControl = ReturnType<typeof makeDocumentControl>;
 
 export function makeDocumentControl(options: DocumentControlOptions) {
   const { workspace, notify, onUpdated } = options;
-  const choices: PageChoices = {
-    search: '',
-    allVersions: false,
-    activity: '',
-    classification: 'general',
-  };
+  const choices: PageChoices = { ...NO_CHOICES };
+  let isSameAccount = rememberAccount(options.account);
   let status = NO_STATUS;
   const register = createRegister(options);
   const transfers = createTransfers(options, register, () => choices.activity);
@@ -122,6 +125,9 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     },
     reset(): void {
       choices.activity = '';
+      // The next member would take the last one's search for an empty register.
+      if (!isSameAccount()) Object.assign(choices, NO_CHOICES);
+      isSameAccount = rememberAccount(options.account);
       status = NO_STATUS;
       register.reset();
     },

@@ -3,7 +3,7 @@
 // Looks for broken formulas in a sheet of which only some cells are known.
 
 import { columnOf, placeOf, rowOf } from './spreadsheet-engine/cells.js';
-import { COLS, columnName, makeCalculator, ROWS } from './spreadsheet-engine.js';
+import { COLS, columnName, makeSheetCalculator, ROWS } from './spreadsheet-engine.js';
 
 interface KnownCell {
   readonly address: string;
@@ -48,7 +48,7 @@ export function hasProvenError(cells: readonly KnownCell[]): boolean {
     cells.filter(({ value }) => value.trim() !== '').map(({ address, value }) => [address, value]),
   );
   const failing = (addresses: readonly string[], texts: typeof known): readonly string[] => {
-    const { value } = makeCalculator(texts);
+    const { value } = makeSheetCalculator(texts);
     return addresses.filter((address) => typeof value(address) === 'string');
   };
   const formulas = Object.keys(known).filter(

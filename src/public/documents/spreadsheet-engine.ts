@@ -2,6 +2,7 @@
 
 // What the Spreadsheets page computes with: the grid, CSV text and the calculator of formulas.
 
+import { readAmount } from './spreadsheet-engine/amounts.js';
 import { type CellValue, makeSheet, placeOf } from './spreadsheet-engine/cells.js';
 import { evaluate } from './spreadsheet-engine/formula.js';
 
@@ -32,6 +33,26 @@ export function makeCalculator(texts: Readonly<Record<string, string>>): Calcula
       const cell = sheet.cellAt(place);
       if (cell?.formula !== undefined) evaluate(cell, sheet);
       return cell?.value ?? '';
+    },
+  };
+}
+
+/**
+ * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value
+ * too. Their cells go on showing what was typed.
+ */
+export function makeSheetCalculator(texts: Readonly<Record<string, string>>): Calculator {
+  const amounts = new Map<string, string>();
+  for (const [address, text] of Object.entries(texts)) {
+    const amount = readAmount(text);
+    if (amount !== null) amounts.set(address, amount.digits);
+  }
+  if (amounts.size === 0) return makeCalculator(texts);
+  const { value } = makeCalculator({ ...texts, ...Object.fromEntries(amounts) });
+  return {
+    value(address) {
+      const name = address.toUpperCase();
+      return amounts.has(name) ? (texts[name] ?? '') : value(name);
     },
   };
 }

@@ -1,6 +1,7 @@
 // The Spreadsheets and Forms pages. Sheets, cells and filled forms are ordinary records of the
 // workspace, so they merge and travel like every other change.
 
+import { rememberAccount } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import { createFormsPage } from './workspace-tools/forms-page.js';
 import type { WorkToolsOptions } from './workspace-tools/options.js';
@@ -13,6 +14,7 @@ export type WorkTools = ReturnType<typeof makeWorkspaceTools>;
 export function makeWorkspaceTools(options: WorkToolsOptions) {
   const sheets = createSheetsPage(options);
   const forms = createFormsPage(options);
+  let isSameAccount = rememberAccount(options.account);
   return {
     spreadsheet: sheets.render,
     forms: forms.render,
@@ -20,8 +22,10 @@ export function makeWorkspaceTools(options: WorkToolsOptions) {
     activeSheet: sheets.activeSheet,
     afterDraw: sheets.afterDraw,
     reset(): void {
-      sheets.reset();
-      forms.reset();
+      const isForNewMember = !isSameAccount();
+      isSameAccount = rememberAccount(options.account);
+      sheets.reset(isForNewMember);
+      forms.reset(isForNewMember);
     },
   };
 }

@@ -174,10 +174,20 @@ test('uploads of one document are numbered, and what they say is checked', async
   ] as const) {
     assert.equal((await add(named(given))).name, kept);
   }
-  // Both were cut alike before the extension was kept, and are revisions of one document.
-  const long = [`${'Y'.repeat(140)}1.pdf`, `${'y'.repeat(140)}2.pdf`];
-  const [, revision] = [await add(named(long[0] ?? '')), await add(named(long[1] ?? ''))];
-  assert.deepEqual([revision.version, revision.logicalKey], [2, `upload:${'y'.repeat(140)}`]);
+  // Names that only cleaning or cutting makes alike are those of different documents.
+  const long = 'y'.repeat(140);
+  for (const [name, version] of [
+    ['Plan 🏠.pdf', 1],
+    ['Plan 🚗.pdf', 1],
+    ['PLAN 🏠.PDF', 2],
+    [`${long}1.pdf`, 1],
+    [`${long}2.pdf`, 1],
+    [`${long.toUpperCase()}1.pdf`, 2],
+    ['Re\u0301sume\u0301.pdf', 1],
+    ['Résumé.pdf', 2],
+  ] as const) {
+    assert.equal((await add(named(name))).version, version, name);
+  }
   assert.equal((await add({ 'x-wovent-event': 'e'.repeat(70) })).linkedEvent, 'e'.repeat(60));
 
   const before = await list();

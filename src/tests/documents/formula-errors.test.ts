@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { hasProvenError } from '../../public/documents/formula-errors.js';
 
 test('only an error that the known cells prove counts', () => {
-  const known = { A1: 'Price', A2: '5', A3: '0', A4: ' ', ZZZ9: '=' };
+  const known = { A1: 'Price', A2: '5', A3: '0', A4: ' ', A5: '$1,200.00', ZZZ9: '=' };
   for (const [formula, isProven] of [
     ['=A2/0', true],
     ['=A2/A3', true],
@@ -12,6 +12,7 @@ test('only an error that the known cells prove counts', () => {
     ['=C1+B7', true],
     ['=B7/(B7-B7)', true],
     ['=A2*2', false],
+    ['=A2/A5', false],
     // The formulas divide by a cell that is blank or not known, so their error is not proven.
     ['=A2/A4', false],
     ['=A2 / B 7', false],

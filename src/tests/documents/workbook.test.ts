@@ -26,9 +26,9 @@ const partsOf = (sheet: string, settings = '') => ({
   ),
   'texts.xml':
     '<sst><si><r><t>Ri</t></r><r><t>ch</t></r><rPh><t>no</t></rPh></si><si><t>a_x000D_&#10;b</t></si></sst>',
-  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/></numFmts>
+  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/><numFmt numFmtId="165" formatCode="[hh]:mm"/></numFmts>
     <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
-    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/></cellXfs></styleSheet>`,
+    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/><xf numFmtId="20"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
   [SHEET]: sheet,
 });
 
@@ -80,6 +80,29 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
   assert.doesNotMatch(sheet, /&(?!#\d+;)/);
 });
 
+test('other programs get amounts as numbers that they show as they were typed', async () => {
+  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', '12.5', '1,2'];
+  const file = writeWorkbook('', [texts.map((text) => ({ text, value: text }))]);
+  const stored = await file.text();
+  const formats = [...stored.matchAll(/formatCode="(.*?)"/g)].map(([, code = '']) =>
+    code.replaceAll('&#34;', '"'),
+  );
+  assert.deepEqual(formats, ['"$"#,##0.00', '0;(0)', '#,##0.00" €"']);
+  assert.deepEqual(
+    [...stored.matchAll(/<c r="\w+"(?: s="(\d)")?><v>(.*?)<\/v>/g)].map(([, ...cell]) => cell),
+    [
+      ['1', '1200'],
+      ['2', '-950'],
+      ['3', '1200.5'],
+      ['1', '2430.5'],
+      [undefined, '12.5'],
+    ],
+  );
+  assert.deepEqual((await readWorkbook(file)).rows, [
+    ['1200', '-950', '1200.5', '2430.5', '12.5', '1,2'],
+  ]);
+});
+
 test('a workbook that LibreOffice wrote is read with its dates, texts and formulas', async () => {
   const bytes = await readFile(new URL('fixtures/libreoffice.xlsx', import.meta.url));
   assert.deepEqual((await readWorkbook(new Blob([new Uint8Array(bytes)]))).rows, [
@@ -110,6 +133,11 @@ test('cells are read in each of the forms in which other programs write them', a
       '<row><c s="1"><v>46082</v></c><c s="1"><v>46082.999999999</v></c><c s="1"><v>1</v></c><c><v>5</v></c>' +
         '<c s="2"><v>5</v></c><c s="3"><v>1.5</v></c><c s="1"><v>1e300</v></c><c t="d"><v>2026-03-01T08:00:00Z</v></c></row>',
       [['2026-03-01', '2026-03-02', '1900-01-01', '5', '5', '36:00', '1e+300', '2026-03-01 08:00']],
+    ],
+    [
+      // A time of day that comes with its date, a rounded midnight, and the hours of a month
+      '<row><c s="4"><v>45000.5</v></c><c s="4"><v>0.999999999</v></c><c s="5"><v>6.5</v></c></row>',
+      [['12:00', '00:00', '156:00']],
     ],
     [
       '<row><c s="1"><v>44620.5</v></c></row>',

@@ -10,11 +10,13 @@ import {
   RecordType,
   uploadKey,
 } from '../../../public/documents/document-entry.js';
+import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
 import { requireSharedSafeClassification } from '../record-policy.js';
 
 const LONGEST_NAME = 140;
 const LONGEST_LINK = 60;
+const DIGEST_DIGITS = 8;
 const RECORD_ID = /^(?:[0-9a-f-]{36})?$/;
 
 interface UploadOrder
@@ -44,10 +46,15 @@ export function documentName(name: string): string {
 
 /**
  * Uploads with the same key are revisions of one document. Unlike `documentName`, this cuts a long
- * name without keeping its extension, as the keys of all stored documents were made.
+ * name without keeping its extension, as the keys of all stored documents were made. Two names that
+ * only become alike by that are told apart by a digest, whose sign no cleaned name contains.
  */
-const revisionKey = (name: string): string =>
-  uploadKey(cutText(safeName(name), LONGEST_NAME) || 'Document');
+function revisionKey(name: string): string {
+  const whole = name.normalize('NFC');
+  const kept = cutText(safeName(name), LONGEST_NAME);
+  const key = uploadKey(kept || 'Document');
+  return kept === whole ? key : `${key}#${sha256Hex(whole.toLowerCase()).slice(0, DIGEST_DIGITS)}`;
+}
 
 /** Reads and checks the headers of an upload. */
 export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {

@@ -2,15 +2,8 @@
 
 type CsvValue = string | number | boolean | null | undefined;
 
-/**
- * Reads CSV text into rows of texts, or what spreadsheet programs copy, which has tabs for its commas.
- * Every text is CSV of some kind, so nothing is refused.
- */
-export function parseCsv(
-  text: string,
-  mostRows = Number.POSITIVE_INFINITY,
-  separator: ',' | '\t' = ',',
-): string[][] {
+/** Reads CSV text into rows of texts. Every text is CSV of some kind, so nothing is refused. */
+export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
@@ -34,7 +27,7 @@ export function parseCsv(
     } else if (character === '"' && mayOpen) {
       quoted = true;
       mayOpen = false;
-    } else if (character === separator) {
+    } else if (character === ',') {
       row.push(cell);
       cell = '';
       mayOpen = true;

@@ -3,7 +3,8 @@
 import type { Archive } from './unzip.js';
 import { scanXml } from './xml.js';
 
-export type DateKind = 'date' | 'time';
+/** A time is the one of a clock; a duration may be longer than a day. */
+export type DateKind = 'date' | 'time' | 'duration';
 
 const DAY_SECONDS = 86_400;
 const LAST_DAY = Date.UTC(9999, 11, 31, 23, 59, 59);
@@ -17,7 +18,9 @@ const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind]
   [27, 31, 'date'],
   [32, 35, 'time'],
   [36, 36, 'date'],
-  [45, 47, 'time'],
+  [45, 45, 'time'],
+  [46, 46, 'duration'],
+  [47, 47, 'time'],
   [50, 58, 'date'],
 ];
 
@@ -30,7 +33,8 @@ const LITERALS = /"[^"]*"|[\\_*].|\[(?![hms]+\])[^\]]*\]/gi;
 function kindOfFormat(code: string): DateKind | null {
   const signs = code.slice(0, LONGEST_FORMAT).replace(LITERALS, '');
   if (/[dy]/i.test(signs)) return 'date';
-  if (/[hs]|\[m/i.test(signs)) return 'time';
+  if (signs.includes('[')) return 'duration';
+  if (/[hs]/i.test(signs)) return 'time';
   return /m/i.test(signs) ? 'date' : null;
 }
 
@@ -92,5 +96,6 @@ export function dateText(days: number, kind: DateKind, startsIn1904: boolean): s
   const start = startsIn1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, days < 60 ? 31 : 30);
   const moment = start + seconds * 1000;
   if (days < 0 || moment > LAST_DAY) return String(days);
-  return kind === 'time' ? clockText(seconds) : momentText(new Date(moment).toISOString());
+  if (kind === 'date') return momentText(new Date(moment).toISOString());
+  return clockText(kind === 'time' ? seconds % DAY_SECONDS : seconds);
 }

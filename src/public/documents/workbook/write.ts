@@ -1,8 +1,10 @@
 // Writes a workbook with one worksheet, in the fewest parts that spreadsheet programs accept.
 
 import { cutText } from '../../common/text.js';
+import { readAmount } from '../spreadsheet-engine/amounts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
+import { collectNumberFormats, type NumberFormats } from './number-formats.js';
 import { escapeCharacters } from './texts.js';
 import { zip } from './zip.js';
 
@@ -38,7 +40,7 @@ const worksheetName = (title: string): string =>
   cutText(title.replace(/[\\/*?:[\]\p{Cc}]/gu, ''), LONGEST_NAME).replace(/^'+|'+$/g, '') ||
   'Sheet';
 
-function cellXml(address: string, { text, value }: WorkbookCell): string {
+function cellXml(address: string, { text, value }: WorkbookCell, formats: NumberFormats): string {
   if (text === '') return '';
   if (text.startsWith('=') && text.trim() !== '=') {
     const formula = withPlainSigns(text.slice(1)).replace(SHORT_AVERAGE, (same, name) =>
@@ -51,35 +53,75 @@ function cellXml(address: string, { text, value }: WorkbookCell): string {
   if (PLAIN_DECIMAL.test(text) && text.replace(/\D/g, '').length <= MOST_DIGITS) {
     return `<c r="${address}"><v>${Number(text)}</v></c>`;
   }
+  const amount = readAmount(text);
+  if (amount && amount.digits.replace(/\D/g, '').length <= MOST_DIGITS) {
+    return `<c r="${address}" s="${formats.styleOf(amount)}"><v>${Number(amount.digits)}</v></c>`;
+  }
   return `<c r="${address}" t="inlineStr"><is><t xml:space="preserve">${xmlText(text)}</t></is></c>`;
 }
 
-function rowXml(cells: readonly WorkbookCell[], index: number): string {
-  const row = index + 1;
-  const xml = cells.map((cell, column) => cellXml(columnName(column) + row, cell)).join('');
+function rowXml(cells: readonly WorkbookCell[], row: number, formats: NumberFormats): string {
+  const xml = cells
+    .map((cell, column) => cellXml(columnName(column) + row, cell, formats))
+    .join('');
   return xml && `<row r="${row}">${xml}</row>`;
 }
 
-const relationship = (kind: string, target: string): string =>
-  `${DECLARATION}<Relationships xmlns="${SCHEMAS}/package/2006/relationships">` +
-  `<Relationship Id="rId1" Type="${RELATIONSHIPS}/${kind}" Target="${target}"/></Relationships>`;
+/** Spreadsheet programs refuse a list of styles without a font, two fills and a border. */
+function stylesXml({ codes }: NumberFormats): string {
+  const first = 164;
+  const formats = [...codes].map(
+    (code, index) => `<numFmt numFmtId="${first + index}" formatCode="${xmlText(code)}"/>`,
+  );
+  const styles = [...codes].map(
+    (_, index) =>
+      `<xf numFmtId="${first + index}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`,
+  );
+  const plain = '<xf numFmtId="0" fontId="0" fillId="0" borderId="0"/>';
+  return (
+    `${DECLARATION}<styleSheet xmlns="${SPREADSHEET}">` +
+    (codes.size > 0 ? `<numFmts count="${codes.size}">${formats.join('')}</numFmts>` : '') +
+    '<fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts>' +
+    '<fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>' +
+    '<borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders>' +
+    `<cellStyleXfs count="1">${plain}</cellStyleXfs>` +
+    `<cellXfs count="${codes.size + 1}">${plain}${styles.join('')}</cellXfs>` +
+    '<cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>'
+  );
+}
+
+const relationships = (...parts: readonly (readonly [kind: string, target: string])[]): string =>
+  `${DECLARATION}<Relationships xmlns="${SCHEMAS}/package/2006/relationships">${parts
+    .map(
+      ([kind, target], index) =>
+        `<Relationship Id="rId${index + 1}" Type="${RELATIONSHIPS}/${kind}" Target="${target}"/>`,
+    )
+    .join('')}</Relationships>`;
 
 /** A workbook whose one worksheet has these rows from A1 on. */
-export const writeWorkbook = (title: string, rows: readonly (readonly WorkbookCell[])[]): Blob =>
-  zip({
+export function writeWorkbook(title: string, rows: readonly (readonly WorkbookCell[])[]): Blob {
+  const formats = collectNumberFormats();
+  const sheetData = rows.map((cells, index) => rowXml(cells, index + 1, formats)).join('');
+  const part = (name: string, type: string): string =>
+    `<Override PartName="/xl/${name}.xml" ContentType="${TYPES}-officedocument.spreadsheetml.${type}+xml"/>`;
+  return zip({
     '[Content_Types].xml':
       `${DECLARATION}<Types xmlns="${SCHEMAS}/package/2006/content-types">` +
       `<Default Extension="rels" ContentType="${TYPES}-package.relationships+xml"/>` +
       '<Default Extension="xml" ContentType="application/xml"/>' +
-      `<Override PartName="/xl/workbook.xml" ContentType="${TYPES}-officedocument.spreadsheetml.sheet.main+xml"/>` +
-      `<Override PartName="/xl/worksheets/sheet1.xml" ContentType="${TYPES}-officedocument.spreadsheetml.worksheet+xml"/>` +
+      part('workbook', 'sheet.main') +
+      part('worksheets/sheet1', 'worksheet') +
+      part('styles', 'styles') +
       '</Types>',
-    '_rels/.rels': relationship('officeDocument', 'xl/workbook.xml'),
+    '_rels/.rels': relationships(['officeDocument', 'xl/workbook.xml']),
     'xl/workbook.xml':
       `${DECLARATION}<workbook xmlns="${SPREADSHEET}" xmlns:r="${RELATIONSHIPS}"><sheets>` +
       `<sheet name="${xmlText(worksheetName(title))}" sheetId="1" r:id="rId1"/></sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': relationship('worksheet', 'worksheets/sheet1.xml'),
-    'xl/worksheets/sheet1.xml':
-      `${DECLARATION}<worksheet xmlns="${SPREADSHEET}">` +
-      `<sheetData>${rows.map(rowXml).join('')}</sheetData></worksheet>`,
+    'xl/_rels/workbook.xml.rels': relationships(
+      ['worksheet', 'worksheets/sheet1.xml'],
+      ['styles', 'styles.xml'],
+    ),
+    'xl/styles.xml': stylesXml(formats),
+    'xl/worksheets/sheet1.xml': `${DECLARATION}<worksheet xmlns="${SPREADSHEET}"><sheetData>${sheetData}</sheetData></worksheet>`,
   });
+}

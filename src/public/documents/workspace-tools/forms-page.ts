@@ -72,5 +72,11 @@ export function createFormsPage(options: WorkToolsOptions) {
     print: dialog.print,
   });
 
-  return { render, reset: dialog.reset };
+  return {
+    render,
+    reset(isForNewMember: boolean): void {
+      dialog.reset();
+      if (isForNewMember) filter = ALL;
+    },
+  };
 }

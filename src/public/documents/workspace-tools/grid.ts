@@ -3,15 +3,10 @@
 
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
-import {
-  COLS,
-  columnName,
-  makeCalculator,
-  parseCsv,
-  ROWS,
-  textOfValue,
-} from '../spreadsheet-engine.js';
+import { readAmount } from '../spreadsheet-engine/amounts.js';
+import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
 import { cellAfterKey, isComposing } from './grid-keys.js';
+import { pastedRows } from './pasted-rows.js';
 import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';
 
@@ -30,8 +25,10 @@ export interface Grid {
   update(): void;
   /** Writes what has been typed and not yet written. */
   flush(): void;
-  /** Gives the focus to the selected cell. */
-  focus(): void;
+  /** Whether something has been typed and not yet written. */
+  isTyping(): boolean;
+  /** Selects a cell, if one is named, and gives the focus to the selected one. */
+  focus(address?: string): void;
 }
 
 interface Cell {
@@ -51,7 +48,8 @@ const LONGEST_NUMBER = 30;
 /** A number with up to this many characters fits into every column. */
 const SHORT_NUMBER = 9;
 
-const isNumber = (text: string): boolean => text.length <= LONGEST_NUMBER && NUMBER.test(text);
+const isNumber = (text: string): boolean =>
+  text.length <= LONGEST_NUMBER && (NUMBER.test(text) || readAmount(text) !== null);
 
 const GRID = html`<form class="formula-bar">
     <label for="sheetFormula" class="muted">Formula / value</label>
@@ -59,7 +57,7 @@ const GRID = html`<form class="formula-bar">
     <input id="sheetFormula" placeholder="=SUM(A1:A10)" spellcheck="false" autocomplete="off" />
     <button>Apply</button>
   </form>
-  <div class="sheet-grid" role="grid" aria-label="Cells">
+  <div class="sheet-grid" role="grid" aria-label="Cells" aria-describedby="sheetKeys">
     <div role="row">
       <div role="columnheader"><span class="visually-hidden">Row</span></div>
       ${Array.from({ length: COLS }, (_, column) => html`<div role="columnheader">${columnName(column)}</div>`)}
@@ -72,15 +70,6 @@ const GRID = html`<form class="formula-bar">
         )}</div>`,
     )}
   </div>`;
-
-/**
- * The rows of a pasted text. An empty text gives one empty cell, so that copied empty cells can be
- * pasted.
- */
-function rowsOfPaste(text: string): Rows {
-  const rows = parseCsv(text.trimEnd(), undefined, '\t');
-  return rows.length > 0 ? rows : [['']];
-}
 
 export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   append(host, GRID);
@@ -104,7 +93,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   /** Whether the selected cell has the focus, and so shows its text instead of its value. */
   let isEditing = false;
   let texts: SheetTexts = {};
-  let calculator = makeCalculator(texts);
+  let calculator = makeSheetCalculator(texts);
   /** The length of each column's longest number, or 0 when it fits into every column. */
   const numberLengths = Array<number>(COLS).fill(0);
   let shownLengths = '';
@@ -159,7 +148,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
 
   function update(): void {
     texts = sheet.read();
-    calculator = makeCalculator(texts);
+    calculator = makeSheetCalculator(texts);
     numberLengths.fill(0);
     for (const cell of cells) {
       const text = valueText(cell);
@@ -173,8 +162,10 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (selected.field.typed() === null && bar.typed() === null) restore();
   }
 
+  const typedText = (): string | null => selected.field.typed() ?? bar.typed();
+
   function flush(): void {
-    const typed = selected.field.typed() ?? bar.typed();
+    const typed = typedText();
     if (typed === null) return;
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
@@ -246,8 +237,10 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     const inBar = event.target === barInput;
     if (isComposing(event) || !(inBar || event.target === selected.field.input)) return;
     if (event.key === 'Escape') {
+      // The keyboard's way out of the cells, in which Tab goes from each to the next.
+      const leaves = selected.field.typed() === null;
       restore();
-      (inBar ? bar : selected.field).input.select();
+      (leaves ? bar : selected.field).input.select();
       return;
     }
     const next = inBar ? undefined : cells[cellAfterKey(selected.index, event) ?? -1];
@@ -262,15 +255,24 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   });
 
   host.addEventListener('paste', (event) => {
-    const text = event.clipboardData?.getData('text/plain') ?? '';
+    const [text = '', html = ''] = ['text/plain', 'text/html'].map((type) =>
+      event.clipboardData?.getData(type),
+    );
     if (event.target !== selected.field.input || !/[\t\n]/.test(text)) return;
     event.preventDefault();
     restore();
-    sheet.paste(selected.address, rowsOfPaste(text));
+    sheet.paste(selected.address, pastedRows(text, html));
     update();
   });
 
   select(first);
   update();
-  return { host, update, flush, focus: () => moveTo(selected) };
+  return {
+    host,
+    update,
+    flush,
+    isTyping: () => typedText() !== null,
+    focus: (address = selected.address) =>
+      moveTo(cells.find((cell) => cell.address === address) ?? selected),
+  };
 }

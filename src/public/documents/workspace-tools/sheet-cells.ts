@@ -5,7 +5,13 @@ import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
-import { type CellValue, COLS, columnName, makeCalculator, ROWS } from '../spreadsheet-engine.js';
+import {
+  type CellValue,
+  COLS,
+  columnName,
+  makeSheetCalculator,
+  ROWS,
+} from '../spreadsheet-engine.js';
 
 /** The most characters of a pasted or imported value. */
 const LONGEST_VALUE = 4000;
@@ -44,7 +50,7 @@ export function textsOf(workspace: LocalWorkspace, sheetId: string): SheetTexts 
 
 /** Every cell of the grid, row by row, as it was typed and as it shows. */
 export function calculate(texts: SheetTexts): { text: string; value: CellValue }[][] {
-  const { value } = makeCalculator(texts);
+  const { value } = makeSheetCalculator(texts);
   return ADDRESSES.map((row) =>
     row.map((address) => ({ text: texts[address] ?? '', value: value(address) })),
   );
@@ -63,6 +69,16 @@ export const cellChange = (sheetId: string, address: string, value: string) =>
  */
 export const enteredText = (text: string): string =>
   text.startsWith('=') ? withPlainSigns(text) : text;
+
+/** Names cells in a notice: a few one by one, and many by the area in which they lie. */
+export function namesOf(addresses: readonly string[]): string {
+  if (addresses.length <= 3) return addresses.join(', ').replace(/, (?=\w+$)/, ' and ');
+  const places = addresses.flatMap((address) => placeOf(address) ?? []);
+  const [columns, rows] = [places.map(columnOf), places.map(rowOf)];
+  const first = addressAt(Math.min(...rows) - 1, Math.min(...columns));
+  const last = addressAt(Math.max(...rows) - 1, Math.max(...columns));
+  return `${addresses.length} cells between ${first} and ${last}`;
+}
 
 export interface Block {
   readonly rows: Rows;

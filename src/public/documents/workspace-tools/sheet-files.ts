@@ -14,6 +14,8 @@ const DOWNLOAD_KEPT_MS = 5000;
 const CSV_BYTES = 12 * 1024 * 1024;
 const CSV_ROWS = 10 * ROWS;
 
+const BEYOND_ASCII = /[\u0080-\uffff]/;
+
 export interface FileFormat {
   /** What the file dialog offers. */
   readonly accept: string;
@@ -73,8 +75,10 @@ export const XLSX: FileFormat = {
 };
 
 export function exportCsv(title: string, texts: SheetTexts): void {
-  const rows = calculate(texts).map((row) => row.map(({ text }) => text));
-  download(toCsv(rows), title, 'csv', 'text/csv');
+  const csv = toCsv(calculate(texts).map((row) => row.map(({ text }) => text)));
+  // Spreadsheet programs take a file without this mark for one in the machine's old encoding.
+  const mark = BEYOND_ASCII.test(csv) ? '\ufeff' : '';
+  download(mark + csv, title, 'csv', 'text/csv');
 }
 
 export async function exportXlsx(title: string, texts: SheetTexts): Promise<void> {

@@ -31,13 +31,16 @@ const BUTTONS = html`<div class="sheet-buttons">
   <button type="button" class="danger small" data-icon="delete" data-sheet-action="remove">Delete</button>
 </div>`;
 
-const HINT = html`<p class="muted sheet-hint">
-  Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.
-</p>`;
+const HINT = html`<div class="muted sheet-hint">
+  <p>Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.</p>
+  <p id="sheetKeys">Escape leaves the cells for the line above them.</p>
+</div>`;
 
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
   shownId: string | null,
+  /** The filled cells over which the last import has just written, or "". */
+  replaced: string,
 ): Markup {
   if (shownId === null) {
     return html`${HEADING}
@@ -55,6 +58,10 @@ export function sheetsMarkup(
         <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
         ${foldedOnPhone('Tools', isPhone() ? html`${BUTTONS}${HINT}` : BUTTONS)}
       </div>
+      ${
+        replaced !== '' &&
+        html`<p class="sheet-note" role="status">The import wrote over ${replaced}. Ctrl+Z brings back what stood there.</p>`
+      }
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
       ${!isPhone() && HINT}
     </section>`;

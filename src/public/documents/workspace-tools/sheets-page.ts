@@ -9,6 +9,7 @@ import type { Markup } from '../../ui/markup.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { SheetTemplate } from '../wovent-templates.js';
+import { createCellSteps } from './cell-steps.js';
 import { createGrid, type Grid } from './grid.js';
 import { createNameDialog } from './name-dialog.js';
 import type { WorkToolsOptions } from './options.js';
@@ -19,11 +20,13 @@ import {
   cellsOf,
   enteredText,
   fillMatrix,
+  namesOf,
   type SheetTexts,
   textsOf,
 } from './sheet-cells.js';
 import { CSV, exportCsv, exportXlsx, type FileFormat, printSheet, XLSX } from './sheet-files.js';
 import { sheetsMarkup } from './sheets-markup.js';
+import { onUndo } from './undo-keys.js';
 
 const LONGEST_NEW_TITLE = 100;
 
@@ -49,6 +52,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     string,
     Map<string, { readonly text: string; readonly reason: string }>
   >();
+  const steps = createCellSteps();
 
   /** The sheet as the member sees it. */
   function read({ workspace, id }: Sheet): SheetTexts {
@@ -70,6 +74,21 @@ export function createSheetsPage(options: WorkToolsOptions) {
     return shown?.workspace === workspace && shown.id === id;
   }
 
+  /** Writes cells as one step, which Ctrl+Z takes back. */
+  function writeStep(
+    { workspace, id }: Sheet,
+    changes: readonly Change[],
+    write: () => Promise<boolean>,
+    replaced: readonly string[] = [],
+  ): Promise<boolean> {
+    const [logBefore, hadNote] = [workspace.ops, steps.replaced(id).length > 0];
+    const saving = write();
+    if (workspace.ops !== logBefore) steps.add(workspace, id, changes, replaced);
+    // The note on the last import tells of the last step only.
+    if (hadNote) queueMicrotask(onUpdated);
+    return saving;
+  }
+
   function commitCell(sheet: Sheet, address: string, entered: string): void {
     // Writing would restore the deleted sheet, with this as its only cell.
     if (!isLive(sheet)) {
@@ -81,9 +100,12 @@ export function createSheetsPage(options: WorkToolsOptions) {
     refused.get(id)?.delete(address);
     const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
     if (textOf(record?.values.value) === value) return;
-    const { entityId, patch } = cellChange(id, address, value);
+    const written = cellChange(id, address, value);
+    const change = { ...written, entityId: record?.id ?? written.entityId };
     try {
-      void commit('cell', record?.id ?? entityId, patch, false, workspace);
+      void writeStep(sheet, [change], () =>
+        commit('cell', change.entityId, change.patch, false, workspace),
+      );
     } catch (error) {
       const reason = messageOf(error);
       refused.set(id, new Map(refused.get(id)).set(address, { text: value, reason }));
@@ -96,12 +118,35 @@ export function createSheetsPage(options: WorkToolsOptions) {
     start: string,
     block: Block,
     notice: string,
+    isImport = false,
   ): Promise<void> {
-    const { changes, remarks } = fillMatrix(sheet.id, read(sheet), start, block);
-    const saving = changes.length === 0 || commitBatch(changes);
+    const texts = read(sheet);
+    const { changes, remarks } = fillMatrix(sheet.id, texts, start, block);
+    const replaced = changes
+      .map(({ patch }) => textOf(patch?.address))
+      .filter((address) => isImport && texts[address]);
+    const saving =
+      changes.length === 0 || writeStep(sheet, changes, () => commitBatch(changes), replaced);
     for (const { patch } of changes) refused.get(sheet.id)?.delete(textOf(patch?.address));
     onUpdated();
     if (await saving) notify(notice + remarks);
+  }
+
+  function takeBack(): void {
+    const sheet = sheetOnShow();
+    const back = sheet && steps.stepBack(sheet.workspace, sheet.id);
+    if (!back) return;
+    const { changes, kept, done } = back;
+    try {
+      if (changes.length > 0) void commitBatch(changes);
+      done();
+    } catch (error) {
+      notify(messageOf(error), 'failure');
+      return;
+    }
+    onUpdated();
+    grid?.focus(textOf(changes[0]?.patch?.address) || kept[0]);
+    if (kept.length > 0) notify(`Changed since, and left as it is: ${namesOf(kept)}`, 'failure');
   }
 
   function afterDraw(): void {
@@ -179,7 +224,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
       if (!isSameMember() || !isOnShow(sheet)) {
         throw new Error('Organization or sheet changed; nothing was imported');
       }
-      if (block) await writeBlock(sheet, 'A1', block, format.imported);
+      if (block) await writeBlock(sheet, 'A1', block, format.imported, true);
     } catch (error) {
       notify(`Import unavailable: ${messageOf(error)}`, 'failure');
     }
@@ -231,6 +276,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
     onUpdated();
   });
 
+  onUndo(() => grid, takeBack);
+
   // When a page is closed or put into the background, its field keeps the focus, so nothing else
   // would write the typed text. Phones send only the last of these events.
   const flush = (): void => grid?.flush();
@@ -239,18 +286,23 @@ export function createSheetsPage(options: WorkToolsOptions) {
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 
   return {
-    render: ({ ops }: LocalWorkspace): Markup =>
-      sheetsMarkup(itemsByType(ops, 'sheet'), sheetOnShow()?.id ?? null),
+    render({ ops }: LocalWorkspace): Markup {
+      const shownId = sheetOnShow()?.id ?? null;
+      const replaced = shownId === null ? [] : steps.replaced(shownId);
+      return sheetsMarkup(itemsByType(ops, 'sheet'), shownId, namesOf(replaced));
+    },
     createTemplateSheet,
     activeSheet: (): string | null => sheetOnShow()?.id ?? null,
     afterDraw,
-    reset(): void {
+    reset(isForNewMember: boolean): void {
       closeGrid();
       nameDialog.close();
       activeSheet = null;
       // Texts that could not be written are kept when the member changes the organization, as
       // records are. A sign-out deletes them.
-      if (!activeWorkspace()) refused.clear();
+      if (!isForNewMember) return;
+      refused.clear();
+      steps.clear();
     },
   };
 }

@@ -39,7 +39,7 @@ const EXPLANATIONS = [
   ],
   [
     'non-numeric referenced cell',
-    'holds a text, or was emptied. The sheet counts such a cell as 0, and the audit does not.',
+    'holds a text, or was emptied. The sheet counts an amount such as “1,200.00” with its value and any other text as 0. The audit counts neither.',
   ],
 ] as const;
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ControlledDocumentEntry } from '../../../public/documents/document-entry.js';
 import { sharedBrowser } from '../support/browser.js';
+import { handOver } from '../support/next-member.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 
 const UPLOAD = '+ Upload document';
@@ -150,6 +151,29 @@ test('a file goes only where it was meant to go', async (t) => {
   );
   await switchTo('Rowing club');
   await eventually(rows, ['Course.pdf']);
+});
+
+test('the next member finds the whole register, and none of the last one’s choices', async (t) => {
+  const { page, choose, notice, rows, open } = await openDocuments(t);
+  await choose(UPLOAD, 'Minutes.pdf', 'x');
+  await notice('Minutes.pdf saved as revision 1');
+  const search = page.getByLabel('Search documents');
+  await search.pressSequentially('divorce');
+  await page.getByText('No matching documents yet.').waitFor();
+  await page.getByLabel('Show all versions').check();
+  await page.getByText('Upload options').click();
+  await page.getByLabel('Data classification').selectOption('protected');
+  await handOver(page, 'admin');
+  await open('documents');
+  await eventually(rows, ['Minutes.pdf']);
+  assert.deepEqual(
+    [
+      await search.inputValue(),
+      await page.getByLabel('Show all versions').isChecked(),
+      await page.getByLabel('Data classification').inputValue(),
+    ],
+    ['', false, 'general'],
+  );
 });
 
 test('another key neither stores a file nor opens one', async (t) => {

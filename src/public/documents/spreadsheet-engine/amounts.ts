@@ -1,0 +1,93 @@
+// The node runs this module too.
+
+// Amounts as people and banks write them: "1,200.00", "-$1,200", "1.200,50 €", "(1 200,50)". What could
+// just as well be something else, such as "1,2", "1.2.3" or a telephone number, is none.
+
+export interface Amount {
+  /** Its value in the plain digits that the calculator reads, such as "-1200.50". */
+  readonly digits: string;
+  /** The currency in front of the number and behind it, with the blank between them. */
+  readonly before: string;
+  readonly after: string;
+  readonly isGrouped: boolean;
+  /** Whether it stands in brackets, as bookkeepers write what is negative. */
+  readonly isInBrackets: boolean;
+}
+
+const LONGEST_AMOUNT = 40;
+const BLANKS = ' \u00a0\u2009\u202f';
+const BLANK = new RegExp(`[${BLANKS}]`, 'g');
+const NUMBER = new RegExp(`\\.?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
+
+const CURRENCY =
+  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|kr\\.?|zł|Kč|Ft|Fr\\.?)?';
+/** What may stand around a number, which is a 0 here. */
+const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
+const NEGATIVE = new RegExp(
+  `^(?:-${CURRENCY}0${CURRENCY}|${CURRENCY}-0|${CURRENCY}0${CURRENCY}-|0-${CURRENCY})$`,
+  'u',
+);
+const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u');
+
+/** Telephone numbers with blanks in them, which are longer than most amounts, and "5-". */
+const SOMETHING_ELSE = /^(?:\+[\d ]+|(?:\d *){6,}|\d+-)$/;
+
+const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
+/** Groups of three, and the Indian ones of two. */
+const WITH_COMMAS = /^(?:[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d?(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
+const WITH_POINTS = /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d{1,2})?$/;
+const WITH_BLANKS = new RegExp(
+  `^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3})*(?:[.,]\\d{1,2})?$`,
+);
+const DECIMAL_COMMA = /^(?:0|[1-9]\d*),\d{1,2}$/;
+const ONE_GROUP = /^\d+[.,]\d{3}$/;
+/** Currencies that stand behind the number only where the comma is the decimal sign. */
+const BEHIND_DECIMAL_COMMA = /^\s*(?:€|kr)/;
+
+/** A number's plain digits, if its signs can only be read in one way. */
+function plainDigits(number: string, before: string, after: string): string | null {
+  const hasCurrency = before !== '' || after !== '';
+  const isOneGroup = ONE_GROUP.test(number);
+  const hasDecimalComma = BEHIND_DECIMAL_COMMA.test(after);
+  if (WITH_COMMAS.test(number)) {
+    return isOneGroup && hasDecimalComma ? null : number.replaceAll(',', '');
+  }
+  if (WITH_POINTS.test(number)) {
+    // "1.200" alone is a little more than 1, as everywhere in the sheet.
+    const isCertain = number.includes(',') || hasDecimalComma || (hasCurrency && !isOneGroup);
+    return isCertain ? number.replaceAll('.', '').replace(',', '.') : null;
+  }
+  if (WITH_BLANKS.test(number)) return number.replace(/[^\d.,]/g, '').replace(',', '.');
+  if (DECIMAL_COMMA.test(number)) {
+    return hasCurrency || number.at(-3) === ',' ? number.replace(',', '.') : null;
+  }
+  return PLAIN.test(number) ? number : null;
+}
+
+/** Reads a text as an amount; null for numbers that the calculator reads itself, and for all else. */
+export function readAmount(whole: string): Amount | null {
+  // These come first because they are quick and settle most cells of a sheet.
+  if (whole.length > LONGEST_AMOUNT || whole.startsWith('=') || Number.isFinite(Number(whole))) {
+    return null;
+  }
+  const text = whole.trim();
+  const [number] = NUMBER.exec(text) ?? [];
+  if (number === undefined || SOMETHING_ELSE.test(text)) return null;
+  const start = text.indexOf(number);
+  const around = [text.slice(0, start), text.slice(start + number.length)] as const;
+  const frame = around.join('0').replace(BLANK, '').replace('−', '-');
+  const isInBrackets = frame.endsWith(')') && IN_BRACKETS.test(frame);
+  const isNegative = isInBrackets || (frame.includes('-') && NEGATIVE.test(frame));
+  if (!isNegative && frame !== '0' && !POSITIVE.test(frame)) return null;
+  const [before = '', after = ''] = around.map((part) => part.replace(/[-−+()]/g, ''));
+  const digits = plainDigits(number, before.trim(), after.trim());
+  return digits === null
+    ? null
+    : {
+        digits: isNegative ? `-${digits}` : digits,
+        before,
+        after,
+        isGrouped: digits.length < number.length,
+        isInBrackets,
+      };
+}

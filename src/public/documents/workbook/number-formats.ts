@@ -1,0 +1,31 @@
+// The number formats of a workbook that is written: spreadsheet programs add up an amount only when its
+// cell holds a plain number, and its format then shows it as it was typed.
+
+import type { Amount } from '../spreadsheet-engine/amounts.js';
+
+function formatOf({ digits, before, after, isGrouped, isInBrackets }: Amount): string {
+  const quoted = (text: string): string => text && `"${text}"`;
+  const decimals = digits.split('.')[1]?.length ?? 0;
+  const number = (isGrouped ? '#,##0' : '0') + (decimals > 0 ? `.${'0'.repeat(decimals)}` : '');
+  const format = quoted(before) + number + quoted(after);
+  return isInBrackets ? `${format};(${format})` : format;
+}
+
+export interface NumberFormats {
+  /** The number by which a cell with this amount names its style. */
+  styleOf(amount: Amount): number;
+  /** All formats so far. The first of them belongs to style 1, since cells without one have style 0. */
+  readonly codes: ReadonlySet<string>;
+}
+
+export function collectNumberFormats(): NumberFormats {
+  const codes = new Set<string>();
+  return {
+    codes,
+    styleOf(amount) {
+      const code = formatOf(amount);
+      codes.add(code);
+      return [...codes].indexOf(code) + 1;
+    },
+  };
+}
