@@ -63,6 +63,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       account,
       commit: observed.sheetCommit,
       commitBatch: observed.sheetBatch,
+      catchUp,
       onUpdated: renderOn('spreadsheets', 'forms'),
       notify,
       setPage,

@@ -2,16 +2,33 @@
 
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
-import { whenClosed } from '../ui/dialogs.js';
+import { whileDisabled } from '../ui/buttons.js';
+import { contestedFields, createConflictQuestion, hearOfOthers } from '../ui/conflict.js';
+import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
+import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
+import { watchTyping } from '../ui/typing.js';
+import { describeLastWriter } from '../workspace/last-writer.js';
 import { looksConfidential } from './editor/confidential.js';
-import { createItemForm, type ItemValues, isSoundPurchase } from './editor/item-form.js';
+import {
+  createItemForm,
+  type ItemValues,
+  isSoundPurchase,
+  itemTexts,
+  storedForm,
+} from './editor/item-form.js';
 import type { PageModules } from './modules.js';
 import { isEditable, SINGULAR } from './pages.js';
 
 const OBSERVED_AFTER_MS = 450;
+
+const WHY_VIEWER =
+  'since you are a viewer in this organization. An owner or admin can change your role.';
+const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
+const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
+const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
 
 interface Editing {
   /** Where the editor was opened; saving goes there, whatever has become active since. */
@@ -23,6 +40,8 @@ interface Editing {
    * the controls cannot show as it is.
    */
   readonly shown: ItemValues;
+  /** What the record held when the member began to write, in which others may have changed it since. */
+  readonly before: ItemValues;
   /** Whether its member is still at work where it was opened. */
   readonly isAtHome: () => boolean;
 }
@@ -35,6 +54,10 @@ export interface Editor {
 export function createEditor(page: Page, modules: PageModules): Editor {
   const dialog = byId('itemDialog', HTMLDialogElement);
   const form = createItemForm();
+  const typing = watchTyping(dialog, { read: form.readTyped, write: form.write });
+  const question = createConflictQuestion(byId('itemConflict', HTMLElement));
+  const say = lineWriter(byId('itemMessage', HTMLElement));
+  const saveButton = byId('itemSave', HTMLButtonElement);
   let editing: Editing | null = null;
   let observing: ReturnType<typeof setTimeout> | undefined;
 
@@ -61,64 +84,109 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     const workspace = page.workspace();
     if (!workspace || !isEditable(type)) return;
     const known = id === null ? values : (getRecord(workspace.ops, type, id)?.values ?? {});
+    const isViewer = page.role() === 'viewer';
     byId('itemDialogTitle', HTMLElement).textContent =
       `${id === null ? 'New' : 'Edit'} ${SINGULAR.get(type)}`;
     byId('itemType', HTMLInputElement).value = type;
     byId('itemId', HTMLInputElement).value = id ?? '';
-    byId('itemDelete', HTMLButtonElement).hidden = id === null;
+    byId('itemDelete', HTMLButtonElement).hidden = id === null || isViewer;
+    saveButton.hidden = isViewer;
+    say('');
+    question.clear();
     form.fill(type, known);
-    editing = { workspace, type, id, shown: form.read(), isAtHome: rememberMember(page) };
+    form.setReadOnly(isViewer);
+    const shown = form.read();
+    const place = {
+      userId: page.account().user?.id ?? '',
+      organizationId: workspace.id,
+      about: `item/${type}/${id ?? ''}`,
+    };
+    const before = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
+    const note = byId('itemNote', HTMLElement);
+    note.hidden = !isViewer && !typing.isTyped();
+    if (isViewer) note.textContent = id === null ? VIEWERS_ADD_NOTHING : VIEWERS_READ;
+    else note.textContent = NOT_SAVED_YET;
+    editing = { workspace, type, id, shown, before, isAtHome: rememberMember(page) };
     if (!dialog.open) dialog.showModal();
-    if (id === null) byId('itemTitle', HTMLInputElement).focus();
+    if (id === null) form.focus('title');
     const { title = '', body = '' } = known;
     void observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
   }
 
-  /** What the member changed, or null when something has to be put right first. */
-  function changesOf({ id, shown }: Editing, values: ItemValues): ItemValues | null {
-    const { title = '', body = '' } = values;
-    if (!isSoundPurchase(values))
-      page.toast('Enter a valid nonnegative quantity and cost.', 'failure');
-    else if (title === '') page.toast('A title is required.', 'failure');
-    else if (looksConfidential(`${title} ${body}`)) {
-      page.toast(
-        'Sensitive details belong in 🔒 Protected Records, not the shared workspace',
-        'failure',
-      );
-    } else if (id === null) return values;
-    else {
-      return Object.fromEntries(
-        Object.entries(values).filter(([name, value]) => value !== shown[name]),
-      );
-    }
+  /** Says why nothing is saved, and leads to the field. The notice fades, the line stays. */
+  function refuse(message: string, field?: string): null {
+    say(message, 'failure');
+    page.toast(message, 'failure');
+    if (field) form.focus(field);
     return null;
   }
 
-  /** Whether the account still belongs to the organization that the editor was opened in. */
+  /** What the member changed, or null when something has to be put right first. */
+  function changesOf({ id, shown }: Editing): ItemValues | null {
+    const values = form.read();
+    const { title = '', body = '' } = values;
+    if (!isSoundPurchase(values)) {
+      const isQuantity = !isSoundPurchase({ ...values, estimatedCost: '0' });
+      const field = isQuantity ? 'quantity' : 'estimatedCost';
+      return refuse('Enter a valid nonnegative quantity and cost.', field);
+    }
+    if (title === '') return refuse('A title is required.', 'title');
+    if (looksConfidential(`${title} ${body}`)) {
+      return refuse(
+        'Sensitive details belong in 🔒 Protected Records, not the shared workspace',
+        looksConfidential(title) ? 'title' : 'body',
+      );
+    }
+    if (id === null) return values;
+    return Object.fromEntries(
+      Object.entries(values).filter(([name, value]) => value !== shown[name]),
+    );
+  }
+
+  /** Whether the account may still write in the organization that the editor was opened in. */
   function mayWrite({ workspace }: Editing): boolean {
-    const belongs = page.account().organizations.some(({ id }) => id === workspace.id);
-    if (!belongs) page.toast('Organization sign-in required', 'failure');
-    return belongs;
+    const role = roleIn(page.account(), workspace);
+    if (role === '') refuse('Organization sign-in required');
+    if (role === 'viewer') refuse(VIEWERS_READ);
+    return role !== '' && role !== 'viewer';
+  }
+
+  /** What others have saved in the changed fields since the member began to write. */
+  function othersTexts({ workspace, type, id, before }: Editing, changes: ItemValues) {
+    const record = id === null ? null : getRecord(workspace.ops, type, id);
+    if (!record) return [];
+    const now = storedForm(itemTexts(record.values));
+    return contestedFields(changes, { before, now }).map((field) => ({
+      label: form.labelOf(field),
+      text: form.shownAs(field, now[field] ?? ''),
+      saved: describeLastWriter(page.account(), workspace, { type, id: record.id, field }),
+    }));
   }
 
   /** Shows a change at once, and confirms it when it is on the disk. */
   function write(workspace: LocalWorkspace, change: Change, confirmation: string): void {
-    void page.append(workspace, change).then((isSaved) => isSaved && page.toast(confirmation));
+    const saved = page.append(workspace, change);
+    void typing.saving(() => saved).then((isSaved) => isSaved && page.toast(confirmation));
     dialog.close();
     page.render();
   }
 
-  function saveItem(): void {
-    if (!editing) return;
-    const { workspace, type, id } = editing;
-    const values = form.read();
-    const changes = changesOf(editing, values);
+  async function saveItem(): Promise<void> {
+    const current = editing;
+    if (!current) return;
+    say('');
+    const first = changesOf(current);
+    if (!first) return;
+    if (current.id !== null && Object.keys(first).length > 0) await hearOfOthers(page.catchUp);
+    // The member may have gone on writing meanwhile, or closed the editor.
+    const changes = editing === current && dialog.open && changesOf(current);
     if (!changes) return;
     if (Object.keys(changes).length === 0) {
-      dialog.close();
+      typing.giveUp();
       return;
     }
-    if (!mayWrite(editing)) return;
+    if (!mayWrite(current) || !question.mayReplace(othersTexts(current, changes))) return;
+    const { workspace, type, id } = current;
     const savedAt = new Date().toISOString();
     const entityId = id ?? crypto.randomUUID();
     const patch = {
@@ -126,6 +194,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       veskContextUpdatedAt: savedAt,
       veskContextUserId: page.account().user?.id ?? null,
     };
+    const values = form.read();
     write(workspace, { entityType: type, entityId, patch }, 'Saved on this device');
     void observe(values, savedAt, entityId);
   }
@@ -155,11 +224,10 @@ export function createEditor(page: Page, modules: PageModules): Editor {
 
   byId('itemForm', HTMLFormElement).addEventListener('submit', (event) => {
     event.preventDefault();
-    saveItem();
+    whileDisabled(saveButton, saveItem).catch((error: unknown) => refuse(messageOf(error)));
   });
-  for (const id of ['itemClose', 'itemCancel']) {
-    byId(id, HTMLButtonElement).addEventListener('click', () => dialog.close());
-  }
+  byId('itemClose', HTMLButtonElement).addEventListener('click', typing.requestClose);
+  byId('itemCancel', HTMLButtonElement).addEventListener('click', typing.giveUp);
   byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
     printEditorDraft().catch((error: unknown) => page.toast(messageOf(error), 'failure'));

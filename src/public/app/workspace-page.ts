@@ -1,7 +1,8 @@
 // Everything behind the sign-in panel: the device's store, its synchronization, and the pages that
 // every organization has. Each part is made once, with what it needs of the others.
 
-import type { AccountApi, Page } from '../ui/page.js';
+import { byId } from '../ui/elements.js';
+import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
 import { createDeviceMembers } from '../workspace/device-members.js';
@@ -24,6 +25,7 @@ import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
 import { createOrganizations } from './organizations.js';
 import { installHooks } from './page-hooks.js';
+import { createDraftResumption } from './resume-draft.js';
 import { keepInStep } from './rhythm.js';
 import { createSections } from './sections.js';
 import { createStandingNotices } from './standing-notices.js';
@@ -107,6 +109,8 @@ export function createWorkspacePage(
 
   const editor = createEditor(page, modules);
   routeClicks(page, { modules, sections, editor });
+  const resumeDraft = createDraftResumption(page, { modules, editor, ready: store.ready });
+  byId('workspaceSelect', HTMLSelectElement).addEventListener('change', () => void resumeDraft());
   createInvitations(page);
   wireFixedControls(page, modules);
   addEventListener('storage', ({ key, newValue }) => {
@@ -123,7 +127,10 @@ export function createWorkspacePage(
 
   return {
     workspace: store.workspace,
-    onOrganizations: organizations.onOrganizations,
+    onOrganizations(memberships: readonly OrganizationView[]): void {
+      organizations.onOrganizations(memberships);
+      void resumeDraft();
+    },
     /** What each module is given. */
     handOut: async () => ({
       ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),

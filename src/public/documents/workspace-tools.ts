@@ -18,6 +18,8 @@ export function makeWorkspaceTools(options: WorkToolsOptions) {
   return {
     spreadsheet: sheets.render,
     forms: forms.render,
+    /** Opens a form of a template, or a new one when the id is empty. */
+    openForm: forms.openForm,
     createTemplateSheet: sheets.createTemplateSheet,
     activeSheet: sheets.activeSheet,
     afterDraw: sheets.afterDraw,

@@ -2,9 +2,11 @@
 
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from './buttons.js';
+import type { DraftPlace, Texts } from './drafts.js';
 import { html, type Markup } from './markup.js';
 import type { Say } from './page.js';
 import { elementOf, show, update } from './render.js';
+import { typingAround, watchTyping } from './typing.js';
 
 export interface PageDialog {
   readonly element: HTMLDialogElement;
@@ -15,6 +17,11 @@ export interface PageDialog {
   /** Opens the dialog unless it is open. */
   open(): void;
   close(): void;
+  /**
+   * Keeps what is typed from now on as a draft, and puts back what its member had left. Call it when the
+   * fields are filled. `before` is what is stored for them; it comes back as it was when the typing began.
+   */
+  keepDraft(place: DraftPlace, before?: Texts): Texts;
   /** An element of the dialog's content. */
   part<Kind extends Element>(selector: string, kind: new () => Kind): Kind;
 }
@@ -35,7 +42,10 @@ export function whenClosed(dialog: HTMLDialogElement, listener: () => void): voi
   });
 }
 
-/** Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. */
+/**
+ * Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. Where a longer text can
+ * be typed, or a draft is kept, that asks first, like Escape; "cancel" in place of "close" never asks.
+ */
 export function createDialog(
   id: string,
   options: {
@@ -50,17 +60,34 @@ export function createDialog(
     html`<dialog class="dialog" id="${id}" aria-labelledby="${id}Title"></dialog>`,
   ) as HTMLDialogElement;
   document.body.append(element);
+  const typing = watchTyping(element);
   element.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && target.closest('[data-dialog-action="close"]')) {
-      element.close();
-    }
+    const button = target instanceof Element && target.closest<HTMLElement>('[data-dialog-action]');
+    if (!button) return;
+    if (button.dataset.dialogAction === 'close') typing.requestClose();
+    if (button.dataset.dialogAction === 'cancel') typing.giveUp();
   });
+  element.addEventListener('submit', typing.submitted);
   if (options.emptiesOnClose) whenClosed(element, () => element.replaceChildren());
   const titled = (title: string, content: Markup): Markup =>
     html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`;
+  let isFilled = true;
+
   return {
     element,
-    fill: (title, content) => show(element, titled(title, content)),
+    fill(title, content) {
+      show(element, titled(title, content));
+      isFilled = false;
+      // Whoever fills a dialog may still set its fields.
+      queueMicrotask(() => {
+        if (!isFilled) typing.begin();
+        isFilled = true;
+      });
+    },
+    keepDraft(place, before) {
+      isFilled = true;
+      return typing.begin(place, before);
+    },
     update: (title, content) => update(element, titled(title, content)),
     open() {
       if (!element.open) element.showModal();
@@ -96,11 +123,12 @@ export async function attempt(
 }
 
 /** Attempts an action whenever a form is submitted, with its submit button. */
-export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<void>): void {
+export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<unknown>): void {
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const button = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
-    if (button) void attempt(button, say, action);
+    const typing = typingAround(form);
+    if (button) void attempt(button, say, () => (typing ? typing.saving(action) : action()));
   });
 }
 

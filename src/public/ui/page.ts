@@ -73,6 +73,11 @@ export interface LocalWorkspace {
   readonly ops: readonly WorkspaceOperation[];
   /** Tells who is responsible for the fields of a record. */
   readonly standing: StandingOf;
+  /**
+   * Who wrote one of the latest operations, as the node says: a member's id or `NODE`. Empty when nobody
+   * answers for it, or this window hasn't heard.
+   */
+  writerOf(opId: string): string;
   readonly keyEpoch?: number | undefined;
   /** The edits that wait for the signed-in member's review. */
   readonly keyEpochQuarantine?: KeyEpochQuarantine | null;

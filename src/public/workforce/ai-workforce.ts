@@ -112,6 +112,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
 
   return {
     render,
+    openTraining: (employeeId: string) => trainingDialog(page, employeeId),
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,
     afterDraw(): void {

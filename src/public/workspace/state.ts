@@ -49,11 +49,16 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly restoredTo?: number | undefined;
   /** In memory only. */
   readonly signedIn?: SignedIn | undefined;
+  /** Who wrote the latest operations that need no stamp. In memory only. */
+  readonly writers: ReadonlyMap<string, string>;
   /** In memory only. */
   readonly transferred: ReadonlySet<string>;
   /** In memory only. */
   readonly restarts: number;
 }
+
+/** Enough to name whoever wrote what arrives while a record is open. */
+const KEPT_WRITERS = 500;
 
 type Operations = readonly WorkspaceOperation[];
 type Identity = Pick<WorkspaceState, 'id' | 'secret' | 'name' | 'kind' | 'created'>;
@@ -70,8 +75,10 @@ export function newWorkspace(fields: Identity & Partial<WorkspaceState>): Worksp
     stampedTo: 0,
     managers: [],
     makers: new Map(),
+    writers: new Map(),
     transferred: new Set(),
     restarts: 0,
+    writerOf: (opId) => workspace.stamps.get(opId)?.userId ?? workspace.writers.get(opId) ?? '',
     standing(type, id) {
       const { ops } = workspace;
       if (known?.ops !== ops) {
@@ -202,6 +209,10 @@ export function takeStamps(
   for (const [index, envelope] of envelopes.entries()) {
     if (isNeeded(envelope.id)) stamps.set(envelope.id, readStamp(envelope, from + index));
   }
+  const latest = envelopes
+    .slice(-KEPT_WRITERS)
+    .map((each) => [each.id, readStamp(each, 0).userId] as const);
+  const writers = new Map([...workspace.writers, ...latest].slice(-KEPT_WRITERS));
   const isNext = from <= workspace.stampedTo;
   const stampedTo = isNext
     ? Math.max(workspace.stampedTo, from + envelopes.length)
@@ -209,7 +220,7 @@ export function takeStamps(
   const delivered = envelopes.filter(({ id }) => workspace.makers.has(id));
   const makers = delivered.length > 0 ? new Map(workspace.makers) : workspace.makers;
   for (const { id } of delivered) (makers as Map<string, string>).delete(id);
-  assign(workspace, { stampedTo, makers });
+  assign(workspace, { stampedTo, makers, writers });
 }
 
 /** Makes unsent operations of a member's changes, with clocks above everything in the log. */

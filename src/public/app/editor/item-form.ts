@@ -21,6 +21,14 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
 interface ItemForm {
   /** Shows a record's values in the fields that its type has. */
   fill(type: string, values: Readonly<Record<string, unknown>>): void;
+  /** Puts typed texts into the fields. */
+  write(typed: ItemValues): void;
+  /** Shows the fields for reading only. */
+  setReadOnly(isReadOnly: boolean): void;
+  labelOf(name: string): string;
+  /** A field's text as the members read it. */
+  shownAs(name: string, text: string): string;
+  focus(name: string): void;
   /** The fields' values in the form in which a record stores them. */
   read(): ItemValues;
   /** The fields' values exactly as they were typed. */
@@ -36,6 +44,43 @@ export const isSoundPurchase = ({ quantity, estimatedCost }: ItemValues): boolea
     Number(estimatedCost) >= 0 &&
     Number(estimatedCost) <= LARGEST_COST);
 
+const INITIAL: ItemValues = { status: 'open', quantity: '1', unit: 'each', estimatedCost: '0' };
+
+const NAMES = [
+  'title',
+  'date',
+  'time',
+  'owner',
+  'body',
+  'status',
+  'quantity',
+  'unit',
+  'estimatedCost',
+];
+
+/** A record's fields as texts. Not every one of them can be shown by the form. */
+export const itemTexts = (values: Readonly<Record<string, unknown>>): ItemValues =>
+  Object.fromEntries(NAMES.map((name) => [name, textOf(values[name] ?? INITIAL[name])]));
+
+/** Typed texts in the form in which a record stores them. */
+export function storedForm(typed: ItemValues): ItemValues {
+  const { title = '', owner = '', body = '', quantity, unit = '', estimatedCost } = typed;
+  const values = {
+    ...typed,
+    title: title.trim(),
+    owner: owner.trim(),
+    // As a field returns them.
+    body: body.replace(/\r\n?/g, '\n'),
+  };
+  if (quantity === undefined || estimatedCost === undefined) return values;
+  return {
+    ...values,
+    quantity: String(Number(quantity)),
+    estimatedCost: String(Number(estimatedCost)),
+    unit: cutText(unit.trim(), LONGEST_UNIT) || 'each',
+  };
+}
+
 export function createItemForm(): ItemForm {
   const fields = {
     title: byId('itemTitle', HTMLInputElement),
@@ -50,7 +95,9 @@ export function createItemForm(): ItemForm {
     unit: byId('itemUnit', HTMLInputElement),
     estimatedCost: byId('itemCost', HTMLInputElement),
   };
-  const initial: ItemValues = { status: 'open', quantity: '1', unit: 'each', estimatedCost: '0' };
+  const controls: Readonly<
+    Record<string, HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>
+  > = { ...fields, ...purchase };
   let shownType = '';
 
   function readTyped(): ItemValues {
@@ -69,22 +116,29 @@ export function createItemForm(): ItemForm {
           control.disabled = group.hidden;
         }
       }
-      for (const [name, control] of Object.entries({ ...fields, ...purchase })) {
-        control.value = textOf(values[name] ?? initial[name]);
+      this.write(itemTexts(values));
+    },
+    write(typed) {
+      for (const [name, text] of Object.entries(typed)) {
+        const control = controls[name];
+        if (control) control.value = text;
       }
     },
-    readTyped,
-    read() {
-      const typed = readTyped();
-      const { title = '', owner = '', quantity, unit = '', estimatedCost } = typed;
-      const values = { ...typed, title: title.trim(), owner: owner.trim() };
-      if (quantity === undefined || estimatedCost === undefined) return values;
-      return {
-        ...values,
-        quantity: String(Number(quantity)),
-        estimatedCost: String(Number(estimatedCost)),
-        unit: cutText(unit.trim(), LONGEST_UNIT) || 'each',
-      };
+    setReadOnly(isReadOnly) {
+      for (const control of Object.values(controls)) {
+        // A list can't be made read-only. Disabled texts could be neither scrolled nor copied.
+        if (control instanceof HTMLSelectElement) control.disabled ||= isReadOnly;
+        else control.readOnly = isReadOnly;
+      }
     },
+    labelOf: (name) => controls[name]?.labels?.[0]?.querySelector('span')?.textContent ?? name,
+    shownAs(name, text) {
+      const control = controls[name];
+      const choices = control instanceof HTMLSelectElement ? [...control.options] : [];
+      return choices.find(({ value }) => value === text)?.text ?? text;
+    },
+    focus: (name) => controls[name]?.focus(),
+    readTyped,
+    read: () => storedForm(readTyped()),
   };
 }

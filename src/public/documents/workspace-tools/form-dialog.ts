@@ -1,24 +1,36 @@
 // The dialog in which one form is filled, saved and printed.
 
 import { textOf } from '../../common/text.js';
-import type { MaterializedRecord } from '../../log/core.js';
+import { getRecord, type MaterializedRecord } from '../../log/core.js';
+import {
+  type ConflictQuestion,
+  contestedFields,
+  createConflictQuestion,
+  hearOfOthers,
+} from '../../ui/conflict.js';
 import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
+import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { reveal } from '../../ui/reveal.js';
+import { roleIn } from '../../ui/roles.js';
+import { describeLastWriter } from '../../workspace/last-writer.js';
 import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { WorkToolsOptions } from './options.js';
 
-/** The texts of a form, by the names of the record's fields. */
-type Entries = Readonly<Record<string, string>>;
-
 interface OpenForm {
   readonly template: FormTemplate;
   readonly workspace: LocalWorkspace;
-  /** An existing form's id, and what the dialog showed of it at opening. */
-  readonly existing: { readonly id: string; readonly shown: Entries } | undefined;
+  /**
+   * An existing form's id, what the dialog showed of it at opening, and what it held when the member
+   * began to write.
+   */
+  readonly existing:
+    | { readonly id: string; readonly shown: Texts; readonly before: Texts }
+    | undefined;
+  readonly question: ConflictQuestion;
 }
 
 const nameOf = ({ id }: FormField): string => `f_${id}`;
@@ -48,6 +60,7 @@ const formMarkup = ({ category, fields }: FormTemplate): Markup =>
     <form class="stack">
       <label class="field"><span>Record title</span><input name="title" maxlength="140" required autofocus /></label>
       <div class="field-columns">${fields.map(fieldOf)}</div>
+      <div data-conflict hidden></div>
       <div class="actions">
         <p class="message error" role="alert"></p>
         <button type="button" data-icon="print" data-form-action="print">Print form</button>
@@ -61,7 +74,7 @@ export function createFormDialog(options: WorkToolsOptions) {
   const controls = () => [...dialog.element.querySelectorAll<HTMLInputElement>('[name]')];
   let current: OpenForm | undefined;
 
-  const readEntries = (): Entries =>
+  const readEntries = (): Texts =>
     Object.fromEntries(
       controls().map(({ name, type, value, checked }) => {
         if (type === 'checkbox') return [name, String(checked)];
@@ -69,7 +82,40 @@ export function createFormDialog(options: WorkToolsOptions) {
       }),
     );
 
-  async function save({ template, existing }: OpenForm): Promise<void> {
+  /** What a form's record holds, as the dialog's texts. Not every one can be shown by its field. */
+  function textsOf({ fields, title }: FormTemplate, { values }: MaterializedRecord): Texts {
+    const texts = fields.map((field) => {
+      const text = textOf(values[nameOf(field)]);
+      return [nameOf(field), field.type === 'checkbox' ? String(text === 'true') : text];
+    });
+    return Object.fromEntries([['title', textOf(values.title) || title], ...texts]);
+  }
+
+  /** What others have saved in the changed fields since the member began to write. */
+  function othersTexts({ template, workspace, existing }: OpenForm, changes: Texts) {
+    const record = existing && getRecord(workspace.ops, 'form', existing.id);
+    if (!record) return [];
+    const now = textsOf(template, record);
+    return contestedFields(changes, { before: existing.before, now }).map((field) => {
+      const { label = 'Record title', type } =
+        template.fields.find((each) => nameOf(each) === field) ?? {};
+      const tick = now[field] === 'true' ? 'Yes' : 'No';
+      return {
+        label,
+        text: type === 'checkbox' ? tick : (now[field] ?? ''),
+        saved: describeLastWriter(options.account(), workspace, {
+          type: 'form',
+          id: record.id,
+          field,
+        }),
+      };
+    });
+  }
+
+  async function save(form: OpenForm): Promise<boolean> {
+    const { template, workspace, existing, question } = form;
+    if (existing) await hearOfOthers(options.catchUp);
+    if (current !== form || !dialog.element.open) return false;
     if (!dialog.isAtHome()) throw new Error('Organization changed; the form was not stored');
     const entries = readEntries();
     const values = Object.fromEntries(
@@ -80,11 +126,12 @@ export function createFormDialog(options: WorkToolsOptions) {
     if (errors.length > 0) throw new Error(errors.join('; '));
     // Compares the fields with what the dialog showed at first. If they were compared with the
     // present record, an untouched field would undo a colleague's change.
-    const changed = Object.entries(entries).filter(
-      ([name, text]) => text !== existing?.shown[name],
+    const changes = Object.fromEntries(
+      Object.entries(entries).filter(([name, text]) => text !== existing?.shown[name]),
     );
+    if (!question.mayReplace(othersTexts(form, changes))) return false;
     const patch = {
-      ...Object.fromEntries(changed),
+      ...changes,
       templateId: template.id,
       category: template.category,
     };
@@ -94,7 +141,10 @@ export function createFormDialog(options: WorkToolsOptions) {
     options.onUpdated();
     // The form is listed above the long catalog from which it was started.
     reveal([`[data-form-action="open"][data-id="${CSS.escape(entityId)}"]`]);
-    if (await saving) notify('Form saved and queued for sync');
+    const isSaved = await saving;
+    if (isSaved) notify('Form saved and queued for sync');
+    // What a viewer writes is on the disk too, though nobody else gets it.
+    return isSaved || roleIn(options.account(), workspace) === 'viewer';
   }
 
   function openForm(template: FormTemplate | undefined, record?: MaterializedRecord): void {
@@ -107,8 +157,16 @@ export function createFormDialog(options: WorkToolsOptions) {
       else control.value = control.name === 'title' ? stored || template.title : stored;
     }
     // Read back, because a control drops what it can't show, such as a choice that it doesn't offer.
-    const existing = record && { id: record.id, shown: readEntries() };
-    const form = { template, workspace, existing };
+    const shown = readEntries();
+    const place = {
+      userId: options.account().user?.id ?? '',
+      organizationId: workspace.id,
+      about: `form/${template.id}/${record?.id ?? ''}`,
+    };
+    const before = dialog.keepDraft(place, record && textsOf(template, record));
+    const existing = record && { id: record.id, shown, before };
+    const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
+    const form = { template, workspace, existing, question };
     current = form;
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     onSubmit(dialog.part('form', HTMLFormElement), say, () => save(form));

@@ -59,6 +59,11 @@ export function createFormsPage(options: WorkToolsOptions) {
       </section>`;
   }
 
+  function openForm(templateId: string, id: string): void {
+    const record = id === '' ? null : getRecord(options.workspace()?.ops, 'form', id);
+    dialog.openForm(getFormTemplate(templateId), record ?? undefined);
+  }
+
   onActions(document, 'data-form-action', options.notify, {
     filter(category) {
       filter = category;
@@ -74,6 +79,7 @@ export function createFormsPage(options: WorkToolsOptions) {
 
   return {
     render,
+    openForm,
     reset(isForNewMember: boolean): void {
       dialog.reset();
       if (isForNewMember) filter = ALL;

@@ -14,6 +14,7 @@ export interface WorkToolsOptions {
     workspace?: LocalWorkspace,
   ): Promise<boolean>;
   commitBatch(changes: readonly Change[]): Promise<boolean>;
+  catchUp(): Promise<boolean>;
   readonly notify: Say;
   setPage(key: string): void;
   /** Draws the page again if it is one of the work tools'. */

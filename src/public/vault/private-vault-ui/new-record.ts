@@ -31,7 +31,7 @@ const form = (
     </select>
   </label>
   <div class="actions">
-    <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
+    <button type="button" class="quiet" data-dialog-action="cancel">Cancel</button>
     <button class="primary">${submitLabel}</button>
     ${STATUS_LINE}
   </div>

@@ -5,9 +5,11 @@ import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
 import { messageOf } from '../../common/text.js';
+import { contestedFields, createConflictQuestion } from '../../ui/conflict.js';
 import { attempt, CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
+import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { PrivateAttachment } from '../record-rules.js';
 import {
@@ -34,7 +36,14 @@ const OpenedRecord = is.object({
 });
 type OpenedRecord = Infer<typeof OpenedRecord>;
 
+const readRecord = (answer: unknown): OpenedRecord =>
+  read(OpenedRecord, answer, () => new Error('Request failed'));
+
+const LABELS: Readonly<Record<string, string>> = { title: 'Title', content: 'Private content' };
+
 const Changed = is.object({ version: is.integer() });
+
+const textsOf = ({ title, content }: OpenedRecord): Texts => ({ title, content });
 
 function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
   const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id));
@@ -46,7 +55,7 @@ function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly
   return html`<div class="section"><fieldset class="stack tight">
     <legend>Share only with approved individual members</legend>
     <div class="toolbar">
-      <select name="recipient" aria-label="Private record recipient" ${none}>
+      <select name="recipient" data-passing aria-label="Private record recipient" ${none}>
         ${candidates.map(({ id, displayName, role }) => html`<option value="${id}">${displayName} (${role})</option>`)}
         ${none && html`<option value="">No further members</option>`}
       </select>
@@ -69,6 +78,7 @@ function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
     ${attachment && attachmentLine(attachment)}
     <p class="muted">Classification: ${classification} · Version ${version} · Encrypted at rest</p>
     ${owner && sharingGroup(record, others)}
+    <div data-conflict hidden data-keep></div>
     <div class="actions">
       <button type="button" class="quiet" data-dialog-action="close">Close</button>
       <button type="button" data-icon="print" data-record-action="print">Print private record</button>
@@ -114,11 +124,14 @@ function wire(
 ): void {
   const form = dialog.part('form', HTMLFormElement);
   let { record } = opened;
-  const typed = () => ({ title: valueOf(dialog, 'title'), content: valueOf(dialog, 'content') });
+  const typed = (): Texts => ({
+    title: valueOf(dialog, 'title'),
+    content: valueOf(dialog, 'content'),
+  });
   // The texts as the fields return them. They can differ from the record's, because fields change
   // line ends.
-  const saved = JSON.stringify(typed());
-  const isSaved = (): boolean => JSON.stringify(typed()) === saved;
+  const shown = typed();
+  const isSaved = (): boolean => JSON.stringify(typed()) === JSON.stringify(shown);
 
   async function change(
     ending: string,
@@ -155,9 +168,31 @@ function wire(
     await (dataset.recordAction === 'grant' ? grant() : revoke(value));
   }
 
-  onSubmit(form, dialog.say, () =>
-    change('', 'PUT', typed(), 'Private record updated and re-encrypted'),
-  );
+  const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
+  const before = textsOf(record);
+
+  /**
+   * What to store, or null while the member hasn't decided. They may have revised the record on another
+   * device since it was opened here. Texts are compared and not versions, since sharing makes one too.
+   */
+  async function revision(): Promise<Texts | null> {
+    const now = textsOf(readRecord(await vault.request(path)));
+    const changes = Object.fromEntries(
+      Object.entries(typed()).filter(([name, text]) => text !== shown[name]),
+    );
+    const contested = contestedFields(changes, { before, now });
+    const isAgreed = question.mayReplace(
+      contested.map((name) => ({ label: LABELS[name] ?? name, text: now[name] ?? '' })),
+    );
+    return isAgreed ? { ...now, ...changes } : null;
+  }
+
+  onSubmit(form, dialog.say, async () => {
+    const revised = await revision();
+    if (!revised) return false;
+    await change('', 'PUT', revised, 'Private record updated and re-encrypted');
+    return true;
+  });
   form.addEventListener('click', ({ target }) => {
     const button =
       target instanceof Element && target.closest<HTMLButtonElement>('[data-record-action]');
@@ -176,7 +211,7 @@ export async function openRecord(vault: VaultAccess, id: string): Promise<void> 
   );
   const path = `${vault.recordsPath}/${id}`;
   try {
-    const record = read(OpenedRecord, await vault.request(path), () => new Error('Request failed'));
+    const record = readRecord(await vault.request(path));
     const asksMembers = record.owner && vault.isCurrent();
     const members = asksMembers
       ? readMembers(await vault.request(`/api/orgs/${vault.organizationId}/members`))

@@ -68,6 +68,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
   dialog.show(lessonForm(tracks));
+  dialog.keepDraft(`lesson/${employee.id}`);
   const text = dialog.part('textarea', HTMLTextAreaElement);
   text.addEventListener('input', () =>
     dialog.say(looksLikeCredential(text.value) ? CREDENTIAL_WARNING : ''),

@@ -9,6 +9,7 @@ import { CLOSE_BUTTON, createDialog, lineWriter, type PageDialog } from '../../u
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
+import { typingAround } from '../../ui/typing.js';
 
 export type Answer = Fields;
 
@@ -39,6 +40,8 @@ export interface OpenDialog {
   /** Replaces the content, and with it every listener and a notice that shows above it. */
   show(content: Markup): void;
   part: PageDialog['part'];
+  /** Keeps what is typed in the shown form for its member, should the page end. */
+  keepDraft(about: string): void;
   close(): void;
   /** Writes the message line; once the dialog is gone, a notice. */
   say(message: string): void;
@@ -126,6 +129,10 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
       say,
       refuse,
       part: (selector, kind) => frame.part(selector, kind),
+      keepDraft(about) {
+        const userId = callbacks.account().user?.id ?? '';
+        frame.keepDraft({ userId, organizationId: organization.id, about });
+      },
       close() {
         if (isShown()) frame.close();
       },
@@ -159,7 +166,8 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
         const button = frame.part('form button:not([type="button"])', HTMLButtonElement);
         form.addEventListener('submit', (event) => {
           event.preventDefault();
-          run(button, () => action(new FormData(form)), wording);
+          const data = new FormData(form);
+          run(button, () => typingAround(form)?.saving(() => action(data)), wording);
         });
       },
       onPress(name, action, wording = {}) {
@@ -180,6 +188,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
 
   /** Takes away whatever was shown, also from the document. */
   function discard(): void {
+    made?.close();
     made?.element.remove();
     made = undefined;
     current = undefined;

@@ -20,7 +20,8 @@ type Fields = Readonly<Record<string, unknown>>;
 function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
   const ops: readonly WorkspaceOperation[] = [];
   const identity = { id: randomUUID(), name: 'Makers', kind: 'business', secret: '' };
-  const workspace = { ...identity, ops, standing: nodesOwn(ops).standing };
+  const { standing } = nodesOwn(ops);
+  const workspace = { ...identity, ops, standing, writerOf: () => '' };
   const state = { active: workspace };
   const account = {
     user: { id: 'robin' },

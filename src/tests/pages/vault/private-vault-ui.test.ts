@@ -6,6 +6,7 @@ import { PASSWORD } from '../../support/accounts.js';
 import { type Person, startTeam } from '../../support/team.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo } from '../support/messenger-window.js';
+import { eventually } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -96,6 +97,37 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await adas.press(VIEW);
   await adas.shows('Version 6');
   assert.equal(await adas.dialog.getByLabel('Private content').inputValue(), 'Nothing known');
+});
+
+test('what the owner has added on another device is not written over', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron');
+  const [{ token }] = people;
+  const records = `/api/private/orgs/${orgId}/records`;
+  const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
+  const path = `${records}/${String((await node.call('POST', records, token, note)).id)}`;
+  const { dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const save = () => press('Save encrypted revision');
+  const stored = async () => {
+    const { title, content } = await node.call('GET', path, token);
+    return [title, content];
+  };
+  await press(VIEW);
+  await dialog.getByLabel('Private content').fill('Wasps, bees');
+  const added = { title: 'Allergies', content: 'Wasps. NEVER with penicillin' };
+  await node.call('PUT', path, token, added);
+  await save();
+  await shows('NEVER with penicillin');
+  assert.deepEqual(await stored(), ['Allergies', added.content]);
+  await dialog.getByLabel('Private content').fill('Wasps, bees. NEVER with penicillin');
+  await press('Save mine instead');
+  await shows('Private record updated and re-encrypted');
+  assert.deepEqual(await stored(), ['Allergies', 'Wasps, bees. NEVER with penicillin']);
+
+  await press(VIEW);
+  await dialog.getByLabel('Title').fill('Ada’s allergies');
+  await node.call('PUT', path, token, { title: 'Allergies', content: 'None' });
+  await save();
+  await eventually(stored, ['Ada’s allergies', 'None']);
 });
 
 test('a file of the greatest size comes back byte for byte', async (t) => {

@@ -1,0 +1,54 @@
+// Opens again what a member was writing when the page ended, once they are back in its organization.
+
+import { findDrafts, latestDraft } from '../ui/drafts.js';
+import type { Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
+import type { Editor } from './editor.js';
+import type { PageModules } from './modules.js';
+
+/** Makes the function that is called whenever the member or the organization may have changed. */
+export function createDraftResumption(
+  page: Page,
+  {
+    modules,
+    editor,
+    ready,
+  }: {
+    readonly modules: PageModules;
+    readonly editor: Editor;
+    /** Completes when the device's records are there. */
+    readonly ready: Promise<void>;
+  },
+): () => Promise<void> {
+  let isSameMember = (): boolean => false;
+
+  /** By the kind of dialog with which a draft's place begins. */
+  const openers: Readonly<Record<string, (first: string, id: string) => Promise<() => void>>> = {
+    item: async (type, id) => () => editor.openItem(type, id || undefined),
+    async form(templateId, id) {
+      const { openForm } = await modules.load('workTools');
+      return () => openForm(templateId, id);
+    },
+    async lesson(employeeId) {
+      const { openTraining } = await modules.load('workforce');
+      return () => openTraining(employeeId);
+    },
+  };
+
+  return async () => {
+    if (isSameMember()) return;
+    isSameMember = rememberMember(page);
+    const isStillHere = isSameMember;
+    await Promise.all([findDrafts(), ready]);
+    const [userId, workspace] = [page.account().user?.id, page.workspace()];
+    if (!isStillHere() || userId === undefined || !workspace || page.role() === 'viewer') return;
+    const [kind = '', first = '', id = ''] = latestDraft(userId, workspace.id)?.split('/') ?? [];
+    try {
+      const open = await openers[kind]?.(first, id);
+      // Whatever the member has opened meanwhile comes first; the draft waits in its own dialog.
+      if (open && isStillHere() && !document.querySelector('dialog:modal')) open();
+    } catch {
+      // What it was about is gone, or no longer the member's to change.
+    }
+  };
+}

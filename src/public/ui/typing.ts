@@ -1,0 +1,189 @@
+// What a member has typed in a dialog and not saved yet. Escape, the cross, Back and a reload ask before
+// it is lost, and drafts (`drafts.ts`) bring it back after the page has ended without asking.
+
+import { type DraftKeeper, type DraftPlace, openDraft, type Texts } from './drafts.js';
+
+const QUESTION = 'Close without saving? What you have typed here would be lost.';
+
+export interface Typing {
+  /**
+   * What the fields hold now doesn't count as typed. With a place, what is typed from now on is kept as
+   * a draft, and what its member had left there is put back into the fields.
+   *
+   * @param before what is stored for the fields; it comes back as it was when the typing began
+   */
+  begin(place?: DraftPlace, before?: Texts): Texts;
+  isTyped(): boolean;
+  /**
+   * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
+   * With `false` it has not.
+   */
+  saving<Result>(action: () => Result | Promise<Result>): Promise<Result>;
+  /** A form was submitted. Unless `saving` looks after it, what it holds no longer counts as typed. */
+  submitted(): void;
+  /** Closes the dialog, unless the member wants to keep what they typed. */
+  requestClose(): void;
+  /** Closes the dialog, and gives up what was typed. */
+  giveUp(): void;
+}
+
+/** How a dialog's fields are read, and written when a draft is put back. */
+interface FieldAccess {
+  read(): Texts;
+  write(texts: Texts): void;
+}
+
+type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+/** A field marked `data-passing` only helps with the others, so that nobody misses what it held. */
+const CONTROLS = 'input, textarea, select'
+  .split(', ')
+  .map((name) => `${name}:not([type="hidden"], [readonly], [data-passing])`)
+  .join();
+
+const isTick = (control: Control): control is HTMLInputElement =>
+  control instanceof HTMLInputElement && control.type === 'checkbox';
+
+function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
+  const controls = () => [...dialog.querySelectorAll<Control>(CONTROLS)];
+  const nameOf = ({ name, id }: Control): string => name || id;
+  return {
+    read: () =>
+      Object.fromEntries(
+        controls().map((control) => [
+          nameOf(control),
+          isTick(control) ? String(control.checked) : control.value,
+        ]),
+      ),
+    write(texts) {
+      for (const control of controls()) {
+        const text = texts[nameOf(control)];
+        if (text === undefined) continue;
+        if (isTick(control)) control.checked = text === 'true';
+        else control.value = text;
+      }
+    },
+  };
+}
+
+const typings = new WeakMap<Element, Typing>();
+
+/** The typing in the dialog around an element. */
+export function typingAround(element: Element): Typing | undefined {
+  const dialog = element.closest('dialog');
+  return dialog ? typings.get(dialog) : undefined;
+}
+
+function askBeforeUnload(event: Event): void {
+  const dialogs = [...document.querySelectorAll('dialog[open]')];
+  if (dialogs.some((dialog) => typings.get(dialog)?.isTyped())) event.preventDefault();
+}
+
+/** Watches over a dialog's fields. Whoever fills them calls `begin` afterwards. */
+export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)): Typing {
+  let beginning: Texts = {};
+  let stored: Texts = {};
+  let draft: DraftKeeper | undefined;
+  /** Fields also change without their member, for instance when a dialog is brought up to date. */
+  let hasInput = false;
+  let returns = false;
+  /** Drafts whose texts are on their way to the disk or the node. Nobody may find one of them. */
+  const leaving = new Set<DraftKeeper | undefined>();
+
+  const changes = (): Texts =>
+    Object.fromEntries(
+      Object.entries(fields.read()).filter(
+        ([name, text]) => name in beginning && text !== beginning[name],
+      ),
+    );
+  const hasLongText = (): boolean =>
+    draft !== undefined || dialog.querySelector('form textarea:not([readonly])') !== null;
+  const isTyped = (): boolean => hasInput && hasLongText() && Object.keys(changes()).length > 0;
+
+  function rest(): void {
+    beginning = fields.read();
+    hasInput = false;
+  }
+
+  function release(): void {
+    if (!leaving.has(draft)) draft?.release();
+  }
+
+  function giveUp(): void {
+    draft?.drop();
+    rest();
+    dialog.close();
+  }
+
+  function onInput(): void {
+    hasInput = true;
+    if (!draft) return;
+    const typed = changes();
+    const before = Object.fromEntries(Object.keys(typed).map((name) => [name, stored[name] ?? '']));
+    draft.keep({ typed, before });
+  }
+  for (const kind of ['input', 'change']) dialog.addEventListener(kind, onInput);
+
+  dialog.addEventListener('cancel', (event) => {
+    // A file field reports in the same way that nobody chose a file.
+    if (event.target !== dialog || !isTyped()) return;
+    event.preventDefault();
+    if (confirm(QUESTION)) giveUp();
+    // A browser lets a page hold a dialog open only once for each thing that the member does in it.
+    else returns = !event.cancelable;
+  });
+  dialog.addEventListener('close', (event) => {
+    if (returns) {
+      // Nobody else may take it for closed, and empty it.
+      event.stopImmediatePropagation();
+      dialog.showModal();
+    } else if (!dialog.open) release();
+    returns = false;
+  });
+
+  const typing: Typing = {
+    isTyped,
+    giveUp,
+    begin(place, before = {}) {
+      release();
+      draft = place && openDraft(place);
+      rest();
+      stored = { ...before, ...draft?.found?.before };
+      if (draft?.found) {
+        fields.write(draft.found.typed);
+        hasInput = true;
+      }
+      return stored;
+    },
+    async saving(action) {
+      const own = draft;
+      leaving.add(own);
+      try {
+        const result = await action();
+        if (result !== false) {
+          own?.drop();
+          if (draft === own) rest();
+        } else if (!dialog.open && draft === own) {
+          // This page has the text in its memory. Should it end, the next one finds the draft.
+          draft = undefined;
+        }
+        return result;
+      } catch (error) {
+        if (!dialog.open || draft !== own) own?.release();
+        throw error;
+      } finally {
+        leaving.delete(own);
+      }
+    },
+    submitted() {
+      if (leaving.size === 0) rest();
+    },
+    requestClose() {
+      if (!isTyped() || confirm(QUESTION)) giveUp();
+    },
+  };
+  typings.set(dialog, typing);
+  // The same function counts once, however many dialogs there are.
+  addEventListener('beforeunload', askBeforeUnload);
+  return typing;
+}
