@@ -12,6 +12,7 @@ import {
   type OccupationalCatalog,
 } from './occupational-standards/catalog.js';
 import { selectRelevantDuties } from './occupational-standards/duties.js';
+import { CHARTER_LABEL } from './reasoning.js';
 
 export { loadOccupationalCatalog, selectRelevantDuties };
 
@@ -54,7 +55,7 @@ function charter(role: RoleKnowledge): RoleStandard {
     : 'Reviewed outputs and approved tools only.';
   return standard({
     id: `wovent-role:${role.roleId}`,
-    title: `Wovent role charter: ${role.title}`,
+    title: CHARTER_LABEL + role.title,
     content: `Defined responsibilities: ${clean(role.roleMission, 225)}. Required output: ${clean(role.acceptance, 240)}. ${limits}`,
     sourceUrl: readSetting('WOVENT_ONET_INFORMATION_URL'),
     matchStatus: 'role-design-not-independent-standard',

@@ -19,6 +19,8 @@ export const TRAINING_SOURCE = 'organization-reviewed-training';
 export const LONGEST_SENT_LESSON = LONGEST_LESSON_TEXT;
 /** The beginning of every lesson's title, which says nothing about the lesson. */
 export const LESSON_LABEL = 'Role teaching: ';
+/** The beginning of the title under which a role's own duties are among its standards. */
+export const CHARTER_LABEL = 'Wovent role charter: ';
 
 /** One approved source of the organization. */
 export interface EvidenceItem {

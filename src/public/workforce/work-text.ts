@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Picks out of an AI employee's text what people want to read. The node writes some texts by a fixed
 // pattern, with a banner, ids and digests that prove where they come from but say nothing about the
 // work. Cards, lists and previews show only the title and the findings.

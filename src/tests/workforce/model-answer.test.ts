@@ -11,7 +11,17 @@ import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.j
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
 
 const { club, shop, family } = TAUGHT;
+const practice = {
+  Spaying:
+    'Spaying a female cat costs $210. Neutering a male cat costs $130. Spaying a dog costs $290 up to 10 kg, $340 up to 25 kg and $410 above that.',
+  Boarding: 'We board cats for $22 a night. Boarded cats must be vaccinated.',
+  Hours: 'We are open Monday to Friday from 8 to 18, and on Saturday from 9 to 12.',
+  Discounts: 'Employees get 25% off medicine and 10% off food.',
+  時間: '受付は平日の９時から１８時まで開いています。土曜日は正午に閉まります。',
+  图书: '每人最多可以借五本书，借期三个星期。',
+};
 const SUPPORTED = 'verified_indices';
+const UNCHECKED = 'professional_unverified';
 const WITHHELD = 'quoted_sources_no_supported_answer';
 
 type Order = Parameters<LanguageModel['complete']>[0];
@@ -99,6 +109,50 @@ test('an invention is never given as an answer; the sources are quoted instead',
   assert.match(besideThePoint.answer, /^I found no answer .*“Anything over \$60 [^“]*$/s);
 });
 
+test('a number passes only as the number of what was asked about', async () => {
+  const cases = [
+    ['What does it cost to spay a dog of 18 kg?', 'It costs $340.', 'It costs $210.'],
+    ['What does it cost to spay a dog?', 'It costs $290.', 'Spaying a female cat costs $210.'],
+    ['What does it cost to neuter a cat?', 'Neutering a male cat costs $130.', '$210'],
+    ['What does it cost to neuter a rabbit?', null, 'Neutering a rabbit costs $130.'],
+    ['What does it cost to board a parrot?', null, 'It costs $22 a night.'],
+    [
+      'My cat stays for a night. What do you charge?',
+      'We board cats for $22 a night.',
+      'It is $210.',
+    ],
+    ['When are you open on Thursday?', 'From 8 to 18.', 'From 9 to 12.'],
+    ['When are you open on Saturday?', 'On Saturday from 9 to 12.', 'From 8 to 18.'],
+    ['What do employees save on food?', 'They get 10% off food.', 'Employees get 25% off food.'],
+    ['What do volunteers save on food?', null, 'Volunteers get 10% off food.'],
+    [
+      '平日は何時まで開いていますか？',
+      '平日は18時まで開いています。',
+      '平日は20時まで開いています。',
+    ],
+    ['最多可以借几本书？', '最多可以借5本书。', '最多可以借三本书。'],
+    ['Which microscope do we have?', null, 'We are open Monday to Friday from 8 to 18.'],
+  ] as const;
+  for (const [question, right, wrong] of cases) {
+    const refused = await ask(practice, question, wrong);
+    assert.equal(refused.citationStatus, WITHHELD, `${question} ${wrong}`);
+    if (right === null) continue;
+    const { answer } = await ask(practice, question, right);
+    assert.ok(answer.startsWith(`${right}\n\n`), `${question} ${right}\n${answer}`);
+  }
+
+  // Nobody but a reader can tell whether this means the same.
+  const said = 'Neutering a male cat costs $130.';
+  for (const thing of ['tomcat', 'rabbit']) {
+    const question = `What does it cost to neuter a ${thing}?`;
+    const { answer, citationStatus } = await ask(practice, question, said);
+    assert.equal(citationStatus, UNCHECKED);
+    assert.ok(answer.endsWith(`\n\nNot mentioned there: ${thing}.`), answer);
+    const long = await ask(practice, question, `${said} `.repeat(90));
+    assert.ok(long.answer.length <= 2200 && long.answer.endsWith(`there: ${thing}.`));
+  }
+});
+
 test('under an answer stands what its source says on the same matter, also when it differs', async () => {
   const returns =
     'Unused parts can be returned within 30 days. Helmets stay with whoever has worn them. We open at 9.';
@@ -110,37 +164,68 @@ test('under an answer stands what its source says on the same matter, also when 
   assert.match(answer, /\n“Unused parts .*”\n“Helmets stay .*”$/);
 });
 
+/** What stands above a draft whose writer was given no lesson, or these. */
+const noteOf = (...titles: readonly string[]): string =>
+  `A draft: nothing in it was checked.${titles.length > 0 ? ` Lessons that it was given: “${titles.join('”, “')}”.` : ''}\n\n`;
+
 test('a text that was cut says so, and ends with a whole sentence', async () => {
   const cases = [
     ['Rinse the boat. Dry it with a cham', true, 'Rinse the boat. …'],
     ['Steps:\n1. Rinse the boat.\n2.', true, 'Steps:\n1. Rinse the boat. …'],
     ['Rinse the boat with fre', true, 'Rinse the boat with …'],
     ['Rinse the “Swift”', false, 'Rinse the “Swift”'],
-    ['Rinse the boat. '.repeat(200), false, `${'Rinse the boat. '.repeat(137)}…`],
+    ['Rinse the boat. '.repeat(200), false, `${'Rinse the boat. '.repeat(131)}…`],
+    ['Wi-Fi は無料です。料金は１５', true, 'Wi-Fi は無料です。 …'],
+    ['Wi-Fi の料金は１５', true, 'Wi-Fi の料金は …'],
   ] as const;
   for (const [said, isCut, answer] of cases) {
     const request = requestAbout(club, 'Write a note on the boats');
-    assert.equal((await answerWithModel(request, modelSaying(said, isCut))).answer, answer);
+    const draft = await answerWithModel(request, modelSaying(said, isCut));
+    assert.equal(draft.answer, noteOf('Boat care', 'Safety on the water') + answer);
   }
   const nothing = await answerWithModel(requestAbout(club, 'Write a note'), modelSaying(' … '));
   assert.equal(nothing.citationStatus, BLOCKED_OUTPUT);
 });
 
-test('a draft may use words of its own, but the facts that it made up are named', async () => {
-  const request = requestAbout(club, 'Write to Ann Hall about the fees');
+test('a draft says that nobody checked it, what it was given, and which facts it made up', async () => {
+  const request = requestAbout(club, 'Write to Ann Hall about the annual fee');
   const write = (text: string) => answerWithModel(request, modelSaying(text));
   const sound = 'Dear Ann,\nWe hope that you enjoy rowing. The annual fee is due on 31 March.';
   const draft = await write(sound);
-  assert.deepEqual([draft.answer, draft.citationStatus], [sound, SUPPORTED]);
+  const noted = noteOf('Membership fees') + sound;
+  assert.deepEqual([draft.answer, draft.citationStatus], [noted, UNCHECKED]);
   assert.deepEqual(
     draft.cited.map(({ id }) => id),
     ['Membership fees'],
   );
-  const echo = `${sound}\n\n# Task\nWrite to Ann Hall about the fees`;
-  assert.equal((await write(echo)).answer, sound);
+  const echo = `${sound}\n\n# Task\nWrite to Ann Hall about the annual fee`;
+  assert.equal((await write(echo)).answer, noted);
   const invented = await write(`${sound} Please pay $275 to Marta, or ask [your name].`);
   assert.match(invented.answer, /\n\nTo check, since .*: 275, Marta\.$/);
-  assert.equal(invented.citationStatus, 'professional_unverified');
+
+  // A colleague who goes on with the draft gets the draft alone.
+  const next = modelSaying('Dear Ann, thank you.');
+  const question = withDraft('handoff', 'Shorten the letter', noted);
+  await answerWithModel({ ...request, question }, next);
+  assert.match(next.prompts[0] ?? '', /~~~\nDear Ann,/);
+});
+
+test('a draft that only repeats who its writer is has failed', async () => {
+  const duty = 'Break a goal into deliverables with owners and dates, and raise slipping dates.';
+  const title = 'Wovent role charter: Project Manager';
+  const request = requestAbout(club, 'Write a newsletter about the spring', {
+    roleInstructions: 'Plan projects with milestones, owners and risks. Keep decisions in writing.',
+    roleStandards: [{ id: 'charter', title, content: duty, sha256: '' }],
+  });
+  const cases = [
+    [`## ${title}\n${duty}`, BLOCKED_OUTPUT],
+    [`Dear members!\n${duty}`, BLOCKED_OUTPUT],
+    [`${request.roleInstructions}\nThe boats are ready.`, BLOCKED_OUTPUT],
+    ['Spring is here. Keep decisions in writing, and come to the river with us!', UNCHECKED],
+  ] as const;
+  for (const [said, status] of cases) {
+    assert.equal((await answerWithModel(request, modelSaying(said))).citationStatus, status, said);
+  }
 });
 
 test('a full request is fitted to the prompt, with the best source next to the question', async () => {
@@ -173,7 +258,7 @@ test('of a record a model reads only what people wrote in it, and none of its or
     question,
   );
   const model = modelSaying('The date is missing.');
-  assert.equal((await answerWithModel(request, model)).answer, 'The date is missing.');
+  assert.equal((await answerWithModel(request, model)).answer, `${noteOf()}The date is missing.`);
   const [prompt = ''] = model.prompts;
   const shown =
     /~~~\n(title: Roof repair\nB2: tiles\nversion: 3\ndescription: The roof leaks\.\n.*) …\n~~~/s;

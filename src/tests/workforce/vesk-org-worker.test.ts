@@ -98,6 +98,9 @@ test('the source that answers a question goes with it, however old and in whatev
     ['Do we add GST?', 'Add 5% GST to everything but children’s bicycles.'],
     ['Where is the van key?', 'The van key hangs behind the till.'],
     ['Сколько стоит прокат?', 'Прокат стоит 500 рублей в день.'],
+    ['会議室の料金はいくらですか？', '会議室は予約できます。料金は一時間１５００円です。'],
+    ['游泳池晚上几点关门？', '游泳池每天早上六点开门，晚上九点关门。'],
+    ['ขยะทิ้งที่ไหน', 'ทำความสะอาดห้องครัว ขยะทิ้งที่ถังสีเขียว'],
     ['What are the rules?', 'Three rules: smile, listen, write it down.'],
   ] as const;
   const ids = new Map<string, string>();

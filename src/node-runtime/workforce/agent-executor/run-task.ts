@@ -7,6 +7,7 @@ import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
 import type { Features, GuardAnswer } from '../features.js';
+import { withoutDraftNote } from '../local-adapter/draft-note.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
@@ -134,7 +135,7 @@ function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt):
 /** Whether the answer only repeats what came with the task. A review that does so has failed. */
 function repeatsDraft(text: string, answer: string): boolean {
   const { form, draft } = readTaskText(text);
-  const isRepeated = mostlyRepeats(answer, readRecord(draft) ?? draft);
+  const isRepeated = mostlyRepeats(withoutDraftNote(answer), readRecord(draft) ?? draft);
   if (isRepeated && form === 'review') {
     throw refusal(422, 'The review only repeats the draft, so the draft was not reviewed');
   }

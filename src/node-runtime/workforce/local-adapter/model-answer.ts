@@ -3,19 +3,36 @@
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 import { endedEarly, fitText } from '../cut-marks.js';
-import { BLOCKED_OUTPUT, isPlannerRequest, type ReasoningRequest } from '../reasoning.js';
+import {
+  BLOCKED_OUTPUT,
+  CHARTER_LABEL,
+  isPlannerRequest,
+  type ReasoningRequest,
+} from '../reasoning.js';
+import { mostlyRepeats } from '../repetition.js';
+import { draftNote } from './draft-note.js';
+import { unnamedThings } from './figures.js';
 import { planWithModel } from './model-plan.js';
 import { type Order, readOrder } from './order.js';
 import { bestPassages } from './passages.js';
 import { fitPrompt, UNANSWERED } from './prompt.js';
-import { answerInsteadOfModel, quoteBlocks } from './quoted-answer.js';
+import { answerInsteadOfModel, gapLine, quoteBlocks } from './quoted-answer.js';
 import type { Completion, LanguageModel } from './runtime.js';
-import { type Draft, isSpoken, longestAnswerTo, type Source, taughtSources } from './sources.js';
-import { passagesBehind, sourcesOfDraft, supportersOf, unfoundedFacts } from './support.js';
+import {
+  type Draft,
+  isSpoken,
+  longestAnswerTo,
+  type Source,
+  subjectOf,
+  taughtSources,
+} from './sources.js';
+import { passagesBehind, supportersOf, unfoundedFacts } from './support.js';
 import { askedTerms } from './terms.js';
 
 const ANSWER_TOKENS = 250;
 const MOST_NAMED_FACTS = 8;
+/** The `citationStatus` of what no source is known to bear out. */
+const UNCHECKED = 'professional_unverified';
 
 /** An opening such as "Based on the notes, we open at 9.", which the answer does without. */
 const FRAME = /^(?:based on|according to) the notes(?: provided)?, *(\p{L})/iu;
@@ -58,20 +75,34 @@ function answerToQuestion(
   if (cited.length === 0 || isBesideThePoint(task, cited, sources)) return null;
   const passages = passagesBehind(answer, task, cited);
   const asked = askedTerms(`${answer} ${task}`);
+  const gaps = gapLine(unnamedThings(task, cited));
+  const longest = longestAnswerTo(request);
+  const said = fitText(answer, longest - gaps.join('\n\n').length - 2);
   const text = (): string =>
-    [answer, ...quoteBlocks(passages, asked, isSpoken(request))].join('\n\n');
-  while (text().length > longestAnswerTo(request)) passages.pop();
-  return { answer: text(), cited, citationStatus: 'verified_indices' };
+    [said, ...quoteBlocks(passages, asked, isSpoken(request)), ...gaps].join('\n\n');
+  while (text().length > longest) passages.pop();
+  const citationStatus = gaps.length > 0 ? UNCHECKED : 'verified_indices';
+  return { answer: text(), cited, citationStatus };
+}
+
+/** A model that has nothing to say repeats who it is. */
+function repeatsRole(draft: string, { roleInstructions = '', roleStandards }: ReasoningRequest) {
+  const charters = roleStandards.filter(({ title }) => title.startsWith(CHARTER_LABEL));
+  const texts = charters.map(({ title, content }) => `${title}\n${content}`);
+  return (
+    draft.includes(CHARTER_LABEL) || mostlyRepeats(draft, [roleInstructions, ...texts].join('\n'))
+  );
 }
 
 /** A draft may use words of its own, but no facts. Those that it made up are named under it. */
-function checkedDraft(
+function notedDraft(
   draft: string,
   request: ReasoningRequest,
-  { task, material }: Order,
+  { kind, task, material }: Order,
+  shown: readonly Source[],
 ): Omit<Draft, 'model'> {
   const sources = [...taughtSources(request), ...request.legalStandards];
-  const { organizationName, roleInstructions = '', requester } = request;
+  const { organizationName, roleInstructions = '', requester, evidence } = request;
   const given = [
     task,
     material,
@@ -81,16 +112,16 @@ function checkedDraft(
   ];
   const texts = sources.map(({ title, content }) => `${title}\n${content}`);
   const unfounded = unfoundedFacts(draft, [...given, ...texts].join('\n'));
-  const cited = sourcesOfDraft(draft, `${task}\n${material}`, sources);
-  if (unfounded.length === 0) {
-    const citationStatus = cited.length > 0 ? 'verified_indices' : 'professional_unverified';
-    return { answer: draft, cited, citationStatus };
-  }
   const named = unfounded.slice(0, MOST_NAMED_FACTS).map((fact) => cutText(fact, 30));
   const more = unfounded.length > named.length ? ' and more' : '';
-  const note = `To check, since neither the task nor a source has it: ${named.join(', ')}${more}.`;
-  const text = fitText(draft, longestAnswerTo(request) - note.length - 2);
-  return { answer: `${text}\n\n${note}`, cited, citationStatus: 'professional_unverified' };
+  const doubts =
+    named.length > 0
+      ? `\n\nTo check, since neither the task nor a source has it: ${named.join(', ')}${more}.`
+      : '';
+  const lessons = shown.filter(({ id }) => evidence.some((lesson) => lesson.id === id));
+  const note = `${draftNote(kind === 'review', lessons.map(subjectOf))}\n\n`;
+  const text = fitText(draft, longestAnswerTo(request) - note.length - doubts.length);
+  return { answer: `${note}${text}${doubts}`, cited: shown, citationStatus: UNCHECKED };
 }
 
 export async function answerWithModel(
@@ -105,7 +136,7 @@ export async function answerWithModel(
   };
   if (isPlannerRequest(request)) {
     const answer = await planWithModel(request.question, model);
-    return answer ? { ...blocked, answer, citationStatus: 'professional_unverified' } : blocked;
+    return answer ? { ...blocked, answer, citationStatus: UNCHECKED } : blocked;
   }
 
   const order = readOrder(request);
@@ -117,6 +148,6 @@ export async function answerWithModel(
   }
   const written = { ...completion, text: withoutOrdersOf(orders, completion.text) };
   const draft = readText(written, request);
-  if (!/[\p{L}\p{N}]/u.test(draft)) return blocked;
-  return { ...checkedDraft(draft, request, order), model: model.name };
+  if (!/[\p{L}\p{N}]/u.test(draft) || repeatsRole(draft, request)) return blocked;
+  return { ...notedDraft(draft, request, order, shown), model: model.name };
 }

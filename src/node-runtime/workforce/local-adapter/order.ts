@@ -5,6 +5,7 @@ import { withoutOrders } from '../orders-to-models.js';
 import type { ReasoningRequest } from '../reasoning.js';
 import { readRecord } from '../record-handoff.js';
 import { readTaskText } from '../task-text.js';
+import { withoutDraftNote } from './draft-note.js';
 
 export interface Order {
   readonly kind: 'question' | 'text' | 'review' | 'continuation' | 'record';
@@ -22,7 +23,8 @@ const isQuestion = (task: string): boolean =>
   /[?？؟]$/.test(task) && !/\b(?:can|could|would|will) you\b/i.test(task);
 
 export function readOrder({ question, isAssigned }: ReasoningRequest): Order {
-  const { form, assignment, draft } = readTaskText(question);
+  const { form, assignment, draft: given } = readTaskText(question);
+  const draft = withoutDraftNote(given);
   if (form === 'review') return { kind: 'review', task: assignment, material: draft };
   if (form === 'handoff') {
     const record = readRecord(draft);

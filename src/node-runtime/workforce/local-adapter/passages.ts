@@ -1,11 +1,14 @@
 // Finds the passages that answer a question. A stray quote misleads more than an honest "nothing
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
+import { taughtText } from '../taught-text.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { stemsOf } from './terms.js';
+import { finderOf, isAmong, stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
+/** How many more their sources may add. */
+const MOST_OTHERS = 3;
 /**
  * The weight of a word that only the title has. The title says what the passage is about, but less
  * than the passage.
@@ -31,14 +34,25 @@ export interface Passage<From extends Text = Source> {
   readonly titleStems: ReadonlySet<string>;
 }
 
-function passagesOf<From extends Text>(source: From): Passage<From>[] {
-  const titleStems = stemsOf(subjectOf(source));
-  return quotableParts(source.content).map((text) => ({
-    source,
-    text,
-    stems: stemsOf(text),
-    titleStems,
-  }));
+interface Scored<From extends Text = Source> {
+  readonly passage: Passage<From>;
+  readonly score: number;
+  readonly inText: readonly string[];
+  /** The asked words that the passage or its title has. */
+  readonly found: readonly string[];
+}
+
+/** All lessons of an organization are compared with each question. */
+const knownParts = new Map<string, readonly Pick<Passage, 'text' | 'stems'>[]>();
+const MOST_KNOWN_TEXTS = 2000;
+
+function partsOf(content: string): readonly Pick<Passage, 'text' | 'stems'>[] {
+  const known = knownParts.get(content);
+  if (known) return known;
+  const parts = quotableParts(taughtText(content)).map((text) => ({ text, stems: stemsOf(text) }));
+  if (knownParts.size >= MOST_KNOWN_TEXTS) knownParts.clear();
+  knownParts.set(content, parts);
+  return parts;
 }
 
 /** Every passage of the sources, with the asked words that it has and what they weigh. */
@@ -46,27 +60,63 @@ export function scorePassages<From extends Text>(
   sources: readonly From[],
   asked: readonly string[],
 ) {
-  const passages = sources.flatMap(passagesOf);
-  // 1 for a word of one passage or of none, down to a half for one that all of them have.
-  const rarity = (stem: string): number => {
-    const count = passages.filter(({ stems }) => stems.has(stem)).length;
-    return count <= 1 ? 1 : 1 - Math.log(count) / Math.log(passages.length) / 2;
-  };
-  const weights = asked.map((stem) => ({ stem, weight: rarity(stem) }));
-  const whole = weights.reduce((sum, { weight }) => sum + weight, 0);
-  const scored = passages.map((passage) => {
-    const { stems, titleStems } = passage;
-    const found = weights.filter(({ stem }) => stems.has(stem) || titleStems.has(stem));
-    const score = found.reduce(
-      (sum, { stem, weight }) => sum + weight * (stems.has(stem) ? 1 : TITLE_WEIGHT),
-      0,
-    );
-    return { passage, score, found: found.map(({ stem }) => stem) };
+  const find = finderOf(asked);
+  const parts = sources.flatMap((source) => {
+    const titleStems = stemsOf(subjectOf(source));
+    const inTitle = find(titleStems);
+    return partsOf(source.content).map((part) => ({
+      passage: { ...part, source, titleStems },
+      inText: find(part.stems),
+      inTitle,
+    }));
   });
-  return { whole, scored };
+  const counts = new Map<string, number>();
+  for (const stem of parts.flatMap(({ inText }) => inText)) {
+    counts.set(stem, (counts.get(stem) ?? 0) + 1);
+  }
+  // 1 for a word of one passage or of none, down to a half for one that all of them have.
+  const weights = new Map(
+    asked.map((stem) => {
+      const count = counts.get(stem) ?? 0;
+      return [stem, count <= 1 ? 1 : 1 - Math.log(count) / Math.log(parts.length) / 2];
+    }),
+  );
+  const weightOf = (stems: readonly string[]): number =>
+    stems.reduce((sum, stem) => sum + (weights.get(stem) ?? 0), 0);
+  const scored = parts.map(({ passage, inText, inTitle }): Scored<From> => {
+    const onlyInTitle = inTitle.filter((stem) => !inText.includes(stem));
+    const score = weightOf(inText) + weightOf(onlyInTitle) * TITLE_WEIGHT;
+    return { passage, score, inText, found: [...inText, ...onlyInTitle] };
+  });
+  return { whole: weightOf(asked), scored };
 }
 
-/** Up to three passages, best first. */
+/**
+ * A word that the chosen passages lack and their source has brings its passage along: "On Saturday they
+ * may stay out until eleven" stands beside "On school nights the children are home by nine".
+ */
+function withOthersAsked(chosen: readonly Passage[], scored: readonly Scored[]): Passage[] {
+  const all = [...chosen];
+  const rest = scored.filter(
+    ({ passage }) =>
+      !chosen.includes(passage) && chosen.some(({ source }) => source === passage.source),
+  );
+  while (all.length < chosen.length + MOST_OTHERS) {
+    const lacking = ({ passage, inText }: Scored): number =>
+      inText.filter(
+        (stem) =>
+          !all.some(({ source, stems }) => source === passage.source && isAmong(stem, stems)),
+      ).length;
+    const [best] = rest
+      .map((one) => ({ one, adds: lacking(one) }))
+      .sort((left, right) => right.adds - left.adds);
+    if (!best || best.adds === 0) break;
+    all.push(best.one.passage);
+  }
+  return all;
+}
+
+/** Up to three passages, best first, and then what their sources say on the question's other words. */
 export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
   const { whole, scored } = scorePassages(sources, asked);
   const ranked = scored
@@ -87,5 +137,5 @@ export function bestPassages(sources: readonly Source[], asked: readonly string[
     for (const stem of found) covered.add(stem);
     if (chosen.push(passage) === MOST_PASSAGES) break;
   }
-  return chosen;
+  return withOthersAsked(chosen, scored);
 }

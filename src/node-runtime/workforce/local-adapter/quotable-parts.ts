@@ -8,18 +8,20 @@ import { oneLine } from '../../../public/common/text.js';
  * It also separates the duties of an occupation, which are written as "1) …; 2) …".
  */
 const SENTENCE_BREAK =
-  /(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.|(?:^|[.!?:] )\d\d?\.) (?=[\p{Lu}\p{N}"“])|; (?=\d\))/u;
-const SENTENCE_END = /[.!?]["”')]?$/;
+  /(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.|(?:^|[.!?:] )\d\d?\.) (?=[\p{Lu}\p{Lo}\p{N}"“])|(?<=[。！？｡][」』”）]?) ?(?![。！？｡」』”）]|$)|; (?=\d\))/u;
+const SENTENCE_END = /[.!?。！？｡]["”')」』）]?$/;
+/** After these signs stands no blank. */
+const UNSPACED_END = /[。！？｡][」』”）]?$/;
 const LIST_ITEM = /^(?:[-–*•]|\d\d?[.)]|[a-z]\)) /;
 /** A sentence that refers back, makes an exception or is the next step. */
 const CONTINUATION =
-  /^(?:(?:Its?|They|Their|This|That|These|Those|He|She|Then|Otherwise|Instead|However|But|Except|Unless)\b|\d\d?\. )/;
+  /^(?:(?:Its?|They|Their|This|That|These|Those|He|She|Then|Otherwise|Instead|However|But|Except|Unless)\b|\d\d?\. |但|不过|不過|除非|除了|否则|否則|[它他她这這那]|しかし|ただし|でも|それ|これ|その|この|แต่|ยกเว้น)/;
 
 /** Sentences, and lists with what leads into them. A part keeps its line breaks. */
 export function quotableParts(content: string): string[] {
   const parts: string[] = [];
   const add = (text: string, joint: string | null): void => {
-    parts.push(joint && parts.length > 0 ? `${parts.pop()}${joint}${text}` : text);
+    parts.push(joint !== null && parts.length > 0 ? `${parts.pop()}${joint}${text}` : text);
   };
   let isInSentence = false;
   let isAnnounced = false;
@@ -32,7 +34,8 @@ export function quotableParts(content: string): string[] {
     const isListed = isAnnounced || LIST_ITEM.test(line);
     const [first = '', ...others] = isListed ? [line] : line.split(SENTENCE_BREAK);
     add(first, isListed || isInSentence || CONTINUATION.test(first) ? '\n' : null);
-    for (const sentence of others) add(sentence, CONTINUATION.test(sentence) ? ' ' : null);
+    const blank = UNSPACED_END.test(first) ? '' : ' ';
+    for (const sentence of others) add(sentence, CONTINUATION.test(sentence) ? blank : null);
     isInSentence = !SENTENCE_END.test(line);
     isAnnounced ||= line.endsWith(':');
   }

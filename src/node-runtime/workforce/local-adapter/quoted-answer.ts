@@ -7,7 +7,7 @@ import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from 
 import { readTaskText } from '../task-text.js';
 import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
-import { askedTerms, stemsOf } from './terms.js';
+import { askedTerms, isAmong, stemsOf } from './terms.js';
 
 const MODEL = 'Wovent quotation (no language model)';
 /** What is said when the model found no answer, or one that no source supports. */
@@ -64,6 +64,13 @@ export function quoteBlocks(
   });
 }
 
+/** Names the words of a question that the quoted sources don't have. */
+export function gapLine(missing: readonly string[]): string[] {
+  const named = missing.slice(0, MOST_MISSING_WORDS).map((word) => cutText(word, 30));
+  const more = missing.length > named.length ? ' and more' : '';
+  return named.length > 0 ? [`Not mentioned there: ${named.join(', ')}${more}.`] : [];
+}
+
 function answerText(
   opening: string,
   passages: readonly Passage[],
@@ -72,12 +79,11 @@ function answerText(
 ): string {
   if (passages.length === 0) return `${opening}\n\nNothing of it matches this question.`;
   const blocks = quoteBlocks(passages, asked, inFewLines);
-  const quoted = stemsOf(blocks.join(' '));
-  const missing = [...asked].filter(([stem]) => !quoted.has(stem)).map(([, word]) => word);
-  const named = missing.slice(0, MOST_MISSING_WORDS).map((word) => cutText(word, 30));
-  const more = missing.length > named.length ? ' and more' : '';
-  const gaps = named.length > 0 ? [`Not mentioned there: ${named.join(', ')}${more}.`] : [];
-  return [opening, ...blocks, ...gaps].join('\n\n');
+  // A quote may be shortened, but what its source says elsewhere is mentioned there.
+  const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);
+  const known = stemsOf(sources.join('\n'));
+  const missing = [...asked].filter(([stem]) => !isAmong(stem, known)).map(([, word]) => word);
+  return [opening, ...blocks, ...gapLine(missing)].join('\n\n');
 }
 
 function quotedAnswer(

@@ -14,6 +14,7 @@ import {
   type StandardItem,
   TRAINING_SOURCE,
 } from '../reasoning.js';
+import { taughtText } from '../taught-text.js';
 import { AdapterFailure } from './failure.js';
 
 export type Source = StandardItem;
@@ -52,7 +53,8 @@ export function readRequest(input: string): ReasoningRequest {
 function sourceOf({ id, title, content, sourceType }: EvidenceItem): Source {
   // A text that was cut can be one shorter than the limit, since a surrogate pair is never split.
   const wasCut = sourceType === TRAINING_SOURCE && content.length >= LONGEST_SENT_LESSON - 1;
-  return { id, title, content: wasCut ? brokenOff(content) : content, sha256: sha256Hex(content) };
+  const text = taughtText(wasCut ? brokenOff(content) : content);
+  return { id, title, content: text, sha256: sha256Hex(content) };
 }
 
 /** The organization's own evidence, best first, and then the role's standards. */

@@ -1,9 +1,11 @@
 // Finds the source that a model's answer rests on, by the answer's own words. What a model says about
 // its sources proves nothing, and a small one cites all of them or none.
 
+import { figureCheck } from './figures.js';
+import { digitsOf, isNumber, numbersOf } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { askedTerms, stemsOf } from './terms.js';
+import { askedTerms, isAmong, stemsOf, wordsOf } from './terms.js';
 
 /**
  * Of all words of an answer, a source must have this share. Right answers put by hand into words of
@@ -12,49 +14,18 @@ import { askedTerms, stemsOf } from './terms.js';
 const LEAST_FOUND = 0.6;
 const MOST_PASSAGES = 3;
 
-const NUMBER_WORDS = 'two three four five six seven eight nine ten eleven twelve'.split(' ');
-const NUMBER_WORD = new RegExp(`\\b(?:${NUMBER_WORDS.join('|')})\\b`, 'gi');
-const STEP_NUMBER = /^[\s*#•-]*\d\d?[.)][\s*]/gm;
-
-/** "$1,500.00" and "1500" are one number, and so are "9:00" and "9" and "nine". */
-function numbersOf(text: string): string[] {
-  const digits = text
-    .replace(STEP_NUMBER, '')
-    .replace(NUMBER_WORD, (word) => String(NUMBER_WORDS.indexOf(word.toLowerCase()) + 2));
-  return (digits.match(/\d+(?:[.,:]\d+)*/g) ?? []).map((number) =>
-    number
-      .replace(/,(?=\d{3}(?!\d))/g, '')
-      .replace(/[,:]/g, '.')
-      .replace(/\.0+$/, '')
-      .replace(/^0+(?=\d)/, ''),
-  );
-}
-
-const isNumber = (stem: string): boolean => /^\d+$/.test(stem) || NUMBER_WORDS.includes(stem);
-
-/**
- * The stemmer knows only English. Words of another script count as the same when only their endings
- * differ.
- */
-function isAmong(stem: string, stems: ReadonlySet<string>): boolean {
-  if (stems.has(stem)) return true;
-  if (/^\p{Script=Latin}|^\d/u.test(stem)) return false;
-  return [...stems].some((other) => {
-    let shared = 0;
-    while (shared < stem.length && stem[shared] === other[shared]) shared += 1;
-    return shared >= 3 && shared >= 0.6 * Math.max(stem.length, other.length);
-  });
-}
-
 /** A text's words and numbers, which are counted alike. */
 function termsOf(text: string, stems: Iterable<string>): Set<string> {
   return new Set([...[...stems].filter((stem) => !isNumber(stem)), ...numbersOf(text)]);
 }
 
+/** Numbers say more than words, and have a check of their own. */
+const weightOf = (terms: readonly string[]): number =>
+  terms.reduce((sum, term) => sum + (/^\d/.test(term) ? 2 : 1), 0);
+
 const textOf = (source: Source): string => `${subjectOf(source)}\n${source.content}`;
 
 const isEcho = (answer: string, question: string): boolean => {
-  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const asked = new Set(wordsOf(question));
   return wordsOf(answer).every((word) => asked.has(word));
 };
@@ -72,6 +43,7 @@ function supporterOf(
   const claimed = [...termsOf(statement, askedTerms(statement).keys())];
   const added = claimed.filter((term) => !isAmong(term, asked));
   const restated = claimed.filter((term) => isAmong(term, asked));
+  const hasRightFigures = figureCheck(statement, question, sources);
   const rated = sources.map((source) => {
     const text = textOf(source);
     const terms = termsOf(text, stemsOf(text));
@@ -81,9 +53,9 @@ function supporterOf(
       found >= Math.max(1, claimed.length * LEAST_FOUND) &&
       // For "Helen's address is St. Anne's hall", a source that has the hall but says nothing on
       // Helen is not enough.
-      (restated.length === 0 || restated.some(isFound)) &&
-      added.every((term) => !/^\d/.test(term) || isFound(term)) &&
-      (added.length === 0 || added.filter(isFound).length * 2 > added.length);
+      (restated.length === 0 || restated.filter(isFound).length * 2 > restated.length) &&
+      (added.length === 0 || weightOf(added.filter(isFound)) * 2 > weightOf(added)) &&
+      hasRightFigures(source);
     return { source, found: isBorneOut ? found : 0 };
   });
   // Equal ones keep their order, best first.
@@ -91,7 +63,8 @@ function supporterOf(
   return best && best.found > 0 ? best.source : undefined;
 }
 
-const NEGATION = /\b(?:no|not|never|nobody|none|nothing|neither|cannot|without)\b|n['’]t\b/i;
+const NEGATION =
+  /\b(?:no|not|never|nobody|none|nothing|neither|cannot|without|ne|pas|jamais|nunca|nicht|kein\w*|nie)\b|n['’]t\b|不|没|沒|ません|ない|ไม่|ห้าม/i;
 
 /**
  * "No, we don't add GST" has every word of "We add 5% GST". An answer that adds nothing to the question
@@ -105,6 +78,17 @@ function isContradicted(answer: string, question: string, source: Source): boole
   return passage !== undefined && NEGATION.test(answer) !== NEGATION.test(passage.text);
 }
 
+/**
+ * "We are open from 8 to 18" is true, but has not one word of "Which microscope do we have?" What is no
+ * question tells of something that happened, and a lesson may have other words for that.
+ */
+function isOffSubject(question: string, sources: readonly Source[]): boolean {
+  const asked = [...askedTerms(question).keys()];
+  const known = stemsOf(sources.map(textOf).join('\n'));
+  const isQuestion = /[?？]\s*$/.test(question);
+  return isQuestion && asked.length > 0 && !asked.some((stem) => isAmong(stem, known));
+}
+
 /** The sources that an answer to a question rests on; none when they don't bear it out. */
 export function supportersOf(
   answer: string,
@@ -113,23 +97,13 @@ export function supportersOf(
 ): Source[] {
   if (isEcho(answer, question)) return [];
   const one = supporterOf(answer, question, sources);
-  if (one) return isContradicted(answer, question, one) ? [] : [one];
-  const statements = quotableParts(answer);
-  const each = statements.map((statement) => supporterOf(statement, question, sources));
-  return statements.length > 1 && each.every((source) => source !== undefined)
-    ? [...new Set(each)]
-    : [];
+  if (one && isContradicted(answer, question, one)) return [];
+  const statements = one ? [answer] : quotableParts(answer);
+  const each = one ? [one] : statements.map((part) => supporterOf(part, question, sources));
+  const found = each.filter((source) => source !== undefined);
+  const isWhole = found.length === statements.length && (one || statements.length > 1);
+  return isWhole && !isOffSubject(question, found) ? [...new Set(found)] : [];
 }
-
-/** The sources that some statement of a draft is taken from. */
-export const sourcesOfDraft = (draft: string, task: string, sources: readonly Source[]): Source[] =>
-  [
-    ...new Set(
-      quotableParts(draft)
-        .filter((statement) => askedTerms(statement).size > 2)
-        .map((statement) => supporterOf(statement, task, sources)),
-    ),
-  ].filter((source) => source !== undefined);
 
 /**
  * What the sources say on what an answer is about. A passage may contradict the answer, so the words
@@ -192,8 +166,7 @@ function namesOf(text: string): string[] {
 /** The numbers and names of a draft that stand nowhere in what its writer was given. */
 export function unfoundedFacts(draft: string, given: string): string[] {
   const known = termsOf(given, stemsOf(given));
-  const text = draft.replace(PLACEHOLDER, '').replace(NUMBER_WORD, '');
-  const numbers = numbersOf(text).filter((number) => !known.has(number));
+  const numbers = digitsOf(draft.replace(PLACEHOLDER, '')).filter((number) => !known.has(number));
   const names = namesOf(draft).filter(
     (name) => ![...stemsOf(name)].every((stem) => known.has(stem)),
   );

@@ -1,28 +1,43 @@
 // The words by which a question is compared with a passage.
 
 import { stemmer as englishStem } from 'stemmer';
+import { isUnspaced, wordsIn } from '../../common/words.js';
+import { ASKING_WORDS, STOP_WORDS } from './common-words.js';
+import { withPlainDigits } from './numbers.js';
 
-const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
+/** "Doesn't" says no more than "not", and "l’eau" no more than "eau". */
+const CONTRACTION = /(?<![\p{L}\p{M}])(?:\p{L}+n['’]t(?!\p{L})|(?:[cdjlmnst]|qu)['’](?=\p{L}))/gu;
+/** "How many books" in Chinese can be one word. */
+const HOW_MANY = /^[几幾][\p{Script=Han}]?/u;
+/** The ending of a Japanese verb or adjective, or a syllable that is a word of its own. */
+const KANA_ENDING = /(?<=^\p{Script=Han}+)\p{Script=Hiragana}+$|^\p{Script=Hiragana}$/u;
 
-const STOP_WORDS = wordSet(`
-  a about above after again all also am an and another any anybody anyone anything are as at be
-  because been before being below between both but by can cannot could did do does doing done don
-  down during each either else ever every for from get gets getting go goes going got had has have
-  having he her here him his how i if in into is isn it its just like ll many may me might more
-  most much must my no nor not now of off often on once one only onto or other our ours out over
-  own per re really s same shall she should so some somebody someone something still such t than
-  that the their them then there these they this those through to too under until up us usually ve
-  very was we were what when where whether which while who whom whose why will with within without
-  would yes you your`);
+const wordsOfRun = (run: string): readonly string[] =>
+  isUnspaced(run)
+    ? wordsIn(run)
+        .map((word) => word.replace(HOW_MANY, '').replace(KANA_ENDING, ''))
+        .filter((word) => word !== '')
+    : [run];
 
-/** Words that say how to answer, not what about. They count in a passage and not in a question. */
-const ASKING_WORDS = wordSet(`
-  allowed answer brief describe draft explain give happen happens hello help hey hi know let list
-  long look make need needed needs outline please policy prepare procedure provide question rule
-  rules say says short show summarise summarize summary supposed take tell thank thanks time use
-  using vesk want write`);
+const DAYS = ['mon', 'tues', 'wednes', 'thurs', 'fri', 'satur', 'sun'].map((day) => `${day}day`);
+const DAY_RANGE = new RegExp(
+  `(${DAYS.join('|')})s?(?: to | through | until | ?[-–] ?)(${DAYS.join('|')})`,
+  'g',
+);
 
-const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+/** "Tuesday to Friday" is also about Thursday. */
+function daysBetween(_range: string, first: string, last: string): string {
+  const [start, end] = [DAYS.indexOf(first), DAYS.indexOf(last)];
+  return [...DAYS, ...DAYS].slice(start, (end < start ? end + DAYS.length : end) + 1).join(' ');
+}
+
+export function wordsOf(text: string): string[] {
+  const lower = text.toLowerCase();
+  const plain = /\P{ASCII}/u.test(lower) ? withPlainDigits(lower.normalize('NFC')) : lower;
+  const whole = /['’]/.test(plain) ? plain.replace(CONTRACTION, ' ') : plain;
+  const days = whole.includes('day') ? whole.replace(DAY_RANGE, daysBetween) : whole;
+  return (days.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
+}
 
 /** Without its ending, "dues" would be "due". */
 const stemmer = (word: string): string => (word === 'dues' ? word : englishStem(word));
@@ -70,22 +85,78 @@ const firstAlike: ReadonlyMap<string, string> = new Map(
 const knownStems = new Map<string, string>();
 const MOST_KNOWN_STEMS = 50_000;
 
+/** People leave out the marks of these scripts. In others, such as Thai, they are vowels. */
+const HAS_LOOSE_MARKS =
+  /^[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Hebrew}]/u;
+
 function stemOf(word: string): string {
   const known = knownStems.get(word);
   if (known !== undefined) return known;
-  const plain = stemmer(word.normalize('NFD').replace(/\p{M}/gu, ''));
+  const isLoose = HAS_LOOSE_MARKS.test(word);
+  const plain = stemmer(isLoose ? word.normalize('NFD').replace(/\p{M}/gu, '') : word);
   const stem = firstAlike.get(plain) ?? plain;
   if (knownStems.size >= MOST_KNOWN_STEMS) knownStems.clear();
   knownStems.set(word, stem);
   return stem;
 }
 
+/** Also the signs of Chinese words, which are not always split alike: "借书" is in "借五本书". */
+const signsOf = (stem: string): string[] =>
+  stem.length > 1 && /^\p{Script=Han}+$/u.test(stem) ? [stem, ...Array.from(stem)] : [stem];
+
 export const stemsOf = (text: string): ReadonlySet<string> =>
   new Set(
     wordsOf(text)
       .filter((word) => !STOP_WORDS.has(word))
-      .map(stemOf),
+      .flatMap((word) => signsOf(stemOf(word))),
   );
+
+/** What comes before it is Latin. */
+const FIRST_OTHER_LETTER = '\u0370';
+
+function hasSameBeginning(stem: string, stems: ReadonlySet<string>): boolean {
+  const least = /^\p{Script=Hangul}/u.test(stem) ? 2 : 3;
+  for (const other of stems) {
+    let shared = 0;
+    while (shared < stem.length && stem[shared] === other[shared]) shared += 1;
+    if (shared >= least && shared >= 0.6 * Math.max(stem.length, other.length)) return true;
+  }
+  return false;
+}
+
+type Finder = (stems: ReadonlySet<string>) => boolean;
+
+/**
+ * Finds a word in another form. The stemmer knows only English, so words of another alphabet count as
+ * the same when only their endings differ.
+ */
+function formFinder(stem: string): Finder | null {
+  if (stem < FIRST_OTHER_LETTER) return null;
+  if (!isUnspaced(stem)) return (stems) => hasSameBeginning(stem, stems);
+  const [, ...signs] = signsOf(stem);
+  return signs.length > 0 ? (stems) => signs.every((sign) => stems.has(sign)) : null;
+}
+
+/** Whether a text has a word. */
+export const isAmong = (stem: string, stems: ReadonlySet<string>): boolean =>
+  stems.has(stem) || (formFinder(stem)?.(stems) ?? false);
+
+/** Finds the words of a question in any number of texts. */
+export function finderOf(
+  asked: readonly string[],
+): (stems: ReadonlySet<string>) => readonly string[] {
+  const exact = new Set(asked);
+  const forms = asked.flatMap((stem) => {
+    const isIn = formFinder(stem);
+    return isIn ? [{ stem, isIn }] : [];
+  });
+  return (stems) => {
+    const found: string[] = [];
+    for (const stem of stems) if (exact.has(stem)) found.push(stem);
+    for (const { stem, isIn } of forms) if (!stems.has(stem) && isIn(stems)) found.push(stem);
+    return found;
+  };
+}
 
 /** What a question is about: each stem, with the word as the question has it. */
 export const askedTerms = (question: string): ReadonlyMap<string, string> =>

@@ -104,6 +104,8 @@ function receiptCard(
   const { findings, isComposed } = readWork(values.response);
   const excerpt = findings.replace(/\n{2,}/g, '\n');
   const isWaiting = state === 'pending';
+  // The signature proves who wrote a draft, and a green tick would say that it is right.
+  const isUnchecked = values.citationStatus === 'professional_unverified';
   const model = html`<small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>`;
   return html`<article class="card receipt" data-key="${id}" tabindex="-1">
     <header>
@@ -116,7 +118,7 @@ function receiptCard(
     ${
       isJustVerified &&
       isWaiting &&
-      html`<div class="message success" data-icon="done"> Software-signed VESK result verified and saved for human review.</div>`
+      html`<div class="message ${!isUnchecked && 'success'}" data-icon="${isUnchecked ? 'file' : 'done'}"> Software-signed VESK result verified and saved for human review.</div>`
     }
     ${!(subject && isManagersOrder(values.question)) && askedLine(values.question)}
     <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && '…'}</p>

@@ -1,5 +1,7 @@
 // How well a passage of the corpus answers a question.
 
+import { isUnspaced, wordsIn } from '../../../common/words.js';
+
 const STOP_WORDS = new Set(
   `the and for what with from are can does you our this that about have company please give show
   into which your tell documentation documents document organization krt vesk wovent`.split(/\s+/),
@@ -25,21 +27,14 @@ function occurrences(text: string, token: string): number {
   return count;
 }
 
-/** Scripts that put no blanks between their words. */
-const UNSPACED =
-  /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}]/u;
-
 /** The words of a run of letters that are long enough to say something. */
-function wordsIn(run: string): string[] {
-  if (!UNSPACED.test(run)) return run.length < 3 ? [] : [run];
-  const segments = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(run);
-  return Array.from(segments, ({ segment }) => segment).filter(({ length }) => length > 1);
-}
+const wordsOf = (run: string): string[] =>
+  wordsIn(run).filter(({ length }) => length >= (isUnspaced(run) ? 2 : 3));
 
 /** Reads the question once, for any number of passages. */
 export function scorerFor(question: string): (passage: Passage) => number {
   const runs = question.toLowerCase().match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}_-]*/gu) ?? [];
-  const tokens = [...new Set(runs.flatMap(wordsIn))]
+  const tokens = [...new Set(runs.flatMap(wordsOf))]
     .filter((token) => !STOP_WORDS.has(token))
     .slice(0, MOST_TOKENS);
   const phrase = tokens.join(' ');

@@ -5,6 +5,7 @@ import { is } from '../../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import type { ReasoningRequest } from '../../../workforce/reasoning.js';
 import { withPlainRecord } from '../../../workforce/record-handoff.js';
+import { taughtText } from '../../../workforce/taught-text.js';
 
 export const SYSTEM_MESSAGE = [
   'You are an assigned organizational specialist. Respond only to the authorized task.',
@@ -45,7 +46,7 @@ export const userMessage = ({
   approvedEvidence: evidence
     .filter((item) => isSendableEvidence(item))
     .slice(0, 8)
-    .map((item) => ({ id: item.id, title: titleOf(item), content: item.content })),
+    .map((item) => ({ id: item.id, title: titleOf(item), content: taughtText(item.content) })),
   publicOccupationalReferences: publicOccupationalReferences
     .filter(isPublicReference)
     .slice(0, 3)

@@ -1,0 +1,43 @@
+// Words that say nothing about what a question or a lesson is about.
+
+const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
+
+export const STOP_WORDS = wordSet(`
+  a about above after again all also am an and another any anybody anyone anything are as at be
+  because been before being below between both but by can cannot could did do does doing done don
+  down during each either else ever every for from get gets getting go goes going got had has have
+  having he her here him his how i if in into is isn it its just like ll many may me might more
+  most much must my no nor not now of off often on once one only onto or other our ours out over
+  own per re really s same shall she should so some somebody someone something still such t than
+  that the their them then there these they this those through to too under until up us usually ve
+  very was we were what when where whether which while who whom whose why will with within without
+  would yes you your
+
+  au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
+  quel quelle quelles quels qui sont un une vous à
+  al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y
+  das dem den der die ein eine einen für ist sind und wann wer wie wo wir zu
+
+  の は が を に で と も や へ から まで より ので のに けど でも だけ など って です でし でしょ でしょう
+  ます まし ませ ません ましょ ましょう たい ない なく なかっ たら れば なら いる いま ある あり ありま
+  なる なり する すれ して した すか ですか でき できる この その あの どの これ それ あれ どれ ここ そこ
+  あそこ どこ いつ だれ なに なぜ いくら いくつ どう どんな どうして いい よい ください さん ちゃん こと
+  もの とき ため よう という 何 何時 何人 何日 誰 時 私 方 場合
+
+  的 了 是 吗 嗎 呢 吧 在 有 和 与 及 或 我 你 您 他 她 它 我们 我們 你们 你們 他们 他們 这 這 那 这个
+  這個 那个 哪 哪里 哪裡 哪儿 哪个 哪個 谁 什么 什麼 什么时候 什麼時候 时候 時候 怎么 怎麼 怎样 如何
+  为什么 為什麼 多少 多少钱 多少錢 多久 可以 能 会 會 要 应该 應該 不 没 沒 没有 沒有 也 都 就 还 還 请
+  請 请问 把 被 对 對 给 給 从 從 到 以 之 个 個 一个 一個
+
+  언제 어디 어디에 누가 누구 무엇 뭐 얼마 몇 왜 어떻게
+
+  ที่ ไหน ที่ไหน เท่าไร เท่าไหร่ กี่ อะไร ใคร เมื่อไร เมื่อไหร่ อย่างไร ยังไง ทำไม ไหม หรือ และ กับ ของ ใน
+  เป็น คือ มี ได้ ให้ ไป มา จะ ต้อง ควร ครับ ค่ะ คะ นี้ นั้น ผม ฉัน ดิฉัน เรา คุณ เขา ไม่ แล้ว ก็ ว่า จาก
+  ถึง โดย ด้วย`);
+
+/** Words that say how to answer, not what about. They count in a passage and not in a question. */
+export const ASKING_WORDS = wordSet(`
+  allowed answer brief describe draft explain give happen happens hello help hey hi know let list
+  long look make need needed needs outline please policy prepare procedure provide question rule
+  rules say says short show summarise summarize summary supposed take tell thank thanks time use
+  using vesk want write`);

@@ -1,0 +1,158 @@
+// Whether a number in an answer is the one that was asked for. A lesson with a price list has many, and
+// a small model takes any of them: the cat's price for the dog's.
+
+import { digitsOf, numbersOf, withPlainNumbers } from './numbers.js';
+import { type Source, subjectOf } from './sources.js';
+import { askedTerms, isAmong, stemsOf } from './terms.js';
+
+type Stems = ReadonlySet<string>;
+
+/** A number of a source, with the words that say what it is the number of. */
+interface Figure {
+  readonly source: Source;
+  readonly number: string;
+  readonly isMoney: boolean;
+  /** The words of the question that its own clause has. */
+  readonly askedInClause: readonly string[];
+  /** What it is the number of: the words before it, if they say that, or else those behind it. */
+  readonly subject: readonly string[];
+  /**
+   * Also those of the title, and of what stands before the first number of the sentence and of the
+   * whole text: "Spaying a dog costs $290 up to 10 kg, and $340 above that."
+   */
+  readonly askedAround: readonly string[];
+}
+
+const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
+const CLAUSE = /[,;] +|[，、；]| +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
+const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
+/** Words that go with any number, those for anybody who asks or pays, and verbs that say little. */
+const PLAIN = stemsOf(`
+  kg kilo km kilometre minute hour day night week month year date number amount total
+  cost pay owe person people customer client come see find put keep late early
+  一 時間 週間 日 円 料金 費用 小时 小時 天 元 价格 價格 ค่า ราคา บาท`);
+
+const meaningOf = (text: string): string[] =>
+  [...askedTerms(text).keys()].filter((stem) => !/^\d/.test(stem) && !PLAIN.has(stem));
+
+/** "A rabbit", or "a male dog". In "does a lesson end", the second word is a verb. */
+const THING =
+  /(\b(?:do|does|did|can|may|must|will|is|has) )?\ban? ([\p{L}\p{M}]+)(?:[ -]([\p{L}\p{M}]+))?/giu;
+
+const thingsOf = (question: string): string[] =>
+  Array.from(question.matchAll(THING), ([, verb, first = '', second = '']) =>
+    meaningOf(verb ? first : `${first} ${second}`),
+  ).flat();
+
+/**
+ * What a question asks about and no source names. An answer may say the same in other words, "a male
+ * cat" for "a tomcat", or speak of something else.
+ */
+export function unnamedThings(question: string, sources: readonly Source[]): string[] {
+  const known = stemsOf(
+    sources.map((source) => `${subjectOf(source)}\n${source.content}`).join('\n'),
+  );
+  const asked = askedTerms(question);
+  return thingsOf(question)
+    .filter((stem) => !isAmong(stem, known))
+    .map((stem) => asked.get(stem) ?? stem);
+}
+
+function figuresOf(source: Source, askedIn: (stems: Stems) => readonly string[]): Figure[] {
+  const title = stemsOf(subjectOf(source));
+  const figures: Figure[] = [];
+  let opening: string | null = null;
+  let before = '';
+  const untilNumber = (text: string): string => text.replace(/\d.*$/su, '');
+  for (const sentence of withPlainNumbers(source.content).split(SENTENCE)) {
+    const lead = untilNumber(sentence);
+    let clause = '';
+    for (const part of sentence.split(CLAUSE)) {
+      clause += ` ${part}`;
+      const numbers = digitsOf(part);
+      if (numbers.length === 0) continue;
+      opening ??= `${before} ${lead}`;
+      const isMoney = MONEY.test(part);
+      const own = stemsOf(clause);
+      const askedInClause = askedIn(own);
+      const askedAround = askedIn(new Set([...own, ...title, ...stemsOf(`${opening} ${lead}`)]));
+      const [start = '', ...rest] = clause.split(/\d+/);
+      const subject =
+        [start, rest.join(' '), subjectOf(source)]
+          .map(meaningOf)
+          .find((stems) => stems.length > 0) ?? [];
+      for (const number of numbers) {
+        figures.push({ source, number, isMoney, askedInClause, subject, askedAround });
+      }
+      clause = '';
+    }
+    before += ` ${sentence}`;
+  }
+  return figures;
+}
+
+const isMore = (more: readonly string[], less: readonly string[]): boolean =>
+  more.length > less.length && less.every((stem) => more.includes(stem));
+
+/**
+ * Finds out whether each number that a statement adds to the question is, in this source, the number of
+ * what was asked about.
+ */
+export function figureCheck(
+  statement: string,
+  question: string,
+  sources: readonly Source[],
+): (source: Source) => boolean {
+  const given = new Set(numbersOf(question));
+  const stated = numbersOf(statement);
+  const added = stated.filter((number) => !given.has(number));
+  if (added.length === 0) return () => true;
+  const asked = meaningOf(question);
+  const things = thingsOf(question);
+  const said = stemsOf(statement);
+  const questioned = stemsOf(question);
+  const askedIn = (stems: Stems): string[] => asked.filter((stem) => isAmong(stem, stems));
+  const figures = sources.flatMap((source) => figuresOf(source, askedIn));
+
+  /** "Neutering a rabbit costs $130" puts another word in the place of the source's "cat". */
+  function isReplaced({ source, subject }: Figure): boolean {
+    const known = stemsOf(`${subjectOf(source)}\n${source.content}`);
+    const hasOwnSubject = subject.some((stem) => said.has(stem) && !questioned.has(stem));
+    const unknown = asked
+      .filter((stem) => !hasOwnSubject || isAmong(stem, said))
+      .filter((stem) => !isAmong(stem, known));
+    return (
+      unknown.some((stem) => things.includes(stem)) ||
+      (unknown.length > 0 &&
+        subject.some((stem) => !isAmong(stem, said) && !isAmong(stem, questioned)))
+    );
+  }
+
+  /** Another number stands with more of what was asked about. */
+  function isOutdone(figure: Figure): boolean {
+    const isForeign = figure.subject.some((stem) => !isAmong(stem, questioned));
+    return figures.some((other) => {
+      if (other.isMoney !== figure.isMoney || stated.includes(other.number)) return false;
+      return (
+        isMore(other.askedAround, figure.askedAround) ||
+        (isForeign &&
+          other.source === figure.source &&
+          other.askedAround.length === figure.askedAround.length &&
+          isMore(other.askedInClause, figure.askedInClause))
+      );
+    });
+  }
+
+  return (source) =>
+    added.every(
+      (number) =>
+        numbersOf(subjectOf(source)).includes(number) ||
+        figures.some(
+          (figure) =>
+            figure.source === source &&
+            figure.number === number &&
+            !isReplaced(figure) &&
+            !isOutdone(figure),
+        ),
+    );
+}
