@@ -24,7 +24,7 @@ interface Figure {
 }
 
 const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
-const CLAUSE = /[,;] +|[，、；]| +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
+const CLAUSE = /[,;] +|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
 const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
 /** Words that go with any number, those for anybody who asks or pays, and verbs that say little. */
 const PLAIN = stemsOf(`

@@ -13,7 +13,7 @@ const NUMBER_WORDS: ReadonlyMap<string, number> = new Map(
     'สอง สาม สี่ ห้า หก เจ็ด แปด เก้า สิบ',
   ].flatMap((line) => line.split(' ').map((word, place) => [word, place + 2] as const)),
 );
-const STEP_NUMBER = /^[\s*#•-]*\d\d?[.)][\s*]/gm;
+const STEP_NUMBER = /^[ \t*#•-]*\d\d?[.)][\s*]/gm;
 
 const HAN_DIGITS = '〇一二三四五六七八九';
 const HAN_UNITS: ReadonlyMap<string, number> = new Map([

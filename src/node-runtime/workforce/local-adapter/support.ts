@@ -143,9 +143,9 @@ export function passagesBehind(
   return parts.filter((part) => chosen.has(part));
 }
 
-const PLACEHOLDER = /\[[^\]]*\]/g;
+const PLACEHOLDER = /\[[^[\]]*\]/g;
 /** Headings and labels, which may have capitals throughout. */
-const LABEL = /\*\*[^*\n]*\*\*|^\s*#+ .*$|^[\s\d.)*•-]*[^:.\n]{1,60}:/gm;
+const LABEL = /\*\*[^*\n]*\*\*|^[ \t]*#+ .*$|^[ \t\d.)*•-]*[^:.\n]{1,60}:/gm;
 const SENTENCE = /[^.!?\n:]+/g;
 
 /** Capitalized words inside a sentence; none where, as in German, they are no sign of a name. */
