@@ -8,6 +8,7 @@ import { createModules, type PageModules } from './app/modules.js';
 import { restartPage, startIsComplete } from './app/start-guard.js';
 import { createStatusLine } from './app/status-line.js';
 import type { WorkspacePage } from './app/workspace-page.js';
+import { guardDeliberateChoices } from './ui/deliberate-choice.js';
 import { byId } from './ui/elements.js';
 
 const handOut = async () => (await openWorkspace()).handOut();
@@ -82,6 +83,7 @@ const modules: PageModules = createModules(handOut, {
   printing: () => import('./app/editor/printing.js'),
 });
 
+guardDeliberateChoices();
 const toast = createStatusLine();
 let opening: Promise<WorkspacePage> | undefined;
 let opened: WorkspacePage | undefined;

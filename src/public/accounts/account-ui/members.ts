@@ -14,7 +14,7 @@ const GRANTED_ROLES = ['admin', 'editor', 'viewer'] as const;
 const titleOf = ({ name }: OrganizationView): string => `${name} — Members`;
 
 const accessChoice = ({ role, displayName }: Member): Markup =>
-  html`<select data-access aria-label="${displayName} organization access">
+  html`<select data-access data-deliberate aria-label="${displayName} organization access">
     ${GRANTED_ROLES.map(
       (granted) => html`<option ${granted === role && html`selected`}>${granted}</option>`,
     )}

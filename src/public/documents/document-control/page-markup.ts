@@ -77,7 +77,7 @@ const option = (value: string, label: string, chosen: string): Markup =>
 function rowOf(entry: ControlledDocumentEntry, isReviewer: boolean): Markup {
   const { id, name, mime, size, sha256, recordType = 'work', recordId, linkedEvent } = entry;
   const state = lifecycleOf(entry);
-  const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}">
+  const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}" data-deliberate>
       ${LIFECYCLES.map((each) => option(each, each, state))}
     </select>
     <button type="button" class="quiet" data-document-action="corra">Corra review</button>
