@@ -10,6 +10,8 @@ export const MOST_RECIPIENTS = 16;
 export const MOST_ENVELOPES = 48;
 export const MOST_OWN_DEVICES = 6;
 export const MOST_STORED_MESSAGES = 4000;
+/** How long after it was written a message may reach the relay. */
+export const MOST_MS_OLD = 90 * 24 * 60 * 60 * 1000;
 export const INBOX_PAGE = 75;
 export const DEVICE_BODY_BYTES = 2300;
 export const MESSAGE_BODY_BYTES = 65_536;

@@ -31,6 +31,11 @@ export interface CachedSession {
    * from a backup since. Empty when an earlier version stored the cursor.
    */
   readonly mark: string;
+  /**
+   * The ids of the member's own messages that the relay lost when it was restored, and that still
+   * have to be handed in again.
+   */
+  readonly lost: readonly string[];
 }
 
 type Kind = keyof CachedSession;
@@ -43,6 +48,7 @@ const ABSENT: CachedSession = {
   outbox: [],
   cursor: 0,
   mark: '',
+  lost: [],
 };
 
 let connection: Promise<IDBDatabase> | null = null;

@@ -8,23 +8,27 @@ import type { Commit } from '../ui/page.js';
 import type { Drawing } from '../ui/render.js';
 import { useStyles } from '../ui/styles.js';
 import type { Member } from './members.js';
-import type { Surroundings } from './surroundings.js';
+import { currentOwner, type Surroundings } from './surroundings.js';
 import { createWoventMeetings } from './wovent-meetings.js';
 import { renderAgenda, SCHEDULE_FORM, scheduleMeeting } from './wovent-messenger/agenda.js';
-import { COMPOSE_FORM, renderChat } from './wovent-messenger/chat-view.js';
+import { COMPOSE_FORM, renderChat, tooManyTicked } from './wovent-messenger/chat-view.js';
 import { createConnection } from './wovent-messenger/connection.js';
 import {
   type Conversation,
   conversationOf,
   conversationsOf,
+  mayCrowd,
   othersIn,
   unreachable,
 } from './wovent-messenger/conversations.js';
+import { createDrafts } from './wovent-messenger/drafts.js';
 import { renewIdentity } from './wovent-messenger/enrolment.js';
+import { openMessages } from './wovent-messenger/inbox.js';
 import { invitationTo } from './wovent-messenger/invitation.js';
 import { deliver, enqueue, sealDraft } from './wovent-messenger/outbox.js';
 import type { Session } from './wovent-messenger/session.js';
 import { deviceName, renderDevices, renderStatus } from './wovent-messenger/status-view.js';
+import { earlierMessages, placeIn } from './wovent-messenger/thread.js';
 
 useStyles('./wovent-messenger.css', import.meta.url);
 
@@ -34,6 +38,9 @@ const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
 /** At this width, a meeting and the chat don't fit beside each other. */
 const NARROW = matchMedia('(width < 800px)');
 
+const tickedBoxes = () => [
+  ...document.querySelectorAll<HTMLInputElement>('.chat-members :checked'),
+];
 const composeField = () => document.querySelector<HTMLTextAreaElement>(COMPOSE_FIELD);
 const isComposeField = (target: unknown): target is HTMLTextAreaElement =>
   target !== null && target === composeField();
@@ -51,16 +58,26 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     },
   });
   let namedMembers: readonly Member[] = [];
+  const drafts = createDrafts(() => currentOwner(options));
   let selected: Conversation | null = null;
-  let draft = '';
+  /** The first message that the member has scrolled up to. */
+  let oldest: string | null = null;
+  let isOpeningEarlier = false;
+  /** How many members are ticked for a new conversation. */
+  let ticked = 0;
   let failure: string | null = null;
   let isSending = false;
 
   const report = (error: unknown): void => notify(messageOf(error), 'failure');
 
+  const begun = (): readonly Conversation[] => [
+    ...drafts.conversations(),
+    ...(selected ? [selected] : []),
+  ];
+
   function select(conversation: Conversation): void {
     if (conversation.id !== selected?.id) {
-      draft = '';
+      oldest = null;
       failure = null;
     }
     selected = conversation;
@@ -71,13 +88,32 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   }
 
   async function startChat(): Promise<void> {
-    const ticked = [...document.querySelectorAll<HTMLInputElement>('.chat-members :checked')];
-    if (ticked.length === 0) throw new Error('Select at least one organization member');
+    const boxes = tickedBoxes();
+    if (boxes.length === 0) throw new Error('Select at least one organization member');
+    if (tooManyTicked(boxes.length) !== '') throw new Error(tooManyTicked(boxes.length));
     const session = await connection.session();
-    for (const box of ticked) box.checked = false;
-    ticked[0]?.closest('details')?.removeAttribute('open');
-    const userIds = [...ticked.map(({ value }) => value), session.userId];
-    select(conversationOf(conversationsOf(session, selected), userIds));
+    for (const box of boxes) box.checked = false;
+    ticked = 0;
+    boxes[0]?.closest('details')?.removeAttribute('open');
+    const userIds = [...boxes.map(({ value }) => value), session.userId];
+    select(conversationOf(conversationsOf(session, begun()), userIds));
+  }
+
+  /** Shows the messages before those that are shown, once they are decrypted. */
+  async function showEarlier(): Promise<void> {
+    const { session } = connection.state();
+    const shown = session && conversationsOf(session).find(({ id }) => id === selected?.id);
+    const earlier = shown ? earlierMessages(shown, oldest) : [];
+    const [first] = earlier;
+    if (!session || !first || isOpeningEarlier) return;
+    const before = oldest;
+    isOpeningEarlier = true;
+    await openMessages(session, earlier).finally(() => {
+      isOpeningEarlier = false;
+    });
+    if (selected?.id !== shown?.id || oldest !== before) return;
+    oldest = first.payload.id;
+    onUpdated();
   }
 
   /** Encrypts a text. If that fails, the reason stays in view beside the text field. */
@@ -115,8 +151,8 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   async function sendDraft(): Promise<void> {
     const field = composeField();
     const typed = field?.value ?? '';
+    const conversation = selected;
     if (!field || typed.trim() === '' || isSending) return;
-    const conversationId = selected?.id;
     isSending = true;
     try {
       await queue(typed.trim());
@@ -125,7 +161,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     }
     // What the member has typed behind it in the meantime stays.
     if (field.value.startsWith(typed)) field.setRangeText('', 0, typed.length, 'preserve');
-    if (selected?.id === conversationId) draft = field.value;
+    if (conversation) drafts.sent(conversation, typed);
     onUpdated();
   }
 
@@ -154,7 +190,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
       messengerJoinRoom: roomId,
     } = dataset;
     const { session } = connection.state();
-    const chosen = session && conversationsOf(session, selected).find(({ id }) => id === threadId);
+    const chosen = session && conversationsOf(session, begun()).find(({ id }) => id === threadId);
     if (chosen) select(chosen);
     else if (roomId !== undefined) await meetings.join(roomId);
     else if (action === 'refresh') await connection.refresh(true);
@@ -171,27 +207,40 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     }
     const { session, isConnected, lastError } = connection.state();
     const devices = session ? [{ key: 'devices', markup: renderDevices(session) }] : [];
+    // With too many devices, the messenger works only after one has been revoked, so the list of
+    // devices comes first.
+    const isAboutDevices =
+      session !== null && (session.enrolment === 'too-many-devices' || mayCrowd(session));
     const isInMeeting = meetings.roomId !== '';
     const isFolded = isInMeeting && NARROW.matches;
     const chat = {
       key: 'chat',
-      markup: renderChat({ session, selected, draft, failure, isInMeeting, isFolded }),
+      markup: renderChat({
+        session,
+        selected,
+        begun: begun(),
+        draft: drafts.textIn(selected),
+        oldest,
+        ticked,
+        failure,
+        isInMeeting,
+        isFolded,
+      }),
     };
     return [
       { key: 'status', markup: renderStatus(session, isConnected && mayReachNode(), lastError) },
-      // With too many devices, the messenger works only after one has been revoked, so the list of
-      // devices comes first.
-      ...(session?.enrolment === 'too-many-devices' ? devices : []),
+      ...(isAboutDevices ? devices : []),
       chat,
       { key: 'agenda', markup: renderAgenda(active, isFolded) },
       { key: 'meeting', markup: meetings.render() },
-      ...(session?.enrolment === 'too-many-devices' ? [] : devices),
+      ...(isAboutDevices ? [] : devices),
     ];
   }
 
   function reset(): void {
     selected = null;
-    draft = '';
+    oldest = null;
+    ticked = 0;
     failure = null;
     void connection.resume();
   }
@@ -201,6 +250,19 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     event.preventDefault();
     sendDraft().catch(report);
   });
+  document.addEventListener(
+    'scroll',
+    ({ target }) => {
+      if (!(target instanceof Element && target.matches('.chat-thread'))) return;
+      const place = placeIn(target);
+      if (place === 'top') showEarlier().catch(report);
+      if (place === 'end' && oldest !== null) {
+        oldest = null;
+        onUpdated();
+      }
+    },
+    { capture: true, passive: true },
+  );
   NARROW.addEventListener('change', () => onUpdated());
   void connection.resume();
 
@@ -241,7 +303,10 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
       (form.id === COMPOSE_FORM ? sendDraft() : scheduleMeeting(form, options)).catch(report);
     },
     input({ target }: Event): void {
-      if (isComposeField(target)) draft = target.value;
+      if (isComposeField(target) && selected) drafts.put(selected, target.value);
+      if (!(target instanceof Element && target.matches('.chat-members input'))) return;
+      ticked = tickedBoxes().length;
+      onUpdated();
     },
   };
 }

@@ -199,17 +199,30 @@ test('messages posted at once are all kept, a failed write keeps none, and each 
     assert.deepEqual([others.cursor, others.messages], [75, []]);
     assert.equal((await reader.inbox(as(ben), 500)).cursor, 77);
 
-    // A mark that doesn't fit its cursor belongs to a message that was lost when the node was
-    // restored.
+    // A mark that doesn't fit its cursor belongs to messages that were lost when the node was
+    // restored. Their reader begins anew.
     const [first, last] = pages.map(({ mark }) => mark);
     const readOn = async (cursor: number, mark = '') =>
       (await reader.inbox(as(ben), cursor, mark)).cursor;
     assert.deepEqual(
       [await readOn(75, first), await readOn(77, last), await readOn(77, first)],
-      [77, 77, 75],
+      [77, 77, 0],
     );
-    assert.equal(await readOn(78, last), 75);
+    assert.equal(await readOn(78, last), 0);
   }
+});
+
+test('a reader begins anew after a restore, even where the same message stands again', async (t) => {
+  const { file, relay, as, ada, ben, seal } = await openRelay(t);
+  const [first, second, later] = [await seal(), await seal(), await seal()];
+  const backup = readFileSync(file);
+  await relay.accept(as(ada), first);
+  await relay.accept(as(ada), second);
+  const { cursor, mark } = await relay.inbox(as(ben), 0);
+  writeFileSync(file, backup);
+  await relay.accept(as(ada), later);
+  await relay.accept(as(ada), second);
+  assert.equal((await relay.inbox(as(ben), cursor, mark)).cursor, 0);
 });
 
 test('a file changed from outside is read again: full, it takes only repeats; damaged, nothing', async (t) => {

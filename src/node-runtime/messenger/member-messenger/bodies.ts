@@ -7,16 +7,15 @@ import {
   MessengerEnvelope,
   type MessengerPayload,
   MOST_ENVELOPES,
+  MOST_MS_OLD,
   PAYLOAD_FIELDS,
   Signature,
   type SignedMessengerMessage,
 } from '../../../public/messenger/message-format.js';
 import { BOX_KEY, SIGN_KEY } from '../../../public/messenger/messenger-crypto.js';
 import { demand, refusal } from '../../common/refusal.js';
-import { DAY_MS } from '../../common/time.js';
 
 const MOST_MS_AHEAD = 5 * 60 * 1000;
-const MOST_MS_OLD = 90 * DAY_MS;
 
 const { id, organizationId, conversationId, senderDeviceId, contentType } = PAYLOAD_FIELDS;
 const Identifiers = is.object({ id, organizationId, conversationId, senderDeviceId, contentType });

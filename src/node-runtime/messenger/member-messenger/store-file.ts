@@ -2,6 +2,7 @@
 
 import { is } from '../../../public/common/shapes.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
+import { sha256Base64url } from '../../common/digests.js';
 import { rememberFile } from '../../common/files.js';
 import { type GrowingList, growingList } from '../../common/growing-list.js';
 import { demand } from '../../common/refusal.js';
@@ -19,6 +20,8 @@ export interface MessengerDevice extends RosterDevice {
 interface Heading {
   readonly id: string;
   readonly participants: readonly string[];
+  /** Identifies this message and all before it, in their order, without revealing anything else. */
+  readonly mark: string;
 }
 
 export interface MessengerState {
@@ -36,15 +39,25 @@ const Stored = is.object({
   messages: is.list(StoredMessage),
 });
 
-const headingOf = ({ payload, senderUserId }: StoredMessage): Heading => ({
+const headingAfter = (
+  last: Heading | undefined,
+  { payload, senderUserId }: StoredMessage,
+): Heading => ({
   id: payload.id,
   participants: [senderUserId, ...payload.recipientUserIds],
+  mark: sha256Base64url(`${last?.mark ?? ''}${payload.id}`),
 });
+
+function headingsOf(messages: readonly StoredMessage[]): readonly Heading[] {
+  const headings: Heading[] = [];
+  for (const message of messages) headings.push(headingAfter(headings.at(-1), message));
+  return headings;
+}
 
 function parse(text: string): MessengerState {
   const file: unknown = JSON.parse(text);
   const { devices, messages } = demand(Stored, file, 500, 'Messenger storage integrity invalid');
-  return { devices, headings: messages.map(headingOf), messages: growingList(messages) };
+  return { devices, headings: headingsOf(messages), messages: growingList(messages) };
 }
 
 export const messageAt = (state: MessengerState, index: number): StoredMessage =>
@@ -52,7 +65,7 @@ export const messageAt = (state: MessengerState, index: number): StoredMessage =
 
 export const withMessage = (state: MessengerState, message: StoredMessage): MessengerState => ({
   devices: state.devices,
-  headings: [...state.headings, headingOf(message)],
+  headings: [...state.headings, headingAfter(state.headings.at(-1), message)],
   messages: state.messages.with(message),
 });
 

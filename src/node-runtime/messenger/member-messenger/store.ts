@@ -11,7 +11,6 @@ import {
 } from '../../../public/messenger/message-format.js';
 import { isSignedBy } from '../../../public/messenger/messenger-crypto.js';
 import type { CallerRequest, VaultPrincipal } from '../../accounts/auth-service/principals.js';
-import { sha256Base64url } from '../../common/digests.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { createRecentlyUsed } from '../../common/recently-used.js';
 import { refusal } from '../../common/refusal.js';
@@ -51,11 +50,9 @@ const publicPart = ({ deviceId, userId, boxPublicKey, signPublicKey }: Messenger
   signPublicKey,
 });
 
-/** Identifies the last message before a cursor without revealing anything else about it. */
-function markOf({ headings }: MessengerState, cursor: number): string {
-  const last = headings[cursor - 1];
-  return last ? sha256Base64url(last.id) : '';
-}
+/** Identifies what stands before a cursor. */
+const markOf = ({ headings }: MessengerState, cursor: number): string =>
+  headings[cursor - 1]?.mark ?? '';
 
 /** The device that sent a payload, provided that every participant's device gets its envelope. */
 function sendingDevice(state: MessengerState, senderId: string, payload: MessengerPayload) {
@@ -167,7 +164,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
     /**
      * The caller's share of the next stored messages; others' messages advance the cursor too. After a
      * restore, other messages may stand where this caller has read already. Whoever gives the `mark`
-     * that came with the cursor then gets them all from the start.
+     * that came with the cursor then gets none, and is sent back to the start.
      */
     async inbox({ organizationId, userId }: VaultPrincipal, cursor: number, mark = '') {
       if (!Number.isSafeInteger(cursor) || cursor < 0) throw refusal(400, 'Invalid message cursor');
@@ -175,7 +172,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
       const total = state.headings.length;
       const isRestored = mark !== '' && mark !== markOf(state, cursor);
       const start = isRestored ? 0 : Math.min(cursor, total);
-      const chunk = state.headings.slice(start, start + INBOX_PAGE);
+      const chunk = isRestored ? [] : state.headings.slice(start, start + INBOX_PAGE);
       const messages = chunk.flatMap(({ participants }, offset) => {
         if (!participants.includes(userId)) return [];
         const { payload, signature, senderUserId, serverReceivedAt } = messageAt(

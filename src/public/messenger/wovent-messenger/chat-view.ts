@@ -4,7 +4,7 @@ import { timeMarkup } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
-import { LONGEST_TEXT } from '../message-format.js';
+import { LONGEST_TEXT, MOST_RECIPIENTS } from '../message-format.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import {
   type Conversation,
@@ -15,8 +15,7 @@ import {
 } from './conversations.js';
 import { invitedRoom } from './invitation.js';
 import type { Session } from './session.js';
-
-const SHOWN_MESSAGES = 150;
+import { shownMessages } from './thread.js';
 
 export const COMPOSE_FORM = 'woventMessengerCompose';
 
@@ -24,7 +23,13 @@ export interface Chat {
   /** Null until the device's cache has been read. */
   readonly session: Session | null;
   readonly selected: Conversation | null;
+  /** Conversations that may have no messages yet: the selected one, and those with a draft. */
+  readonly begun: readonly Conversation[];
   readonly draft: string;
+  /** The first message that the member has scrolled up to; null at the end of the conversation. */
+  readonly oldest: string | null;
+  /** How many members are ticked for a new conversation. */
+  readonly ticked: number;
   /**
    * Why the last text to this conversation was not sent; null when it was. Empty when the reason is
    * that somebody in it cannot be reached, which may change at any time.
@@ -48,6 +53,12 @@ function memberChoice(session: Session | null): Markup {
   return html`<div class="chat-members" role="group" aria-labelledby="newChatTitle">${boxes}</div>`;
 }
 
+/** Why a conversation can't be started with so many members; empty if it can. */
+export const tooManyTicked = (ticked: number): string =>
+  ticked > MOST_RECIPIENTS
+    ? `A chat can have ${MOST_RECIPIENTS} other members, and you have ticked ${ticked}. Untick ${ticked - MOST_RECIPIENTS}, and write to them in a second chat.`
+    : '';
+
 function conversationButton(session: Session, row: Conversation, isSelected: boolean): Markup {
   const label = conversationLabel(session, row);
   return html`<button type="button" class="row" data-key="${row.id}" data-messenger-thread="${row.id}"
@@ -63,6 +74,9 @@ function conversationButton(session: Session, row: Conversation, isSelected: boo
 function deliveryMark(session: Session, { payload, refusal }: MessageRecord): Markup | null {
   if (refusal !== undefined) {
     return html`<small class="error" data-icon="error"> Not delivered: ${refusal}</small>`;
+  }
+  if (session.lost.includes(payload.id)) {
+    return html`<small class="chat-queued muted">Queued until everybody in this chat has opened the messenger again on each of their devices</small>`;
   }
   const isQueued = session.outbox.some((queued) => queued.payload.id === payload.id);
   return isQueued ? html`<small class="chat-queued muted">Queued</small>` : null;
@@ -82,14 +96,20 @@ function message(session: Session, record: MessageRecord): Markup {
   </li>`;
 }
 
-function thread(session: Session | null, shown: Conversation | undefined): Markup {
+function thread(
+  session: Session | null,
+  shown: Conversation | undefined,
+  oldest: string | null,
+): Markup {
   if (!session || !shown || shown.messages.length === 0) {
     return html`<p class="empty" data-icon="messenger">
       Your encrypted messages will appear here. Offline messages are queued until a relay is reachable.
     </p>`;
   }
-  return html`<div class="chat-thread" data-key="${shown.id}" role="log" aria-labelledby="chatTitle" tabindex="0">
-    <ol>${shown.messages.slice(-SHOWN_MESSAGES).map((record) => message(session, record))}</ol>
+  // Earlier messages are not news, so they aren't read out as such.
+  return html`<div class="chat-thread" data-key="${shown.id}" role="log" aria-labelledby="chatTitle" tabindex="0"
+    ${oldest !== null && html`aria-live="off"`}>
+    <ol>${shownMessages(shown, oldest).map((record) => message(session, record))}</ol>
   </div>`;
 }
 
@@ -109,8 +129,8 @@ function composeForm({ session, selected, draft, failure, isInMeeting }: Chat): 
 }
 
 export function renderChat(chat: Chat): Markup {
-  const { session, selected, isFolded } = chat;
-  const rows = session ? conversationsOf(session, selected) : [];
+  const { session, selected, begun, oldest, ticked, isFolded } = chat;
+  const rows = session ? conversationsOf(session, begun) : [];
   const shown = rows.find(({ id }) => id === selected?.id);
   const list =
     session && rows.length > 0
@@ -127,6 +147,7 @@ export function renderChat(chat: Chat): Markup {
           <div class="stack tight">
             <p class="muted">Select one or several organization members. They must register their own device to receive encrypted messages.</p>
             ${memberChoice(session)}
+            ${ticked > MOST_RECIPIENTS && html`<p class="message error" role="alert">${tooManyTicked(ticked)}</p>`}
             <button type="button" data-icon="chat" data-messenger-action="start">Start chat</button>
           </div>
         </details>
@@ -135,7 +156,7 @@ export function renderChat(chat: Chat): Markup {
       </div>
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
         <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
-        ${thread(session, shown)}
+        ${thread(session, shown, oldest)}
         ${composeForm(chat)}
       </section>
     </div>

@@ -9,7 +9,9 @@ import { messengerCache } from '../messenger-storage.js';
 import { currentOwner, type Owner, type Surroundings } from '../surroundings.js';
 import { enrol } from './enrolment.js';
 import { fetchInbox, openMessages } from './inbox.js';
+import { handInLost } from './lost-messages.js';
 import { deliver } from './outbox.js';
+import { createRelayClock } from './relay-clock.js';
 import { openSession, type Session } from './session.js';
 
 const QUIET_MS = 7000;
@@ -30,6 +32,7 @@ interface Visit {
 
 export function createConnection(surroundings: Surroundings) {
   const { account, onUpdated } = surroundings;
+  const clock = createRelayClock();
   let held: Visit | null = null;
 
   function visit(): Visit {
@@ -59,6 +62,7 @@ export function createConnection(surroundings: Surroundings) {
       token,
       isCurrent: () => visit() === of,
       changed: onUpdated,
+      clock,
     });
     of.session = session;
     onUpdated();
@@ -90,6 +94,10 @@ export function createConnection(surroundings: Surroundings) {
       await fetchInbox(session);
       of.isConnected = true;
       of.lastError = '';
+      handInLost(session).catch((error: unknown) => {
+        of.lastError = messageOf(error);
+        onUpdated();
+      });
     } catch (error) {
       of.isConnected = false;
       of.lastError = messageOf(error);
@@ -144,8 +152,9 @@ export function createConnection(surroundings: Surroundings) {
       if (!isSignedIn(of)) return;
       const scope = messengerCache.scope(of.owner.orgId, of.owner.userId);
       // A failure of the cache is reported when the member opens the messenger.
-      const stored = await messengerCache.read(scope, ['outbox']).catch(() => null);
-      if (stored?.outbox.length && visit() === of) await refresh();
+      const stored = await messengerCache.read(scope, ['outbox', 'lost']).catch(() => null);
+      const isWaiting = stored !== null && stored.outbox.length + stored.lost.length > 0;
+      if (isWaiting && visit() === of) await refresh();
     },
     close(): void {
       held = null;

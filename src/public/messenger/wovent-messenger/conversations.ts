@@ -1,7 +1,8 @@
 // Messages grouped into conversations, and what members and conversations are called.
 
+import { MOST_ENVELOPES, MOST_RECIPIENTS } from '../message-format.js';
 import type { MessageRecord } from '../messenger-storage.js';
-import type { Session } from './session.js';
+import { devicesOf, type Session } from './session.js';
 
 export interface Conversation {
   readonly id: string;
@@ -34,14 +35,18 @@ function group(records: readonly MessageRecord[], orgId: string): readonly Conve
 
 const grouped = new WeakMap<readonly MessageRecord[], readonly Conversation[]>();
 
-/** Newest first; a selected one that has no messages yet comes last. */
+/** Newest first; those that are begun and have no messages yet come last. */
 export function conversationsOf(
   session: Session,
-  selected: Conversation | null,
+  begun: readonly Conversation[] = [],
 ): readonly Conversation[] {
   const rows = grouped.get(session.messages) ?? group(session.messages, session.orgId);
   grouped.set(session.messages, rows);
-  return selected && !rows.some(({ id }) => id === selected.id) ? [...rows, selected] : rows;
+  const added = begun.filter(
+    ({ id }, place) =>
+      !rows.some((row) => row.id === id) && begun.findIndex((other) => other.id === id) === place,
+  );
+  return added.length > 0 ? [...rows, ...added] : rows;
 }
 
 /** The conversation of exactly these members, or a new one. */
@@ -92,6 +97,31 @@ export function unreachable(session: Session, conversation: Conversation): strin
   }
   const waiting = others.filter((id) => !hasDevice(id));
   return waiting.length === 0
-    ? ''
+    ? crowded(session, conversation)
     : `${name(waiting)} can’t receive messages yet: they must first open Messenger & Meetings on their own device.`;
+}
+
+/** Why a message can't go to so many devices, and whose are the most; empty if it can. */
+function crowded(session: Session, { participants }: Conversation): string {
+  const { length } = devicesOf(session, participants);
+  if (length <= MOST_ENVELOPES) return '';
+  const owners = participants
+    .map((id) => ({ id, count: devicesOf(session, [id]).length }))
+    .filter(({ count }) => count > 1)
+    .sort((first, second) => second.count - first.count)
+    .map(
+      ({ id, count }) => `${id === session.userId ? 'you' : memberLabel(session, id)} (${count})`,
+    );
+  return `The people in this chat have ${length} devices, and a message can go to ${MOST_ENVELOPES}. These have several, and can revoke their older ones under “Your devices”: ${listed(owners)}.`;
+}
+
+/** Whether the member's older devices may keep somebody from writing to a large group. */
+export function mayCrowd({ directory, userId }: Session): boolean {
+  const counts = new Map<string, number>();
+  for (const device of directory) counts.set(device.userId, (counts.get(device.userId) ?? 0) + 1);
+  const own = counts.get(userId) ?? 0;
+  counts.delete(userId);
+  const largest = [...counts.values()].sort((first, second) => second - first);
+  const others = largest.slice(0, MOST_RECIPIENTS).reduce((sum, count) => sum + count, 0);
+  return own > 1 && own + others > MOST_ENVELOPES;
 }

@@ -4,8 +4,11 @@ import { messageOf } from '../../common/text.js';
 import type { StoredMessage } from '../message-format.js';
 import { openMessengerMessage, UNVERIFIABLE } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
+import { conversationsOf } from './conversations.js';
 import { loadRoster } from './enrolment.js';
+import { findLost } from './lost-messages.js';
 import { identitiesOf, type Opened, rosterDevice, type Session, store } from './session.js';
+import { shownMessages } from './thread.js';
 
 /** Enough pages to fetch everything that a full relay holds. */
 const MOST_PAGES = 60;
@@ -18,18 +21,23 @@ async function fetchPages(session: Session) {
   // Without its mark, a cursor can't show whether the node was restored from a backup since.
   // Messages may have been missed then, so everything is fetched again.
   if (mark === '') cursor = 0;
+  let isFromStart = cursor === 0;
   for (let pages = 0; pages < MOST_PAGES; pages += 1) {
     const page = await session.relay.inbox(cursor, mark);
+    // Whoever has read something else than the relay holds now is sent back to the start.
+    if (page.cursor < cursor) isFromStart = true;
     ({ cursor, mark } = page);
     for (const message of page.messages) fetched.set(message.payload.id, message);
     if (cursor >= page.total) break;
   }
-  return { fetched, read: { cursor, mark } };
+  return { fetched, position: { cursor, mark }, isFromStart };
 }
 
 export async function fetchInbox(session: Session): Promise<void> {
-  const { fetched, read } = await fetchPages(session);
-  if (fetched.size === 0 && read.mark === session.mark) return;
+  const { fetched, position, isFromStart } = await fetchPages(session);
+  const isReadAgain = isFromStart && session.cursor > 0;
+  if (fetched.size === 0 && position.mark === session.mark && !isReadAgain) return;
+  const read = isReadAgain ? { ...position, lost: findLost(session, fetched) } : position;
   const deviceOf = ({ payload }: StoredMessage) => rosterDevice(session, payload.senderDeviceId);
   // A device may have enrolled since the roster was loaded.
   if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
@@ -86,13 +94,23 @@ async function open(session: Session, record: MessageRecord): Promise<Opened> {
   }
 }
 
-/** Opens each message once, the newest first, and again when its missing key has turned up. */
-export async function openMessages(session: Session): Promise<void> {
+const endOfEach = (session: Session): readonly MessageRecord[] =>
+  conversationsOf(session).flatMap((conversation) => shownMessages(conversation, null));
+
+/**
+ * Opens each of these messages once, the newest first, and any again when its missing key has turned
+ * up. A device can hold years of messages, so by default it opens those that a click can show.
+ */
+export async function openMessages(
+  session: Session,
+  records: readonly MessageRecord[] = endOfEach(session),
+): Promise<void> {
+  const wanted = new Set(records.map(({ payload }) => payload.id));
   const due = session.messages.filter((record) => {
     const outcome = session.opened.get(record.payload.id);
-    return (
-      outcome === undefined || (outcome === KEY_UNAVAILABLE && senderDeviceOf(session, record))
-    );
+    return outcome === undefined
+      ? wanted.has(record.payload.id)
+      : outcome === KEY_UNAVAILABLE && senderDeviceOf(session, record);
   });
   for (const { payload } of due) session.opened.set(payload.id, null);
   while (due.length > 0 && session.isCurrent()) {

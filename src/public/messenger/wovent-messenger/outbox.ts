@@ -2,7 +2,12 @@
 
 import { messageOf } from '../../common/text.js';
 import { mayReachNode, statusOf } from '../../ui/node-calls.js';
-import { fitsRelay, REFUSED, type SignedMessengerMessage } from '../message-format.js';
+import {
+  fitsRelay,
+  MOST_ENVELOPES,
+  REFUSED,
+  type SignedMessengerMessage,
+} from '../message-format.js';
 import {
   openMessengerMessage,
   RECIPIENT_NOT_ENROLLED,
@@ -12,9 +17,11 @@ import {
 } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { loadRoster } from './enrolment.js';
-import { identitiesOf, reload, rosterDevice, type Session, store } from './session.js';
+import { dateForNew, rightDate } from './message-dates.js';
+import { devicesOf, identitiesOf, reload, rosterDevice, type Session, store } from './session.js';
 
 const TOO_LONG = 'This text is too long for one message; shorten it or send it in parts';
+const TOO_MANY_DEVICES = `A message can go to ${MOST_ENVELOPES} devices, and the people in this chat have more`;
 /** How often one delivery seals a message again while the roster keeps changing. */
 const MOST_RESEALS = 3;
 
@@ -26,6 +33,10 @@ const FINAL_TEXTS = new Set<string>([
   REFUSED.idTaken,
   REFUSED.badSignature,
 ]);
+
+export const isFinal = (error: unknown): boolean =>
+  FINAL_STATUSES.has(statusOf(error)) || FINAL_TEXTS.has(messageOf(error));
+
 /**
  * Refusals that last until a participant registers or revokes a device. They don't hold up the
  * messages of other conversations.
@@ -34,13 +45,18 @@ const AWAITING_DEVICES = new Set<string>([
   REFUSED.recipientWithoutDevice,
   RECIPIENT_NOT_ENROLLED,
   SENDER_NOT_ENROLLED,
+  TOO_MANY_DEVICES,
 ]);
 
 type Draft = Pick<SealOptions, 'conversationId' | 'recipientUserIds' | 'text' | 'at' | 'id'>;
 
 async function seal(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
   const { orgId: organizationId, userId: senderUserId, identity, directory: devices } = session;
+  if (devicesOf(session, [senderUserId, ...draft.recipientUserIds]).length > MOST_ENVELOPES) {
+    throw new Error(TOO_MANY_DEVICES);
+  }
   const message = await sealMessengerMessage({
+    at: dateForNew(session, draft.conversationId),
     ...draft,
     organizationId,
     senderUserId,
@@ -94,12 +110,16 @@ const replacing = <Entry extends SignedMessengerMessage>(
 const without = (outbox: Session['outbox'], id: string) =>
   outbox.filter(({ payload }) => payload.id !== id);
 
-/** Encrypts the same message again, under the same id, for the devices that exist now. */
+/**
+ * Encrypts the same message again, under the same id, for the devices that exist now and with its
+ * right date.
+ */
 async function sealAgain(
   session: Session,
   record: SignedMessengerMessage,
 ): Promise<SignedMessengerMessage> {
-  const { id, conversationId, recipientUserIds, createdAt: at, senderDeviceId } = record.payload;
+  const { id, conversationId, recipientUserIds, senderDeviceId } = record.payload;
+  const at = rightDate(session, record);
   const identity =
     identitiesOf(session).find(({ deviceId }) => deviceId === senderDeviceId) ?? session.identity;
   const text = await openMessengerMessage({
@@ -124,15 +144,21 @@ async function post(
   message: SignedMessengerMessage,
   reseals = MOST_RESEALS,
 ): Promise<void> {
+  const isMisdated = (): boolean => rightDate(session, message) !== message.payload.createdAt;
+  if (reseals > 0 && isMisdated()) {
+    return post(session, await sealAgain(session, message), reseals - 1);
+  }
   try {
-    await session.relay.post(message);
+    return await session.relay.post(message);
   } catch (error) {
     const isFromEarlierIdentity = message.payload.senderDeviceId !== session.identity.deviceId;
     const isStale =
       messageOf(error) === REFUSED.staleEnvelopes ||
-      (messageOf(error) === REFUSED.senderNotEnrolled && isFromEarlierIdentity);
+      (messageOf(error) === REFUSED.senderNotEnrolled && isFromEarlierIdentity) ||
+      // The refusal itself may have been the first to tell the relay's time.
+      isMisdated();
     if (!isStale || reseals === 0) throw error;
-    await post(session, await sealAgain(session, message), reseals - 1);
+    return post(session, await sealAgain(session, message), reseals - 1);
   }
 }
 
@@ -159,7 +185,7 @@ async function deliverInOrder(session: Session): Promise<void> {
       await store(session, ['outbox'], ({ outbox }) => ({ outbox: without(outbox, id) }));
     } catch (error) {
       const reason = messageOf(error);
-      if (FINAL_STATUSES.has(statusOf(error)) || FINAL_TEXTS.has(reason)) {
+      if (isFinal(error)) {
         await giveUp(session, id, reason);
       } else {
         session.delays.set(id, reason);

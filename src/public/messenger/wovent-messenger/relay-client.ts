@@ -2,7 +2,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { is, read } from '../../common/shapes.js';
-import { callNode } from '../../ui/node-calls.js';
+import { bearer, readReply, send } from '../../ui/node-calls.js';
 import { membersOf } from '../members.js';
 import {
   type DeviceRegistration,
@@ -11,9 +11,17 @@ import {
   StoredMessage,
 } from '../message-format.js';
 import type { Owner } from '../surroundings.js';
+import type { RelayClock } from './relay-clock.js';
 
-/** @param token gives the owner's session token, and an empty text once they have left */
-export function createRelayClient({ orgId, userId }: Owner, token: () => string) {
+/**
+ * @param token gives the owner's session token, and an empty text once they have left
+ * @param clock learns the relay's time from each answer
+ */
+export function createRelayClient(
+  { orgId, userId }: Owner,
+  token: () => string,
+  clock: RelayClock,
+) {
   const Roster = is.object({
     orgId: is.oneOf(orgId),
     viewerId: is.oneOf(userId),
@@ -29,8 +37,14 @@ export function createRelayClient({ orgId, userId }: Owner, token: () => string)
 
   async function call(path: string, method = 'GET', body?: object): Promise<unknown> {
     if (token() === '') throw new Error('Registered organization sign-in required');
-    const refusal = 'Messenger relay denied operation';
-    return callNode(`/api/orgs/${orgId}/${path}`, { method, body, token: token(), refusal });
+    const learnTime = clock.ask();
+    const response = await send(`/api/orgs/${orgId}/${path}`, {
+      method,
+      headers: { 'content-type': 'application/json', ...bearer(token()) },
+      body: body ? JSON.stringify(body) : null,
+    });
+    learnTime(response.headers.get('date'));
+    return readReply(response, 'Messenger relay denied operation');
   }
 
   return {

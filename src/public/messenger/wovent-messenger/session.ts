@@ -9,6 +9,7 @@ import { type MessengerIdentity, newMessengerIdentity } from '../messenger-crypt
 import { type CachedSession, messengerCache } from '../messenger-storage.js';
 import type { Owner } from '../surroundings.js';
 import { createRelayClient, type RelayClient } from './relay-client.js';
+import { createRelayClock, type RelayClock } from './relay-clock.js';
 
 /** The result of decrypting a message: its text, or why that failed. */
 export type Opened = { readonly text: string } | { readonly failure: string };
@@ -17,6 +18,7 @@ export interface Session extends Owner, CachedSession {
   readonly identity: MessengerIdentity;
   readonly scope: string;
   readonly relay: RelayClient;
+  readonly clock: RelayClock;
   /**
    * The decrypted messages by id; null while one is being decrypted. The texts are kept nowhere
    * else.
@@ -34,6 +36,7 @@ export interface Session extends Owner, CachedSession {
 
 interface SessionOptions extends Pick<Session, 'isCurrent' | 'changed'> {
   readonly token: () => string;
+  readonly clock?: RelayClock;
 }
 
 /** Two windows may each make an identity at once; the first one stored is the device's. */
@@ -46,7 +49,7 @@ async function firstIdentity(scope: string): Promise<MessengerIdentity> {
 }
 
 export async function openSession(owner: Owner, options: SessionOptions): Promise<Session> {
-  const { isCurrent, changed, token } = options;
+  const { isCurrent, changed, clock = createRelayClock(), token } = options;
   const requireCurrent = (): void => {
     if (!isCurrent()) throw new Error('Organization changed while loading inbox');
   };
@@ -60,7 +63,8 @@ export async function openSession(owner: Owner, options: SessionOptions): Promis
     ...cached,
     identity,
     scope,
-    relay: createRelayClient(owner, () => (isCurrent() ? token() : '')),
+    relay: createRelayClient(owner, () => (isCurrent() ? token() : ''), clock),
+    clock,
     opened: new Map(),
     delays: new Map(),
     members: [],
@@ -85,7 +89,12 @@ export async function store<Read extends keyof CachedSession>(
 
 /** Takes over what other windows have queued, delivered or enrolled. */
 export async function reload(session: Session): Promise<void> {
-  const stored = await messengerCache.read(session.scope, ['identity', 'retired', 'outbox']);
+  const stored = await messengerCache.read(session.scope, [
+    'identity',
+    'retired',
+    'outbox',
+    'lost',
+  ]);
   const signatures = ({ outbox }: Pick<Session, 'outbox'>) =>
     outbox.map(({ signature }) => signature).join();
   const hasNews = signatures(stored) !== signatures(session);
@@ -102,3 +111,7 @@ export const identitiesOf = ({ identity, retired }: Session): readonly Messenger
 
 export const rosterDevice = ({ directory }: Session, id: string) =>
   directory.find(({ deviceId }) => deviceId === id) ?? null;
+
+/** All devices of these members that the relay's roster lists. */
+export const devicesOf = ({ directory }: Session, userIds: readonly string[]) =>
+  directory.filter(({ userId }) => userIds.includes(userId));

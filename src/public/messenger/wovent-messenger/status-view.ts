@@ -2,7 +2,8 @@
 
 import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { MOST_OWN_DEVICES } from '../message-format.js';
+import { MOST_ENVELOPES, MOST_OWN_DEVICES } from '../message-format.js';
+import { mayCrowd } from './conversations.js';
 import { deliveryFailure } from './outbox.js';
 import type { Session } from './session.js';
 
@@ -37,7 +38,10 @@ export function renderStatus(
   </div>`;
 }
 
+const STILL_IN_USE = html`<p class="muted">A message can go to ${MOST_ENVELOPES} devices, and large chats here can have more. Do you still use the older ones of yours? Revoke those that you don’t. A browser whose data was cleared has left one behind, too.</p>`;
+
 export function renderDevices(session: Session): Markup {
+  const isCrowded = mayCrowd(session);
   const own = session.directory.filter(({ userId }) => userId === session.userId);
   const rows = own.map(
     ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
@@ -47,7 +51,8 @@ export function renderDevices(session: Session): Markup {
     </li>`,
   );
   return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>
-    <summary>Your devices (${own.length} of ${MOST_OWN_DEVICES})</summary>
+    <summary>Your devices (${own.length} of ${MOST_OWN_DEVICES})${isCrowded && html` <span class="badge" data-tone="caution">All still in use?</span>`}</summary>
+    ${isCrowded && STILL_IN_USE}
     <ul class="rows">${rows}</ul>
   </details>`;
 }
