@@ -2,6 +2,7 @@
 // every organization has. Each part is made once, with what it needs of the others.
 
 import { byId } from '../ui/elements.js';
+import { createNodeClock } from '../ui/node-clock.js';
 import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
@@ -40,11 +41,13 @@ export function createWorkspacePage(
   notify: Page['toast'],
 ) {
   const { saveLater } = createQuietMoments();
+  const clock = createNodeClock();
   const store = createPageStore({
     storage: localStorage,
     database: withFormerEdits(openDeviceDatabase(), localStorage),
     notify,
     saveLater,
+    now: clock.now,
   });
 
   const members = createDeviceMembers(localStorage);
@@ -87,6 +90,7 @@ export function createWorkspacePage(
     status: createSyncStatusArea(),
     onRefused: (status) => void account.checkMemberships({ atOnce: status === 401 }),
     channels: { ensureRealtime, ...deviceChannel },
+    clock,
   });
 
   const waiting = createWaitingEdits(page, store, members);

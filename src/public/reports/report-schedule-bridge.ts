@@ -105,13 +105,14 @@ export function createReportScheduleBridge(options: {
         : { enabled, slots, backgroundMode: ON_NODE },
     };
     const speakOnArrival = fieldsOf(input).speakOnArrival === true;
-    await commit('ai-report-config', userId, { ...schedule, requestedBy: userId, speakOnArrival });
+    const config = { ...schedule, requestedBy: userId, speakOnArrival };
+    const isStored = await commit('ai-report-config', userId, config);
     return {
       backgroundEnabled: !failure && enabled,
       backgroundConfirmed: !failure,
       localEnabled: enabled,
       message: failure
-        ? `Encrypted in-app schedule saved; background scheduling unavailable: ${failure}`
+        ? `${isStored ? 'Encrypted in-app schedule saved; b' : 'B'}ackground scheduling unavailable: ${failure}`
         : 'Authenticated owner-local scheduler saved; server must remain running',
     };
   }

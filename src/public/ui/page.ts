@@ -120,9 +120,9 @@ export interface Page {
   /** The account's role in the active workspace, or "". */
   role(): Role | '';
   /**
-   * The only way to write: one operation for each change, with consecutive clocks, in the given
-   * workspace even if another has become active since. They are in `workspace.ops` when the call
-   * returns, and a synchronization has started; drawing is left to the caller.
+   * The only way to write: one operation for each change, dated by the time, in the given workspace
+   * even if another has become active since. They are in `workspace.ops` when the call returns, and a
+   * synchronization has started; drawing is left to the caller.
    *
    * Say "saved" once the result is true: the changes are then on the disk, and will be shared. It is
    * false when the device has no room for them or the member is a viewer, which the page says itself,

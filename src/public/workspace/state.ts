@@ -10,7 +10,8 @@
 //   3. The operations of the room's first `cursor` envelopes are in `ops` and `sent`, and `lastIv` is
 //      the IV of the last of those envelopes.
 //   4. `sent` and `cursor` only grow. They start again when the key changes or the node has lost a
-//      part of the room, and `restarts` then counts up.
+//      part of the room, and `restarts` then counts up. It also does when an edit has given
+//      way to one that the room holds under its id.
 //   5. A held edit belongs to one member, and is neither in `sent` nor in `reviewedEdits`.
 
 import { textOf } from '../common/text.js';
@@ -26,7 +27,9 @@ import {
 import type { OperationEnvelope } from '../log/crypto.js';
 import type { Change, KeyEpochQuarantine, LocalWorkspace } from '../ui/page.js';
 import { type Authors, authorIn, readStamp, type SignedIn, type Stamp } from './authors.js';
+import { dateEdits } from './edit-clocks.js';
 import { groupByMember, type HeldEdits, heldForAnybody, holdEdits } from './held-edits.js';
+import { byId, displacedEdits, isDisplaced, madeAgain } from './taken-ids.js';
 
 export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly sent: ReadonlySet<string>;
@@ -38,8 +41,8 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   /** When a node restored from a backup last brought back an earlier key, in ms since 1970. */
   readonly keyRestored?: number | undefined;
   /**
-   * The ids of edits that were reapplied or discarded in a review, so that no old copy brings them
-   * back.
+   * The ids of edits that no old copy may bring back: those that were reapplied or discarded in a
+   * review, and those whose id turned out to be another edit's in the room.
    */
   readonly reviewedEdits?: readonly string[];
   /**
@@ -241,6 +244,24 @@ export function appendChanges(
 }
 
 /**
+ * Appends an operation that the page makes by itself, with the lowest clock: whatever a member has
+ * written into its record counts more, also what is still to be downloaded.
+ */
+export function appendQuietly(workspace: WorkspaceState, change: Change, actor: string): void {
+  const operation = newOperation({ ...change, actor, log: null });
+  assign(workspace, { ops: mergeOperationLogs(workspace.ops, [operation]) });
+  const { userId } = workspace.signedIn ?? {};
+  noteMakers(workspace, [operation], () => userId);
+}
+
+/** Dates the log's last operations, from an index on, which a member has made just now. */
+export function dateNewEdits(workspace: WorkspaceState, from: number, time: number): Operations {
+  const dated = dateEdits(workspace.ops.slice(from), time);
+  assign(workspace, { ops: workspace.ops.slice(0, from).concat(dated) });
+  return dated;
+}
+
+/**
  * Merges operations from the room or from this device's own storage. They replace transferred ones
  * with the same `opId`: a merge keeps the first copy, so a forged one would otherwise pass for the
  * room's from then on.
@@ -279,14 +300,62 @@ function noteRestoredClock(workspace: WorkspaceState, delivered: Operations): vo
   assign(workspace, { restoredTo: Math.max(restoredTo, ...clocks) });
 }
 
+/** What an edit still determines; null when later ones have overwritten all of it. */
+function standingPart(
+  workspace: WorkspaceState,
+  edit: WorkspaceOperation,
+): WorkspaceOperation | null {
+  if (!edit.deleted) return withoutOverwritten(workspace, edit, workspace.signedIn?.userId ?? '');
+  const history = historyOf(trustedOperations(workspace))(edit.entityType, edit.entityId);
+  return history.at(-1)?.opId === edit.opId ? edit : null;
+}
+
+/** Replaces edits by those that the room holds under their ids, and makes them again as new ones. */
+function giveWay(
+  workspace: WorkspaceState,
+  displaced: Operations,
+  inRoom: ReadonlyMap<string, WorkspaceOperation>,
+): void {
+  const taken = byId(trustedOperations(workspace));
+  const again = displaced.flatMap((edit) => {
+    const [standing, rival] = [standingPart(workspace, edit), inRoom.get(edit.opId)];
+    return (standing && rival && madeAgain(standing, rival, (id) => taken.has(id))) ?? [];
+  });
+  const ids = new Set(displaced.map(idOf));
+  const ops = workspace.ops.filter(({ opId }) => !ids.has(opId));
+  // Counts as a restart, so that no stored copy of the log passes for a current one.
+  assign(workspace, { ops, restarts: workspace.restarts + 1 });
+  mergeTrusted(workspace, [...inRoom.values(), ...again]);
+  markReviewed(workspace, [...ids]);
+}
+
+/**
+ * Held edits for which the room has others under their ids, made anew to go on waiting: what the room
+ * has is no longer held.
+ */
+const heldAnew = (workspace: WorkspaceState, inRoom: ReadonlyMap<string, WorkspaceOperation>) =>
+  heldForAnybody(workspace).map((held) => {
+    const edits = held.edits.flatMap((edit) => {
+      const rival = isDisplaced(edit, inRoom) && inRoom.get(edit.opId);
+      return (rival && madeAgain(edit, rival, (id) => inRoom.has(id))) || [];
+    });
+    return holdEdits(edits, held);
+  });
+
 /** Takes in operations that the room holds. */
 export function takeFromRoom(workspace: WorkspaceState, operations: Operations): void {
   const valid = operations.filter(validOperation);
   noteRestoredClock(workspace, valid);
+  const inRoom = byId(valid);
+  const { ops, transferred } = workspace;
   mergeTrusted(workspace, valid);
-  markSent(workspace, valid.map(idOf));
+  const known = ops.length + valid.length - workspace.ops.length;
+  const displaced = displacedEdits(ops, inRoom, known).filter(({ opId }) => !transferred.has(opId));
+  if (displaced.length > 0) giveWay(workspace, displaced, inRoom);
+  const stillHeld = heldAnew(workspace, inRoom);
+  markSent(workspace, inRoom.keys());
   // A held edit turns up in the room when the relay stored it but its answer to the push was lost.
-  showHeldEditsTo(workspace.keyEpochQuarantine?.userId ?? '', workspace);
+  showHeldEditsTo(workspace.keyEpochQuarantine?.userId ?? '', workspace, stillHeld);
 }
 
 /** Moves the cursor behind envelopes whose operations have been taken in; never backwards. */
@@ -355,8 +424,26 @@ function joinAuthors(workspace: WorkspaceState, copy: WorkspaceState): void {
   assign(workspace, { makers, stampedTo, managers });
 }
 
-/** Adds the log of another copy of the workspace under the same key. */
+/** Removes the edits that have given way to the room's in another copy, which has the room's. */
+function dropDisplaced(workspace: WorkspaceState, copy: WorkspaceState): void {
+  const known = new Set(workspace.reviewedEdits);
+  const news = new Set(copy.reviewedEdits?.filter((opId) => !known.has(opId)));
+  const displaced = new Set(news.size > 0 ? copy.ops.map(idOf).filter((id) => news.has(id)) : []);
+  if (displaced.size === 0) return;
+  assign(workspace, {
+    ops: workspace.ops.filter(({ opId }) => !displaced.has(opId)),
+    // The stamps name the writers of what was removed.
+    stamps: new Map([...workspace.stamps].filter(([opId]) => !displaced.has(opId))),
+  });
+}
+
+/**
+ * Adds the log of another copy of the workspace under the same key, and which edits that copy knows to
+ * have been reviewed.
+ */
 export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
+  const settled = new Set([workspace, copy].flatMap(reviewedInLog));
+  dropDisplaced(workspace, copy);
   if (workspace.transferred.size === 0 && copy.ops.length > 2 * workspace.ops.length) {
     // A merge reuses what it knows of its first log, so the longer log goes first. This saves time
     // when a large snapshot is joined to the few operations that local storage had room for.
@@ -364,9 +451,10 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   } else {
     mergeTrusted(workspace, copy.ops);
   }
+  markReviewed(workspace, copy.reviewedEdits ?? []);
   joinAuthors(workspace, copy);
   markSent(workspace, copy.sent);
-  dropReviewed(workspace);
+  dropReviewed(workspace, settled);
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
   const restoredTo = Math.max(workspace.restoredTo ?? 0, copy.restoredTo ?? 0) || undefined;
@@ -402,20 +490,30 @@ export function markReviewed(workspace: WorkspaceState, opIds: readonly string[]
   assign(workspace, { reviewedEdits: [...new Set(opIds.concat(workspace.reviewedEdits ?? []))] });
 }
 
-/** Takes reviewed edits out of the log, except those that the room has after all. */
-function dropReviewed(workspace: WorkspaceState): void {
-  const { ops, sent, reviewedEdits = [] } = workspace;
-  if (reviewedEdits.length === 0) return;
+/** The ids of reviewed edits in whose place the log has the room's. */
+function reviewedInLog({ ops, reviewedEdits = [] }: WorkspaceState): string[] {
   const reviewed = new Set(reviewedEdits);
-  const kept = ops.filter(({ opId }) => !reviewed.has(opId) || sent.has(opId));
+  return reviewed.size > 0 ? ops.map(idOf).filter((opId) => reviewed.has(opId)) : [];
+}
+
+/** Takes out what another copy has brought back of the reviewed edits. */
+function dropReviewed(workspace: WorkspaceState, settled: ReadonlySet<string>): void {
+  const reviewed = new Set(workspace.reviewedEdits);
+  dropEdits(workspace, (opId) => reviewed.has(opId) && !settled.has(opId));
+}
+
+function dropEdits(workspace: WorkspaceState, isDropped: (opId: string) => boolean): void {
+  const { ops, sent } = workspace;
+  const kept = ops.filter(({ opId }) => sent.has(opId) || !isDropped(opId));
   // The same list stays in use where it can: a new one is replayed from the beginning.
   if (kept.length < ops.length) assign(workspace, { ops: kept });
 }
 
 /** Takes edits that were never sent out of the log, for good. */
 export function dropUnsent(workspace: WorkspaceState, edits: Operations): void {
-  markReviewed(workspace, edits.map(idOf));
-  dropReviewed(workspace);
+  const ids = new Set(edits.map(idOf));
+  markReviewed(workspace, [...ids]);
+  dropEdits(workspace, (opId) => ids.has(opId));
 }
 
 /**

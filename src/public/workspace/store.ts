@@ -24,6 +24,8 @@ import {
 } from './organization-key-epoch.js';
 import {
   appendChanges,
+  appendQuietly,
+  dateNewEdits,
   dropUnsent,
   forgetRoom,
   idOf,
@@ -51,6 +53,7 @@ export interface PageStoreOptions {
   readonly notify: Say;
   /** Runs the given save soon, once for all calls until then. Without it, every change saves at once. */
   readonly saveLater?: (save: () => void) => void;
+  /** The time by which edits are dated: the node's, if it is known. */
   readonly now?: () => number;
 }
 
@@ -132,21 +135,23 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     }
   }
 
-  /** Completes with whether local storage took at least the unsent and the held edits. */
-  async function save(): Promise<boolean> {
+  async function save(): Promise<void> {
     const count = stored.workspaces.reduce((sum, { ops }) => sum + ops.length, 0);
     const hasOutgrownStorage = count >= overflowAt || !write(storeText(stored));
     if (hasOutgrownStorage) overflowAt = Math.min(overflowAt, count);
-    const isWritten = !hasOutgrownStorage || write(essentialStoreText(stored));
+    if (hasOutgrownStorage) write(essentialStoreText(stored));
     await durable.update({ hasOutgrownStorage });
-    return isWritten;
   }
 
   const startSave = (): void => void save();
   const persist = (): void => (saveLater ? saveLater(startSave) : startSave());
 
-  async function saveWithoutDatabase(): Promise<boolean> {
-    if (await save()) return true;
+  /**
+   * Local storage still gets the edits, but that alone is no reason to call them saved: with a full
+   * disk the browser takes them into its memory, and loses them when it ends.
+   */
+  function saveWithoutDatabase(): boolean {
+    startSave();
     notify(
       'This device’s storage is full. New changes are kept only while this page stays open.',
       'failure',
@@ -176,8 +181,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     const workspace = requireOwn(view);
     const before = workspace.ops.length;
     step(workspace);
-    const edits = workspace.ops.slice(before);
-    noteMakers(workspace, edits, (_, index) => makerOf(index));
+    noteMakers(workspace, workspace.ops.slice(before), (_, index) => makerOf(index));
+    const edits = dateNewEdits(workspace, before, now());
     const keeping = durable.keepEdits(workspace, edits, member);
     persist();
     return keeping.then(() => true, saveWithoutDatabase);
@@ -222,8 +227,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     // ask the member to review an edit that they never made.
     if (hasOwnRecord || role === 'viewer' || heldEdits(workspace).length > 0) return;
     const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
-    appendChanges(workspace, [change], actor);
-    noteMakers(workspace, workspace.ops.slice(-1), () => member);
+    appendQuietly(workspace, change, actor);
   }
 
   /** For memberships that came before the database was read; `useMembership` recovers later ones. */

@@ -12,6 +12,7 @@
 
 import { getWorkspaceKey, inviteProof, type WorkspaceKey } from '../log/crypto.js';
 import { statusOf } from '../ui/node-calls.js';
+import type { NodeClock } from '../ui/node-clock.js';
 import type { AccountApi } from '../ui/page.js';
 import { needsAuthor } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
@@ -48,6 +49,8 @@ interface SyncOptions {
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
+  /** Learns the time from the relay's answers. */
+  readonly clock?: NodeClock;
 }
 
 export interface Sync {
@@ -84,7 +87,7 @@ interface Credentials {
 }
 
 export function createSync(options: SyncOptions): Sync {
-  const { store, account, redraw, status, channels, origin = '', now = Date.now } = options;
+  const { store, account, redraw, status, channels, origin = '', now = Date.now, clock } = options;
   let running: Promise<boolean> | null = null;
   let noticeCount = 0;
   /** How many edits of the active workspace this session can't push. */
@@ -106,6 +109,7 @@ export function createSync(options: SyncOptions): Sync {
       ...credentials,
       workspace: record,
       url: urlOf(record),
+      clock,
       mayPush: () => mayPush(record),
       noticeCount: () => noticeCount,
       onProgress() {

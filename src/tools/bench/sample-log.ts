@@ -19,6 +19,10 @@ export const SAMPLE_TYPES = [
 const OPERATIONS = 30_000;
 const RECORDS = 3_000;
 const ACTORS = 8;
+/** In tenths of a second: two days, ten hours, and one minute. */
+const LONGEST_APART = 1_728_000;
+const MOST_BETWEEN_BURSTS = 360_000;
+const MOST_BETWEEN_EDITS = 600;
 
 const WORDS =
   'order tables for the summer fair ask Maria about keys bring two ladders check insurance before ' +
@@ -37,8 +41,8 @@ export function makeRandom(seed: number): () => number {
 
 /**
  * 30,000 operations of about 366 characters each on 3,000 records, in the order in which a node
- * received them. The eight devices write at the same time and send in bursts, so clocks repeat and
- * step back.
+ * received them. Clocks follow the time in tenths of a second, over some three years. The eight devices
+ * write at the same time and send in bursts, so clocks also step back.
  */
 export function sampleLog(): WorkspaceOperation[] {
   const random = makeRandom(7);
@@ -57,12 +61,13 @@ export function sampleLog(): WorkspaceOperation[] {
   const records = Array.from({ length: RECORDS }, uuid);
   const clocks = actors.map(() => 0);
   const log: WorkspaceOperation[] = [];
-  let received = 0;
+  let now = 0;
   while (log.length < OPERATIONS) {
     const device = below(ACTORS);
-    let clock = Math.max(clocks[device] ?? 0, received - below(60));
+    now += below(MOST_BETWEEN_BURSTS);
+    let clock = Math.max(clocks[device] ?? 0, now - below(LONGEST_APART));
     for (let left = 1 + below(12); left > 0 && log.length < OPERATIONS; left -= 1) {
-      clock += 1;
+      clock += 1 + below(MOST_BETWEEN_EDITS);
       const number = log.length < RECORDS ? log.length : below(RECORDS);
       const entity = {
         opId: uuid(),
@@ -80,7 +85,6 @@ export function sampleLog(): WorkspaceOperation[] {
       }
     }
     clocks[device] = clock;
-    received = Math.max(received, clock);
   }
   return log;
 }

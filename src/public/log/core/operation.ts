@@ -90,8 +90,9 @@ export const compareOperations = (a: WorkspaceOperation, b: WorkspaceOperation):
   a.clock - b.clock || collate(a.actor, b.actor) || compareIds(a.opId, b.opId);
 
 /**
- * A new list of the operations in order. Nearly every clock between the lowest and the highest is
- * in use, so a counting sort by clock comes first, which halves the time.
+ * A new list of the operations in order. Where nearly every clock between the lowest and the highest is
+ * in use, as in logs from before clocks followed the time, a counting sort comes first, which halves the
+ * time.
  */
 export function sortOperations(operations: readonly WorkspaceOperation[]): WorkspaceOperation[] {
   let lowest = Number.POSITIVE_INFINITY;

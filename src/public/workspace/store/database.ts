@@ -20,7 +20,7 @@ export interface DeviceDatabase {
   remove(table: Table, keys: readonly string[]): Promise<void>;
 }
 
-const connect = (): Promise<IDBDatabase> =>
+const connect = (onClosed: () => void): Promise<IDBDatabase> =>
   new Promise((resolve, reject) => {
     const request = indexedDB.open(NAME, 1);
     const fail = (): void => reject(new Error('The browser’s database did not open'));
@@ -31,12 +31,20 @@ const connect = (): Promise<IDBDatabase> =>
     request.addEventListener('error', fail);
     request.addEventListener('success', () => {
       clearTimeout(timer);
+      request.result.addEventListener('close', onClosed);
       resolve(request.result);
     });
   });
 
 export function openDeviceDatabase(): DeviceDatabase {
   let connection: Promise<IDBDatabase> | null = null;
+  /**
+   * The browser closes the connection when site data is cleared or a write found the disk full. The
+   * next call opens a new one.
+   */
+  const forget = (): void => {
+    connection = null;
+  };
 
   /** Completes with the result of `work` once its transaction has committed. */
   async function transact<Result>(
@@ -46,11 +54,10 @@ export function openDeviceDatabase(): DeviceDatabase {
   ): Promise<Result> {
     let transaction: IDBTransaction;
     try {
-      connection ??= connect();
+      connection ??= connect(forget);
       transaction = (await connection).transaction(table, mode, { durability: 'strict' });
     } catch (error) {
-      // The browser closes the connection when site data is cleared; the next call opens a new one.
-      connection = null;
+      forget();
       throw error;
     }
     const result = work(transaction.objectStore(table));

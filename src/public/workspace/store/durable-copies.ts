@@ -124,6 +124,14 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
   const copies = new Map<WorkspaceState, StoredCopy>();
   /** The edits in the database, by `opId`. */
   const kept = new Map<string, WorkspaceState>();
+  /** The rows of edits that the database had no room for, by `opId`. */
+  const refused = new Map<string, string>();
+
+  /** Whether the relay holds an edit, or it has been reviewed. */
+  function isSettled(opId: string): boolean {
+    const { sent, reviewedEdits } = kept.get(opId) ?? {};
+    return Boolean(sent?.has(opId) || reviewedEdits?.includes(opId));
+  }
 
   async function load(): Promise<void> {
     const read = (table: 'edits' | 'snapshots') =>
@@ -219,12 +227,20 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
     });
   }
 
+  /** Tries again to keep what the database had no room for; there may be some by now. */
+  async function keepRefused(): Promise<void> {
+    for (const opId of refused.keys()) if (isSettled(opId)) refused.delete(opId);
+    const rows = [...refused];
+    if (rows.length === 0) return;
+    await database.put('edits', rows);
+    for (const [opId] of rows) refused.delete(opId);
+  }
+
   /** Renews what the database has of a workspace, and then deletes the edits that it needn't keep. */
   async function updateCopy(workspace: WorkspaceState, isNeeded: boolean): Promise<void> {
     // Chosen before the copy is renewed: what the relay accepts in the meantime is in no row yet.
     const settled = [...kept]
-      .filter(([opId, { sent, reviewedEdits }]) => sent.has(opId) || reviewedEdits?.includes(opId))
-      .filter(([, owner]) => owner === workspace)
+      .filter(([opId, owner]) => owner === workspace && isSettled(opId))
       .map(([opId]) => opId);
     await renewCopy(workspace, isNeeded);
     if (settled.length === 0) return;
@@ -242,23 +258,28 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       recoverEdits(workspace, found.edits, userId);
     },
 
-    keepEdits(workspace, edits, userId) {
+    async keepEdits(workspace, edits, userId) {
       const { id, keyEpoch = FIRST_EPOCH } = workspace;
       for (const { opId } of edits) kept.set(opId, workspace);
-      return database.put(
-        'edits',
-        edits.map((operation) => {
-          const maker = workspace.makers.get(operation.opId) ?? '';
-          const madeBy = maker === userId ? undefined : maker;
-          return [operation.opId, JSON.stringify({ id, keyEpoch, userId, madeBy, operation })];
-        }),
-      );
+      const rows = edits.map((operation) => {
+        const maker = workspace.makers.get(operation.opId) ?? '';
+        const madeBy = maker === userId ? undefined : maker;
+        const row = { id, keyEpoch, userId, madeBy, operation };
+        return [operation.opId, JSON.stringify(row)] as const;
+      });
+      try {
+        await database.put('edits', rows);
+      } catch (error) {
+        for (const [opId, text] of rows) refused.set(opId, text);
+        throw error;
+      }
     },
 
     // A failure costs only time: an edit is pushed once more, or a log is downloaded again.
     update: ({ hasOutgrownStorage }) =>
-      Promise.allSettled(
-        [...recovered].map((workspace) => updateCopy(workspace, hasOutgrownStorage)),
-      ),
+      Promise.allSettled([
+        keepRefused(),
+        ...[...recovered].map((workspace) => updateCopy(workspace, hasOutgrownStorage)),
+      ]),
   };
 }

@@ -37,13 +37,13 @@ export const heldOrReviewed = (workspace: WorkspaceState): string[] => [
 
 /** Brings another record of an organization into this window's. `userId` is who is signed in, or "". */
 export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, userId: string): void {
-  markReviewed(mine, theirs.reviewedEdits ?? []);
   const held = heldForAnybody(theirs);
   if (mine.secret === theirs.secret) {
     joinLog(mine, theirs);
     showHeldEditsTo(userId, mine, held);
     return;
   }
+  markReviewed(mine, theirs.reviewedEdits ?? []);
   // One window has taken a new key while the other went on editing under the old one. Those edits
   // are held like the ones that the key change itself found unsent.
   const older = hasNewerKey(theirs, mine) ? mine : theirs;

@@ -3,6 +3,7 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
+import type { NodeClock } from '../../ui/node-clock.js';
 import { needsAuthor } from '../authors.js';
 import { heldEdits } from '../held-edits.js';
 import {
@@ -37,6 +38,8 @@ interface Exchange {
   readonly secret: string;
   readonly key: WorkspaceKey;
   readonly proof: string;
+  /** Learns the time from the relay's answers. */
+  readonly clock?: NodeClock | undefined;
   /** Whether the member may write in this organization. */
   readonly mayPush: () => boolean;
   /** How many change notices the realtime channel has delivered so far. */
@@ -91,7 +94,7 @@ export async function fetchMissingStamps(
 
 /** Completes with the number of edits that are too long for the relay. */
 export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
-  const { workspace, url, secret, key, userId, onProgress } = exchange;
+  const { workspace, url, secret, key, userId, clock, onProgress } = exchange;
   const headers = headersOf(exchange);
   const tooLong = new Set<string>();
 
@@ -118,7 +121,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       // data but don't count as written by this member, so they don't gain this member's rights.
       const copies = ids.filter((id) => !isEditBy(userId, workspace, id));
       const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
-      requireAccepted(await requestJson(url, { method: 'POST', headers, body }));
+      requireAccepted(await requestJson(url, { method: 'POST', headers, body }, clock));
       requireSameKey('Workspace key changed during sync; refresh');
       markSent(workspace, ids);
       exchange.onPushed(envelopes);
@@ -127,7 +130,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   }
 
   async function fetchPage(cursor: number): Promise<PulledPage> {
-    const page = readPulled(await requestJson(`${url}?cursor=${cursor}`, { headers }));
+    const page = readPulled(await requestJson(`${url}?cursor=${cursor}`, { headers }, clock));
     const operations = await openEnvelopes(page.messages, key);
     requireSameKey('Organization key rotated during synchronization');
     return { ...page, operations, from: page.cursor - page.messages.length };

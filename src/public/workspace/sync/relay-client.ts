@@ -13,6 +13,7 @@ import {
   type WorkspaceKey,
 } from '../../log/crypto.js';
 import { readReply, statusOf } from '../../ui/node-calls.js';
+import type { NodeClock } from '../../ui/node-clock.js';
 import type { Change } from '../../ui/page.js';
 
 const MOST_BATCH_ENVELOPES = 40;
@@ -27,9 +28,14 @@ const LONGEST_BATCH = 254_000;
 const LONGEST_WAIT = 60_000;
 
 /** One request without caching; fails with the node's own text. */
-export async function requestJson(url: string, options: RequestInit): Promise<unknown> {
+export async function requestJson(
+  url: string,
+  options: RequestInit,
+  clock?: NodeClock,
+): Promise<unknown> {
   const signal = AbortSignal.timeout(LONGEST_WAIT);
-  return readReply(await fetch(url, { signal, ...options, cache: 'no-store' }), 'Network error');
+  const answer = fetch(url, { signal, ...options, cache: 'no-store' });
+  return readReply(await (clock ? clock.follow(answer) : answer), 'Network error');
 }
 
 const UNVERIFIED = 'Encrypted change could not be verified';

@@ -1,9 +1,11 @@
 // A device of a member as its page has it, on a storage that tests can fill, with as many windows as
 // they like.
 
+import type { TestContext } from 'node:test';
 import type { Role } from '../../../public/common/roles.js';
 import { itemsByType } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
+import { createNodeClock } from '../../../public/ui/node-clock.js';
 import type { OrganizationView } from '../../../public/ui/page.js';
 import type { WorkspaceState } from '../../../public/workspace/state.js';
 import type { DeviceDatabase } from '../../../public/workspace/store/database.js';
@@ -32,6 +34,8 @@ export interface Window {
 export interface Device {
   /** How many characters the storage holds. */
   room: number;
+  /** The device's own clock, in ms since 1970. */
+  time: () => number;
   readonly stored: Map<string, string>;
   /** What the browser's database holds; null when it has none. */
   tables: { readonly edits: Map<string, string>; readonly snapshots: Map<string, string> } | null;
@@ -64,6 +68,20 @@ export const membershipOf = ({ secret, keyEpoch = 1, role = 'editor' }: Membersh
     secret,
   }) satisfies OrganizationView;
 
+/** Does something with a connection that breaks after some requests. */
+export async function cutOffAfter(
+  t: TestContext,
+  requests: number,
+  work: () => Promise<unknown>,
+): Promise<void> {
+  const { fetch } = globalThis;
+  const sending = t.mock.method(globalThis, 'fetch', (...call: Parameters<typeof fetch>) =>
+    sending.mock.callCount() < requests ? fetch(...call) : Promise.reject(new Error('Cut off')),
+  );
+  await work();
+  sending.mock.restore();
+}
+
 export function makeDevice(): Device {
   const stored = new Map<string, string>();
   const windows: Window[] = [];
@@ -71,6 +89,7 @@ export function makeDevice(): Device {
 
   return {
     room: 5_200_000,
+    time: Date.now,
     stored,
     tables: { edits: new Map(), snapshots: new Map() },
 
@@ -93,7 +112,9 @@ export function makeDevice(): Device {
       let shown: Window['shown'] = ['', '', 'idle'];
       let onChange = (): void => {};
       let onTransfer: Window['channels']['transfer'] = async () => {};
+      const clock = createNodeClock(() => this.time());
       const store: PageStore = createPageStore({
+        now: clock.now,
         ...(saveLater && { saveLater }),
         database,
         storage: {
@@ -118,6 +139,7 @@ export function makeDevice(): Device {
         account: () => ({ token: tokenOf(member), organizations, user: { id: userId } }),
         redraw: () => undefined,
         origin,
+        clock,
         status: {
           setSync: (...status) => {
             shown = status;

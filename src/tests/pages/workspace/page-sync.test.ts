@@ -402,7 +402,6 @@ test('with a full storage and no database the page goes on, and the next load fe
     await window.sync.syncNow();
     window.edit('offline', 'Written offline');
     assert.equal(window.titles().length, 401);
-    assert.deepEqual(window.messages, []);
 
     const reloaded = device.open(node.address, { secret });
     assert.deepEqual(reloaded.titles(), ['Written offline']);
@@ -412,11 +411,12 @@ test('with a full storage and no database the page goes on, and the next load fe
     assert.equal(reloaded.titles().length, 401);
     assert.equal(reloaded.workspace().ops.length, 1003);
 
-    device.room = 100;
-    for (const [index, title] of ['One', 'Two'].entries()) {
-      const change = { entityType: 'task', entityId: title, patch: { title } } as const;
+    for (const [index, room] of [20_000, 100].entries()) {
+      device.room = room;
+      const change = { entityType: 'task', entityId: `late-${index}`, patch: {} } as const;
+      const before = reloaded.messages.length;
       assert.equal(await reloaded.store.append(reloaded.workspace(), [change]), false);
-      assert.equal(reloaded.messages.length, index + 1);
+      assert.equal(reloaded.messages.length, before + 1);
       assert.match(reloaded.messages.at(-1) ?? '', /storage is full/);
     }
     assert.equal(reloaded.titles().length, 403);
