@@ -8,8 +8,15 @@ import { type CalendarDay, calendarDays, calendarMonth, dayOf } from './calendar
 const WEEKDAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 const LINES_PER_DAY = 3;
 
-/** What is shown: `date` is any moment in the month, and `day` is the day that was clicked. */
-const shown: { date: Date; day: string | null } = { date: new Date(), day: null };
+/**
+ * What is shown: `date` is any moment in the month, and `day` is the day that was clicked. Until somebody
+ * chooses a month or a day, the calendar follows the clock, since a window can stay open overnight.
+ */
+const shown: { date: Date; day: string | null; followsClock: boolean } = {
+  date: new Date(),
+  day: null,
+  followsClock: true,
+};
 
 const chosenDay = (): string => shown.day ?? dayOf(shown.date);
 
@@ -71,6 +78,7 @@ function byDay(events: readonly MaterializedRecord[]): ReadonlyMap<string, Mater
 }
 
 export function calendarView(events: readonly MaterializedRecord[]): Markup {
+  if (shown.followsClock) shown.date = new Date();
   const days = byDay(events);
   const day = chosenDay();
   const ofDay = days.get(day) ?? [];
@@ -116,9 +124,8 @@ export function attachCalendar({
     values?: Readonly<Record<string, unknown>>,
   ) => void;
 }): void {
-  const showMonth = (date: Date) => {
-    shown.date = date;
-    shown.day = null;
+  const showMonth = (date: Date, followsClock = false) => {
+    Object.assign(shown, { date, day: null, followsClock });
     setPage('schedule');
   };
   const firstOfMonth = (step: number) =>
@@ -127,7 +134,7 @@ export function attachCalendar({
   const actions: Readonly<Record<string, () => void>> = {
     previous: () => showMonth(firstOfMonth(-1)),
     next: () => showMonth(firstOfMonth(1)),
-    today: () => showMonth(new Date()),
+    today: () => showMonth(new Date(), true),
     add: () => openItem('event'),
     'add-here': () => openItem('event', undefined, { date: chosenDay() }),
   };
@@ -140,6 +147,7 @@ export function attachCalendar({
     if (calendar !== undefined) actions[calendar]?.();
     else if (day !== undefined) {
       shown.day = day;
+      shown.followsClock = false;
       setPage('schedule');
     }
   });

@@ -10,6 +10,7 @@ import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
 import { fieldOf, renderRow } from './cards.js';
+import { byTimeOfDay } from './day-order.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
 import { isOpen } from './work-state.js';
 
@@ -125,7 +126,7 @@ export function renderOverview(
   { today, isNarrow }: { readonly today: string; readonly isNarrow: boolean },
 ): Piece[] {
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
-  const events = records('event');
+  const events = byTimeOfDay(records('event'));
   const upcoming = upcomingEvents(events, today).slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));

@@ -1,8 +1,9 @@
 // Keeps the page up to date: it synchronizes at intervals while the page is visible, and at once
-// when the page becomes visible again or the device comes online.
+// when the page becomes visible again or the device comes online. A new day is shown as it begins.
 
 import type { Page } from '../ui/page.js';
 import { onMessageNotice } from '../workspace/realtime-client.js';
+import { dayOf } from './calendar-engine.js';
 import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
 
@@ -12,8 +13,18 @@ const MESSENGER_MS = 12_000;
 export function keepInStep(page: Page, modules: PageModules, sections: Sections): void {
   const onMessenger = (): boolean => sections.current() === 'messenger';
 
+  let day = dayOf(new Date());
+  /** Each synchronization redraws the page, but there are none while the node can't be reached. */
+  function followDay(): void {
+    const today = dayOf(new Date());
+    if (today === day) return;
+    day = today;
+    page.render();
+  }
+
   setInterval(() => {
     if (document.hidden) return;
+    followDay();
     void page.syncNow();
     void modules.reports?.tick();
   }, LOOP_MS);
@@ -25,6 +36,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
 
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) return;
+    followDay();
     void page.syncNow();
     if (onMessenger()) modules.messenger?.onOnline();
   });

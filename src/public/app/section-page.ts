@@ -27,6 +27,13 @@ const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
 const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
 
+/** Says before the first card that some aren't drawn: a search in the browser would seem to find none. */
+const moreBelow = (all: readonly MaterializedRecord[], limit: number): Markup | false =>
+  all.length > limit &&
+  html`<p class="muted">
+    The first ${limit} are shown. Scroll down for more, since your browser’s search finds only what is shown.
+  </p>`;
+
 /** A note that an AI employee has written, and that nobody has taken up yet. */
 const isDraft = ({ type, values }: MaterializedRecord): boolean =>
   type === 'note' && values.status === 'draft-human-review';
@@ -95,12 +102,15 @@ export function renderSection(
   const changesOf = historyOf(workspace.ops);
   const card = (record: MaterializedRecord, credit = '') =>
     cardOf(record, changesOf(type, record.id), look, credit);
-  const more = (all: readonly MaterializedRecord[]): Markup | false =>
+  const atEnd = (all: readonly MaterializedRecord[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
 
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
-    <p class="lead">${records.length} shared ${type} item(s)</p>
+    <div class="lead">
+      <p>${records.length} shared ${type} item(s)</p>
+      ${moreBelow(own, limit)}
+    </div>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>
   </header>`;
 
@@ -113,13 +123,13 @@ export function renderSection(
     // id can equal the key of another piece.
     pieces.push({ key: `record/${type}/${record.id}`, markup: card(record) });
   }
-  const moreOwn = more(own);
+  const moreOwn = atEnd(own);
   if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
   if (drafts.length > 0) {
     const { draftCredit } = creditsIn(workspace);
     const markup = html`<details class="drafts">
       <summary><h3>AI drafts</h3><span class="badge number">${drafts.length}</span></summary>
-      ${look.hasOpenDrafts && html`${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(draft)))} ${more(drafts)}`}
+      ${look.hasOpenDrafts && html`${moreBelow(drafts, limit)} ${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(draft)))} ${atEnd(drafts)}`}
     </details>`;
     pieces.push({ key: `${page}/drafts`, markup });
   }

@@ -11,6 +11,7 @@ import { showWaiting } from '../ui/waiting.js';
 import { dayOf } from './calendar-engine.js';
 import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
+import { byTimeOfDay } from './day-order.js';
 import { MODULE_PAGES, type ModulePage } from './module-pages.js';
 import { hasLoaded, NOT_LOADED, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
@@ -78,7 +79,8 @@ export function createSections(
       return renderOverview(workspace, page.account(), { today, isNarrow: narrow.matches });
     }
     if (current === 'schedule') {
-      return [{ key: current, markup: calendarView(itemsByType(workspace.ops, 'event')) }];
+      const events = byTimeOfDay(itemsByType(workspace.ops, 'event'));
+      return [{ key: current, markup: calendarView(events) }];
     }
     const drawn = MODULE_PAGES[current];
     if (!drawn) {

@@ -101,8 +101,10 @@ export function makeDocumentControl(options: DocumentControlOptions) {
 
   document.addEventListener('change', ({ target }) => {
     if (!(target instanceof HTMLSelectElement)) return;
-    if (target.id === 'documentActivity') choices.activity = target.value;
-    else if (target.id === 'documentClassification') {
+    if (target.id === 'documentActivity') {
+      choices.activity = target.value;
+      onUpdated();
+    } else if (target.id === 'documentClassification') {
       choices.classification = target.value;
       onUpdated();
     } else if (target.dataset.lifecycleOf) void entries.review(target.dataset.lifecycleOf, target);

@@ -81,3 +81,6 @@ export const logicalKeyOf = ({ logicalKey, name }: ControlledDocumentEntry): str
 
 export const lifecycleOf = ({ lifecycle }: ControlledDocumentEntry): Lifecycle =>
   lifecycle ?? 'draft';
+
+/** The oldest entries have no version. */
+export const versionOf = ({ version }: ControlledDocumentEntry): number => version ?? 1;

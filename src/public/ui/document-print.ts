@@ -3,6 +3,7 @@
 
 import { lineWriter } from './dialogs.js';
 import {
+  CELL_LENGTH,
   type NormalizedPrintDocument,
   normalizePrintDocument,
   type PrintDocument,
@@ -16,7 +17,7 @@ import { elementOf } from './render.js';
 import { useStyles } from './styles.js';
 
 export { printableTextMarkup } from './document-print/paper.js';
-export { normalizePrintDocument, type PrintDocument };
+export { CELL_LENGTH, normalizePrintDocument, type PrintDocument };
 
 useStyles('./document-print.css', import.meta.url);
 

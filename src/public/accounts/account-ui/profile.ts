@@ -4,6 +4,9 @@ import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import type { Session } from './session.js';
 
+/** The node refuses shorter ones, even the initial that it has itself taken from a name such as “J Smith”. */
+const HINT = 'At least 2 characters';
+
 /** Makes the function that opens the profile dialog; `saved` runs after a change. */
 export function createProfile(session: Session, saved: () => Promise<void>): () => void {
   const dialog = createDialog('profileDialog', { emptiesOnClose: true });
@@ -19,26 +22,32 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
           and access role are set separately by each organization.
         </p>
         <form class="stack">
-          <label class="field">
-            <span>Full name</span>
+          <div class="field">
+            <label for="profileFullName">Full name</label>
             <input
+              id="profileFullName"
               name="displayName"
               value="${user.displayName}"
               maxlength="90"
               autocomplete="name"
+              aria-describedby="profileFullNameHint"
               required
             />
-          </label>
-          <label class="field">
-            <span>Name VESK should use</span>
+            <small id="profileFullNameHint">${HINT}</small>
+          </div>
+          <div class="field">
+            <label for="profilePreferredName">Name VESK should use</label>
             <input
+              id="profilePreferredName"
               name="preferredName"
               value="${preferredName}"
               maxlength="90"
               autocomplete="off"
+              aria-describedby="profilePreferredNameHint"
               required
             />
-          </label>
+            <small id="profilePreferredNameHint">${HINT}</small>
+          </div>
           <div class="actions">
             <button type="button" class="quiet" data-dialog-action="close">Close</button>
             <button class="primary">Save identity</button>

@@ -12,7 +12,11 @@ import {
   type Lifecycle,
   lifecycleOf,
   logicalKeyOf,
+  type Review,
+  versionOf,
 } from '../document-entry.js';
+import { approvalOf, revisionsInForce } from './approvals.js';
+import { chosenActivity, linkedWork } from './linked-work.js';
 
 /** What the member has set on the page. */
 export interface PageChoices {
@@ -27,6 +31,8 @@ interface PageState extends Readonly<PageChoices> {
   readonly workspace: LocalWorkspace;
   readonly documents: readonly ControlledDocumentEntry[];
   readonly isLoading: boolean;
+  /** Who made a review, or "" when that isn't known. */
+  readonly reviewerOf: (review: Review) => string;
   /** Why the register could not be read the last time. */
   readonly failure: string;
   readonly isReviewer: boolean;
@@ -49,17 +55,32 @@ const CLASSIFICATIONS = [
 ] as const;
 
 const dateFormat = new Intl.DateTimeFormat();
-const versionOf = ({ version }: ControlledDocumentEntry): number => version ?? 1;
+/** For a date that people quote, and that mustn't be read as another one. */
+const longDateFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
 
-function dateOf({ uploadedAt }: ControlledDocumentEntry): string {
-  const time = Date.parse(uploadedAt);
-  return Number.isNaN(time) ? '' : dateFormat.format(time);
+function dateOf(instant: string, format = dateFormat): string {
+  const time = Date.parse(instant);
+  return Number.isNaN(time) ? '' : format.format(time);
 }
 
-function liveRows({ documents, search, allVersions }: PageState): ControlledDocumentEntry[] {
-  const matching = documents.filter(({ name, recordType = '', recordId = '' }) =>
-    `${name} ${recordType} ${recordId}`.toLowerCase().includes(search.toLowerCase()),
-  );
+/** The same however a device composes its accents. */
+const comparable = (text: string): string => text.normalize('NFC').toLowerCase();
+
+function liveRows({
+  workspace,
+  documents,
+  search,
+  allVersions,
+}: PageState): ControlledDocumentEntry[] {
+  const { titleOf } = linkedWork(workspace);
+  const wanted = comparable(search);
+  const matching = documents.filter((entry) => {
+    const { name, recordType = '', recordId = '' } = entry;
+    return (
+      comparable(`${name} ${recordType} ${recordId}`).includes(wanted) ||
+      comparable(titleOf(entry)).includes(wanted)
+    );
+  });
   if (allVersions) return matching;
   const newest = new Map<string, ControlledDocumentEntry>();
   for (const entry of matching) {
@@ -74,41 +95,75 @@ function liveRows({ documents, search, allVersions }: PageState): ControlledDocu
 const option = (value: string, label: string, chosen: string): Markup =>
   html`<option value="${value}" ${value === chosen && 'selected'}>${label}</option>`;
 
-function rowOf(entry: ControlledDocumentEntry, isReviewer: boolean): Markup {
-  const { id, name, mime, size, sha256, recordType = 'work', recordId, linkedEvent } = entry;
-  const state = lifecycleOf(entry);
-  const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}" data-deliberate>
-      ${LIFECYCLES.map((each) => option(each, each, state))}
-    </select>
-    <button type="button" class="quiet" data-document-action="corra">Corra review</button>
-    ${state === 'draft' && html`<button type="button" class="danger" data-document-action="remove">Delete draft</button>`}`;
-  return html`<li class="row document" data-id="${id}">
-    <span class="symbol" data-tone="${TONES[state]}">${SYMBOLS[mime] ?? 'DOC'}</span>
+/** When a revision was approved and by whom: " on 3 May 2026 by Mira". */
+function approvalText(entry: ControlledDocumentEntry, { reviewerOf }: PageState): string {
+  const approval = approvalOf(entry);
+  if (!approval) return '';
+  const date = dateOf(approval.at, longDateFormat);
+  const reviewer = reviewerOf(approval);
+  return `${date && ` on ${date}`}${reviewer && ` by ${reviewer}`}`;
+}
+
+/** Stands above what the row says about a later revision, which would hide the one that counts. */
+function inForceLine(entry: ControlledDocumentEntry, state: PageState): Markup {
+  const version = `v${versionOf(entry)}`;
+  return html`<span class="in-force" data-id="${entry.id}">
+    <span>In force: ${version}, approved${approvalText(entry, state)}</span>
     <span>
-      <b>${name}</b>
-      <small class="muted document-facts">
-        <span>v${versionOf(entry)} · ${state} · ${dateOf(entry)} · ${Math.ceil(size / 1024)} KB</span>
-        ${recordId && html`<span>Saved ${recordType} · ${recordId.slice(0, 8)}</span>`}
-        ${linkedEvent && html`<span>Linked activity</span>`}
-        <span title="Encrypted-content digest">SHA-256: ${sha256.slice(0, 16)}…</span>
-      </small>
+      <button type="button" data-document-action="download">Download ${version}</button>
+      <button type="button" data-document-action="print">Print ${version}</button>
     </span>
-    <span class="document-actions">
-      <button type="button" class="quiet" data-document-action="download">Download</button>
-      <button type="button" class="quiet" data-document-action="print">Print</button>
-      ${isReviewer && foldedOnPhone('Review', reviewing)}
-    </span>
-  </li>`;
+  </span>`;
+}
+
+/** Makes the function that draws a row. */
+function rowMarkup(state: PageState): (entry: ControlledDocumentEntry) => Markup {
+  const { documents, workspace, isReviewer, allVersions } = state;
+  const { titleOf, activityOf } = linkedWork(workspace);
+  const inForce = revisionsInForce(allVersions ? [] : documents);
+
+  return (entry) => {
+    const { id, name, mime, size, sha256, recordType = 'work', recordId, linkedEvent } = entry;
+    const lifecycle = lifecycleOf(entry);
+    const valid = inForce.get(logicalKeyOf(entry));
+    const [title, activity] = [titleOf(entry), activityOf(entry)];
+    const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}" data-deliberate>
+        ${LIFECYCLES.map((each) => option(each, each, lifecycle))}
+      </select>
+      <button type="button" class="quiet" data-document-action="corra">Corra review</button>
+      ${lifecycle === 'draft' && html`<button type="button" class="danger" data-document-action="remove">Delete draft</button>`}`;
+    return html`<li class="row document" data-id="${id}">
+      <span class="symbol" data-tone="${TONES[lifecycle]}">${SYMBOLS[mime] ?? 'DOC'}</span>
+      <span>
+        <span><b>${name}</b> ${title !== '' && html`<span class="document-title">${title}</span>`}</span>
+        ${valid && valid !== entry && inForceLine(valid, state)}
+        <small class="muted document-facts">
+          <span>v${versionOf(entry)} · ${lifecycle} · ${dateOf(entry.uploadedAt)} · ${Math.ceil(size / 1024)} KB</span>
+          ${approvalOf(entry) && html`<span>Approved${approvalText(entry, state)}</span>`}
+          ${recordId && html`<span>Saved ${recordType} · ${recordId.slice(0, 8)}</span>`}
+          ${linkedEvent && html`<span>Linked activity${activity !== '' && `: ${activity}`}</span>`}
+          <span title="Encrypted-content digest">SHA-256: ${sha256.slice(0, 16)}… (encrypted copy)</span>
+        </small>
+      </span>
+      <span class="document-actions">
+        <button type="button" class="quiet" data-document-action="download">Download</button>
+        <button type="button" class="quiet" data-document-action="print">Print</button>
+        ${isReviewer && foldedOnPhone('Review', reviewing)}
+      </span>
+    </li>`;
+  };
 }
 
 /** The summary of the folded options also says who can see an uploaded file. */
 function uploadSection({ workspace, activity, classification, status }: PageState): Markup {
   const chosen = CLASSIFICATIONS.find(([value]) => value === classification);
+  const link = chosenActivity(workspace, activity);
   return html`<section class="document-upload" aria-label="Upload">
     <details class="panel">
       <summary>
         <b>Upload options</b>
         <small class="muted truncate">${chosen?.[1]}</small>
+        <small>The next file ${link ? `will be linked to ${link.title}` : 'is linked to no activity'}</small>
       </summary>
       <div class="stack">
         <div class="field-columns">
@@ -137,7 +192,7 @@ function uploadSection({ workspace, activity, classification, status }: PageStat
 }
 
 export function documentsMarkup(state: PageState): Markup {
-  const { documents, isLoading, failure, isReviewer, search, allVersions } = state;
+  const { documents, isLoading, failure, search, allVersions } = state;
   const rows = liveRows(state);
   const items = new Set(documents.map(logicalKeyOf)).size;
   return html`<header class="introduction">
@@ -155,7 +210,7 @@ export function documentsMarkup(state: PageState): Markup {
       <p class="message error">${failure}</p>
       ${
         rows.length > 0
-          ? html`<ul class="rows">${rows.map((entry) => rowOf(entry, isReviewer))}</ul>`
+          ? html`<ul class="rows">${rows.map(rowMarkup(state))}</ul>`
           : failure === '' &&
             html`<p class="empty" data-icon="document-control">
               No matching documents yet. Upload a PDF/Office file or select “Save to Document Control” on a Wovent work item.

@@ -6,6 +6,7 @@ import { bearer, readReply, send } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { ControlledDocumentEntry } from '../document-entry.js';
+import { createReviewers } from './approvals.js';
 import type { DocumentControlOptions } from './options.js';
 
 const UNAVAILABLE = 'Document list unavailable';
@@ -34,7 +35,9 @@ export async function readEntry(
   return document;
 }
 
-export function createRegister({ workspace, account, notify, onUpdated }: DocumentControlOptions) {
+export function createRegister(options: DocumentControlOptions) {
+  const { workspace, account, notify, onUpdated } = options;
+  const reviewers = createReviewers(options);
   let documents: readonly ControlledDocumentEntry[] = [];
   let failure = '';
   let requests = 0;
@@ -54,7 +57,8 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     };
   }
 
-  async function readList({ request, isCurrent }: Session): Promise<void> {
+  async function readList(asking: Session): Promise<void> {
+    const { workspace, request, isCurrent } = asking;
     const changesBefore = changes;
     const response = await request('');
     if (!response.ok) throw new Error(UNAVAILABLE);
@@ -64,6 +68,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     if (changes !== changesBefore) return refresh();
     documents = listOf(reply.documents).filter(ControlledDocumentEntry);
     failure = '';
+    void reviewers.learn(workspace.id, isCurrent, documents);
   }
 
   async function refresh(): Promise<void> {
@@ -96,7 +101,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     session,
     refresh,
     find,
-    state: () => ({ documents, failure, isLoading: requests > 0 }),
+    state: () => ({ documents, failure, isLoading: requests > 0, reviewerOf: reviewers.nameOf }),
     /** Adds an entry, or replaces the one with its id: a refresh may have brought it already. */
     put: (entry: ControlledDocumentEntry): void =>
       change(
@@ -108,6 +113,7 @@ export function createRegister({ workspace, account, notify, onUpdated }: Docume
     reset(): void {
       documents = [];
       failure = '';
+      reviewers.reset();
       // Waits until the other modules have been reset too, because the refresh draws the page.
       queueMicrotask(() => void refresh());
     },

@@ -11,18 +11,26 @@ import type { TemplateLibraryOptions } from './options.js';
 
 const LONGEST_CATEGORY = 65;
 
+const SHORTEST_TITLE = 3;
+const SHORTEST_BODY = 10;
+
 const FORM = html`<form class="stack">
   <div class="field-columns">
-    <label class="field"><span>Template title</span><input name="title" maxlength="130" required autofocus /></label>
+    <div class="field">
+      <label for="templateTitle">Template title</label>
+      <input id="templateTitle" name="title" maxlength="130" aria-describedby="templateTitleHint" required autofocus />
+      <small id="templateTitleHint">At least ${SHORTEST_TITLE} characters</small>
+    </div>
     <label class="field">
       <span>Category</span>
       <input name="category" maxlength="${LONGEST_CATEGORY}" placeholder="Operations, Meetings, Corporate…" required />
     </label>
   </div>
-  <label class="field">
-    <span>Reusable content</span>
-    <textarea name="body" rows="10" maxlength="60000" required></textarea>
-  </label>
+  <div class="field">
+    <label for="templateBody">Reusable content</label>
+    <textarea id="templateBody" name="body" rows="10" maxlength="60000" aria-describedby="templateBodyHint" required></textarea>
+    <small id="templateBodyHint">At least ${SHORTEST_BODY} characters</small>
+  </div>
   <small class="muted">Shared with members of this organization only. Do not include restricted records.</small>
   <div class="actions">
     <p class="message error" role="alert"></p>
@@ -49,7 +57,7 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
       scopeOrganizationId: workspace.id,
       createdAt: new Date().toISOString(),
     };
-    if (patch.title.length < 3 || patch.body.length < 10) {
+    if (patch.title.length < SHORTEST_TITLE || patch.body.length < SHORTEST_BODY) {
       throw new Error('Template title and substantive content required');
     }
     const saving = options.commit('template', crypto.randomUUID(), patch);

@@ -1,7 +1,7 @@
 // Writes a workbook with one worksheet, in the fewest parts that spreadsheet programs accept.
 
+import { readAmount } from '../../common/amounts.js';
 import { cutText } from '../../common/text.js';
-import { readAmount } from '../spreadsheet-engine/amounts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { collectNumberFormats, type NumberFormats } from './number-formats.js';

@@ -1,6 +1,6 @@
 // The Forms page: the organization's filled forms, and the catalog to start one from.
 
-import { textOf } from '../../common/text.js';
+import { cutText, oneLine, textOf } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { onActions } from '../../ui/actions.js';
 import { icon } from '../../ui/icons.js';
@@ -15,11 +15,33 @@ const CATEGORIES = [ALL, ...new Set(FORM_TEMPLATES.map(({ category }) => categor
 
 const templateOf = ({ values }: MaterializedRecord) => getFormTemplate(textOf(values.templateId));
 
-const formButton = (form: MaterializedRecord): Markup =>
-  html`<button type="button" class="row" data-form-action="open" data-id="${form.id}">
+/** How many entries tell a form from the others that were made of its template. */
+const SHOWN_ENTRIES = 3;
+const LONGEST_ENTRY = 60;
+
+/** What was filled in first: a form is often saved under its template's title. */
+function firstEntries({ values }: MaterializedRecord, template: FormTemplate | undefined): string {
+  const entries = (template?.fields ?? [])
+    .filter(({ type }) => type !== 'checkbox')
+    .map(({ id }) => cutText(oneLine(textOf(values[`f_${id}`])), LONGEST_ENTRY));
+  return entries
+    .filter((text) => text !== '')
+    .slice(0, SHOWN_ENTRIES)
+    .join(' · ');
+}
+
+function formButton(form: MaterializedRecord): Markup {
+  const template = templateOf(form);
+  const entries = firstEntries(form, template);
+  return html`<button type="button" class="row" data-form-action="open" data-id="${form.id}">
     <span class="symbol">${icon('form')}</span>
-    <span><b class="clamped">${textOf(form.values.title)}</b><small class="muted">${templateOf(form)?.category ?? 'Form'}</small></span>
+    <span>
+      <b class="clamped">${textOf(form.values.title)}</b>
+      ${entries !== '' && html`<small class="clamped">${entries}</small>`}
+      <small class="muted">${template?.category ?? 'Form'}</small>
+    </span>
   </button>`;
+}
 
 const templateButton = ({ id, title, category, fields }: FormTemplate): Markup =>
   html`<button type="button" class="row" data-form-action="start" data-id="${id}">

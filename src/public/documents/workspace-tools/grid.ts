@@ -1,10 +1,11 @@
 // The grid of one sheet with its formula bar. It is drawn once; from then on only the fields whose
 // text has changed are touched, and never one in which the member is typing.
 
+import { looksLikeNumber } from '../../common/amounts.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
-import { readAmount } from '../spreadsheet-engine/amounts.js';
 import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
+import { createColumnWidths } from './column-widths.js';
 import { cellAfterKey, isComposing } from './grid-keys.js';
 import { pastedRows } from './pasted-rows.js';
 import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
@@ -41,15 +42,6 @@ interface Cell {
    */
   text: string;
 }
-
-const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
-/** The most characters of a number. Longer rows of digits count as text, which may be cut off. */
-const LONGEST_NUMBER = 30;
-/** A number with up to this many characters fits into every column. */
-const SHORT_NUMBER = 9;
-
-const isNumber = (text: string): boolean =>
-  text.length <= LONGEST_NUMBER && (NUMBER.test(text) || readAmount(text) !== null);
 
 const GRID = html`<form class="formula-bar">
     <label for="sheetFormula" class="muted">Formula / value</label>
@@ -94,9 +86,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let isEditing = false;
   let texts: SheetTexts = {};
   let calculator = makeSheetCalculator(texts);
-  /** The length of each column's longest number, or 0 when it fits into every column. */
-  const numberLengths = Array<number>(COLS).fill(0);
-  let shownLengths = '';
+  const widths = createColumnWidths(host);
 
   const selectedText = (): string => texts[selected.address] ?? '';
   const valueText = ({ address }: Cell): string =>
@@ -110,7 +100,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     cell.text = text;
     cell.field.show(text);
     const { input } = cell.field;
-    input.classList.toggle('number', isNumber(text));
+    input.classList.toggle('number', looksLikeNumber(text));
     const refusal = sheet.refusalOf(cell.address);
     if (input.title === refusal) return;
     input.title = refusal;
@@ -128,41 +118,26 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     restore();
   }
 
-  /**
-   * Makes each column wide enough for its longest number, because a number that is cut off reads as
-   * another one.
-   */
+  const typedText = (): string | null => selected.field.typed() ?? bar.typed();
+
   function fitColumns(): void {
-    // While the member presses a cell, nothing may move under the pointer. The click that follows
-    // fits the columns.
-    if (host.matches(':active') && shownLengths !== '') return;
-    const lengths = numberLengths.join();
-    if (lengths === shownLengths) return;
-    shownLengths = lengths;
-    const widths = numberLengths.map((length) =>
-      length > 0 ? `max(var(--cell-width), ${length}ch + 2 * var(--space-2))` : 'var(--cell-width)',
-    );
-    host.style.setProperty('--columns', widths.join(' '));
-    host.style.setProperty('--columns-width', `calc(${widths.join(' + ')})`);
+    // Nothing may move under the pointer while the member presses a cell, nor under what they type. The
+    // click or the end of the typing fits the columns.
+    const isBusy = host.matches(':active') || typedText() !== null;
+    if (!isBusy || !widths.isFitted) widths.fit();
   }
 
   function update(): void {
     texts = sheet.read();
     calculator = makeSheetCalculator(texts);
-    numberLengths.fill(0);
     for (const cell of cells) {
       const text = valueText(cell);
-      const column = cell.index % COLS;
-      if (text.length > Math.max(SHORT_NUMBER, numberLengths[column] ?? 0) && isNumber(text)) {
-        numberLengths[column] = text.length;
-      }
+      widths.note(cell.index, text);
       if (text !== cell.text && !(cell === selected && isEditing)) showIn(cell, text);
     }
     fitColumns();
     if (selected.field.typed() === null && bar.typed() === null) restore();
   }
-
-  const typedText = (): string | null => selected.field.typed() ?? bar.typed();
 
   function flush(): void {
     const typed = typedText();
@@ -240,6 +215,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
       // The keyboard's way out of the cells, in which Tab goes from each to the next.
       const leaves = selected.field.typed() === null;
       restore();
+      fitColumns();
       (leaves ? bar : selected.field).input.select();
       return;
     }

@@ -1,10 +1,11 @@
 // Prints a sheet, and exports and imports it as CSV or XLSX.
 
 import { XLSX_TYPE } from '../../common/media-types.js';
-import { openPrintPreview } from '../../ui/document-print.js';
+import { cutText } from '../../common/text.js';
+import { CELL_LENGTH, openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { parseCsv, ROWS, textOfValue, toCsv } from '../spreadsheet-engine.js';
-import { type Block, calculate, type SheetTexts } from './sheet-cells.js';
+import { addressAt, type Block, calculate, namesOf, type SheetTexts } from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
 /**
@@ -86,20 +87,32 @@ export async function exportXlsx(title: string, texts: SheetTexts): Promise<void
   download(writeWorkbook(title, calculate(texts)), title, 'xlsx', XLSX_TYPE);
 }
 
+const CELL_LIMIT = CELL_LENGTH.toLocaleString('en-CA');
+
 export function printSheet(title: string, texts: SheetTexts, organization: string): void {
   const rows = calculate(texts);
   const widths = rows.map((row) => row.findLastIndex(({ text }) => text !== '') + 1);
   const width = Math.max(...widths);
   if (width === 0) throw new Error('There are no spreadsheet cells to print');
+  const table = rows
+    .slice(0, widths.findLastIndex((used) => used > 0) + 1)
+    .map((row) => row.slice(0, width).map(({ value }) => textOfValue(value)));
+  const tooLong = namesOf(
+    table.flatMap((row, index) =>
+      row.flatMap((text, column) => (text.length > CELL_LENGTH ? [addressAt(index, column)] : [])),
+    ),
+  );
+  const question = `A printed cell holds ${CELL_LIMIT} characters, and there are more in ${tooLong}. Print only the first ${CELL_LIMIT}?`;
+  if (tooLong !== '' && !confirm(question)) return;
+  const note =
+    'Printed values are a snapshot; verify calculations and approved figures before distribution.';
   openPrintPreview({
     title: title || 'Organization spreadsheet',
     mime: 'text/plain',
-    table: rows
-      .slice(0, widths.findLastIndex((used) => used > 0) + 1)
-      .map((row) => row.slice(0, width).map(({ value }) => textOfValue(value))),
+    table: table.map((row) => row.map((text) => cutText(text, CELL_LENGTH))),
     organization,
     revision: 'Current calculated values',
     classification: 'Shared organization spreadsheet',
-    note: 'Printed values are a snapshot; verify calculations and approved figures before distribution.',
+    note: tooLong === '' ? note : `${note} Cut to ${CELL_LIMIT} characters: ${tooLong}.`,
   });
 }

@@ -42,7 +42,8 @@ export interface NormalizedPrintDocument {
 const LABEL_LENGTH = 170;
 const TABLE_ROWS = 120;
 const TABLE_COLUMNS = 26;
-const CELL_LENGTH = 1200;
+/** The most characters of a table's cell. */
+export const CELL_LENGTH = 1200;
 const FILE_BYTES = 12 * 1024 * 1024;
 const TEXT_LENGTH = 180_000;
 

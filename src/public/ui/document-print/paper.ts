@@ -1,5 +1,6 @@
 // What a printed page holds.
 
+import { looksLikeNumber } from '../../common/amounts.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../markup.js';
 import {
@@ -8,7 +9,11 @@ import {
   type PrintDocument,
 } from './document.js';
 
-const NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
+const DATE = /^\d{4}-\d{2}-\d{2}$/;
+
+/** A number or a date that is broken across two lines reads as two. */
+const staysWhole = (text: string): boolean => looksLikeNumber(text) || DATE.test(text);
+
 /**
  * How much fits on a page in portrait format. The widths here count characters and include the
  * distance between columns. A table with more columns than this is printed in landscape.
@@ -19,14 +24,14 @@ const NARROWEST_TEXT = 6;
 const DISTANCE = 2;
 
 /**
- * Whether the page is wide enough to keep every number on one line. What doesn't fit on paper would
- * be cut off, so otherwise numbers may break.
+ * Whether the page is wide enough to keep every number and date on one line. What doesn't fit on paper
+ * would be cut off, so otherwise they may break.
  */
 function hasRoomForNumbers(rows: readonly (readonly string[])[]): boolean {
   const widths: number[] = [];
   for (const row of rows) {
     for (const [column, text] of row.entries()) {
-      const width = NUMBER.test(text) ? text.length : NARROWEST_TEXT;
+      const width = staysWhole(text) ? text.length : NARROWEST_TEXT;
       widths[column] = Math.max(widths[column] ?? 0, width + DISTANCE);
     }
   }
@@ -35,14 +40,28 @@ function hasRoomForNumbers(rows: readonly (readonly string[])[]): boolean {
   return widths.reduce((sum, width) => sum + width, 0) <= room;
 }
 
+/** Whether a column holds nothing but numbers below its heading. */
+function isOfNumbers(rows: readonly (readonly string[])[], column: number): boolean {
+  const filled = rows.map((row) => row[column] ?? '').filter((text) => text !== '');
+  return filled.length > 0 && filled.every(looksLikeNumber);
+}
+
 function tableMarkup(table: readonly (readonly unknown[])[]): Markup {
   const [headings = [], ...rows] = table.map((row) => row.map(textOf));
-  const keepsNumbers = hasRoomForNumbers(rows);
-  const cellMarkup = (text: string): Markup =>
-    html`<td ${keepsNumbers && NUMBER.test(text) && html`class="number"`}>${text}</td>`;
+  const keepsWhole = hasRoomForNumbers(rows);
+  const cell = (text: string): Markup => {
+    const isNumber = looksLikeNumber(text) && 'number';
+    const isWhole = keepsWhole && staysWhole(text) && 'whole';
+    const look = [isNumber, isWhole].filter(Boolean).join(' ');
+    return html`<td ${look !== '' && html`class="${look}"`}>${text}</td>`;
+  };
+  const heading = (text: string, column: number): Markup => {
+    const isOnRight = looksLikeNumber(text) || isOfNumbers(rows, column);
+    return html`<th scope="col" ${isOnRight && html`class="number"`}>${text}</th>`;
+  };
   return html`<table>
-    <thead><tr>${headings.map((text) => html`<th scope="col">${text}</th>`)}</tr></thead>
-    <tbody>${rows.map((row) => html`<tr>${row.map(cellMarkup)}</tr>`)}</tbody>
+    <thead><tr>${headings.map(heading)}</tr></thead>
+    <tbody>${rows.map((row) => html`<tr>${row.map(cell)}</tr>`)}</tbody>
   </table>`;
 }
 

@@ -1,8 +1,9 @@
 // The dialogs that create a text record and a file record.
 
 import { toBase64 } from '../../common/base64url.js';
-import { onSubmit } from '../../ui/dialogs.js';
+import { attempt, onSubmit } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { allowedNameFor } from '../allowed-names.js';
 import {
   ATTACHMENT_BYTES,
   ATTACHMENT_TYPES,
@@ -22,6 +23,7 @@ const form = (
   fields: Markup,
   classificationLabel: string,
   submitLabel: string,
+  afterStatus?: Markup,
 ): Markup => html`<form class="stack">
   ${titleField()} ${fields}
   <label class="field">
@@ -33,7 +35,7 @@ const form = (
   <div class="actions">
     <button type="button" class="quiet" data-dialog-action="cancel">Cancel</button>
     <button class="primary">${submitLabel}</button>
-    ${STATUS_LINE}
+    ${STATUS_LINE} ${afterStatus}
   </div>
 </form>`;
 
@@ -54,14 +56,14 @@ export function newRecord(vault: VaultAccess): void {
   });
 }
 
-async function attachmentOf(file: File | undefined) {
+async function attachmentOf(file: File | undefined, filename: string) {
   if (!file || file.size < ATTACHMENT_BYTES.min || file.size > ATTACHMENT_BYTES.max) {
     throw new Error('Select a supported file no larger than 2 MB');
   }
-  const type = attachmentTypeOf(file.name);
+  const type = attachmentTypeOf(filename);
   if (!type) throw new Error('Unsupported or unsafe file name');
   const base64 = toBase64(new Uint8Array(await file.arrayBuffer()));
-  return { filename: file.name, mime: type.mime, base64 };
+  return { filename, mime: type.mime, base64 };
 }
 
 export function newProtectedFile(vault: VaultAccess): void {
@@ -71,13 +73,27 @@ export function newProtectedFile(vault: VaultAccess): void {
   </label>`;
   const dialog = openVaultDialog(
     'New protected document',
-    form(chooser, 'Restricted classification', 'Encrypt protected file'),
+    form(
+      chooser,
+      'Restricted classification',
+      'Encrypt protected file',
+      html`<button type="button" class="small" data-rename hidden></button>`,
+    ),
   );
+  const element = dialog.part('form', HTMLFormElement);
+  const choice = dialog.part('[type="file"]', HTMLInputElement);
+  const rename = dialog.part('[data-rename]', HTMLButtonElement);
   dialog.part('input', HTMLInputElement).focus();
-  onSubmit(dialog.part('form', HTMLFormElement), dialog.say, async () => {
-    const attachment = await attachmentOf(
-      dialog.part('[type="file"]', HTMLInputElement).files?.[0],
-    );
+
+  /** Offers to save the file under another name, or with "" no longer does. */
+  function offer(name: string): void {
+    rename.hidden = name === '';
+    rename.value = name;
+    rename.textContent = `Save it as “${name}”`;
+  }
+
+  async function save(file: File | undefined, filename: string): Promise<void> {
+    const attachment = await attachmentOf(file, filename);
     if (!vault.isCurrent()) throw new Error('Organization changed; file upload cancelled');
     await vault.request(vault.recordsPath, 'POST', {
       title: valueOf(dialog, 'title'),
@@ -87,5 +103,20 @@ export function newProtectedFile(vault: VaultAccess): void {
     });
     dialog.close();
     vault.changed('Protected file encrypted with individual access control');
+  }
+
+  onSubmit(element, dialog.say, async () => {
+    const file = choice.files?.[0];
+    const name = file?.name ?? '';
+    offer(attachmentTypeOf(name) ? '' : (allowedNameFor(name) ?? ''));
+    await save(file, name);
+  });
+  rename.addEventListener('click', () => {
+    if (!element.reportValidity()) return;
+    void attempt(rename, dialog.say, () => save(choice.files?.[0], rename.value));
+  });
+  choice.addEventListener('change', () => {
+    offer('');
+    dialog.say('');
   });
 }

@@ -50,10 +50,11 @@ export function openVaultDialog(title: string, content: Markup): VaultDialog {
 /** The browser neither remembers what is typed here nor sends it away to have it checked. */
 const PRIVATE = html`autocomplete="off" spellcheck="false"`;
 
-export const titleField = (title = '', readOnly = false): Markup => html`<label class="field">
-  <span>Title</span>
-  <input name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" ${PRIVATE} ${readOnly && html`readonly`} />
-</label>`;
+export const titleField = (title = '', readOnly = false): Markup => html`<div class="field">
+  <label for="vaultTitle">Title</label>
+  <input id="vaultTitle" name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" aria-describedby="vaultTitleHint" ${PRIVATE} ${readOnly && html`readonly`} />
+  ${!readOnly && html`<small id="vaultTitleHint">At least ${TITLE_LENGTH.min} characters</small>`}
+</div>`;
 
 export const contentField = (content = '', readOnly = false): Markup => html`<label class="field">
   <span>Private content</span>

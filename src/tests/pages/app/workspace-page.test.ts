@@ -316,12 +316,14 @@ test('a long section grows as the member reaches its end', async () => {
   const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
   await goTo('tasks');
   await page.getByText('450 shared task item(s)').waitFor();
+  await page.getByText('The first 100 are shown. Scroll down for more').waitFor();
   const cards = page.locator('.card');
   for (let count = await cards.count(); count < 450; count = await cards.count()) {
     await cards.last().scrollIntoViewIfNeeded();
     await cards.nth(count).waitFor();
   }
   await page.getByRole('heading', { name: 'T0', exact: true }).waitFor();
+  await page.getByText('Scroll down for more').waitFor({ state: 'detached' });
 });
 
 test('the layout’s panels give way to each other, and the keyboard stays where it was', async () => {
@@ -365,14 +367,20 @@ test('the schedule shows each day’s events and adds to the chosen one', async 
   const events = [
     event('One', '09:30'),
     event('Two'),
-    event('Three'),
-    event('Four'),
+    event('Three', '8:15'),
+    event('Four', '16:00'),
     ['event', { title: 'Some day' }] as const,
   ];
   const { page, faults, goTo } = await openDevice(await foundOrganization('Events'), events);
   await goTo('schedule');
   const day = page.locator(`[data-day="${month}-15"]`);
-  assert.deepEqual((await day.innerText()).split(/\n+/), ['15', 'Four', 'Three', 'Two', '+1 more']);
+  assert.deepEqual((await day.innerText()).split(/\n+/), [
+    '15',
+    'Two',
+    '8:15 Three',
+    '09:30 One',
+    '+1 more',
+  ]);
   await day.click();
   const ofDay = page.getByRole('listitem');
   assert.equal(await ofDay.count(), 4);
@@ -390,6 +398,44 @@ test('the schedule shows each day’s events and adds to the chosen one', async 
   await page.getByRole('button', { name: 'Next month' }).click();
   await page.getByRole('heading', { level: 3, name: /-01$/ }).waitFor();
   assert.equal(await page.getByText('Some day').count(), 0);
+  assert.deepEqual(faults, []);
+});
+
+test('a page that stays open overnight shows the new day, unless somebody chose another', async () => {
+  const evening = new Date(2026, 4, 31, 23, 50);
+  const events = [
+    ['event', { title: 'Yesterday’s rehearsal', date: '2026-05-31' }],
+    ['event', { title: 'Lunch', date: '2026-06-01', time: '12:30' }],
+    ['event', { title: 'Breakfast', date: '2026-06-01', time: '07:30' }],
+  ] as const;
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Night'), events);
+  await page.clock.install({ time: evening });
+  await page.reload();
+  await page.getByText('Signed in: Robin Ferrer').waitFor();
+  const heading = (day: string) => page.getByRole('heading', { level: 3, name: day }).waitFor();
+  await goTo('schedule');
+  await heading('2026-05-31');
+  // Also without a node, whose answers redraw the page.
+  await page.context().setOffline(true);
+  await page.clock.fastForward('15:00');
+  await heading('2026-06-01');
+  await page.getByText('June 2026').waitFor();
+  await page.getByRole('button', { name: '+ Add event on this date' }).click();
+  const date = page.getByRole('dialog').getByLabel('Date / deadline');
+  assert.equal(await date.inputValue(), '2026-06-01');
+  await page.keyboard.press('Escape');
+  await page.context().setOffline(false);
+
+  await goTo('overview');
+  const upcoming = page.locator('.panel', { hasText: 'Upcoming schedule' }).locator('.row b');
+  assert.deepEqual(await upcoming.allTextContents(), ['Breakfast', 'Lunch']);
+
+  await goTo('schedule');
+  await page.locator('[data-day="2026-06-15"]').click();
+  await heading('2026-06-15');
+  await page.clock.fastForward('24:00:00');
+  await page.locator('[data-day="2026-06-02"][aria-current="date"]').waitFor();
+  await heading('2026-06-15');
   assert.deepEqual(faults, []);
 });
 

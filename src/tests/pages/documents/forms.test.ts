@@ -29,6 +29,10 @@ test('a form is filled, changed beside a colleague, and printed', async (t) => {
   await notice('Form saved and queued for sync');
   await eventually(stored, [template.title, 'Mara', '12.50', '']);
 
+  // Saved under the template's title, as most are, it is told apart by what was filled in.
+  const saved = page.locator('[data-form-action="open"]');
+  assert.match(await saved.innerText(), /\nMara · 12\.50\n/);
+
   await page.locator('[data-form-action="open"]:focus').click();
   await write([
     'form',

@@ -112,6 +112,53 @@ test('amounts from a bank count in every total, on the page, on paper and in the
   ]);
 });
 
+test('columns are as wide as their texts, in any script, and stay still while somebody types', async (t) => {
+  const { cell, page, keys, write, shows } = await openSheet(t, browser, {
+    A1: 'CARD PURCHASE GREEN GROCER',
+    B1: 'Оплата за аренду зала',
+    C1: '四月份的房租和水电费',
+    D1: 'A long remark. '.repeat(30),
+    E1: 'x',
+  });
+  const width = (address: string) => cell(address).evaluate(({ clientWidth }) => clientWidth);
+  const isCut = (address: string) =>
+    cell(address).evaluate((field) => field.scrollWidth > field.clientWidth);
+  const cut = await Promise.all(['A1', 'B1', 'C1', 'D1'].map(isCut));
+  assert.deepEqual(cut, [false, false, false, true]);
+  assert.ok((await width('D1')) < 500);
+
+  const narrow = await width('E1');
+  await cell('E2').click();
+  await keys('1');
+  await write(cellOf('E3', 'INTERAC E-TRANSFER FROM A. BERG'));
+  await shows('E3', 'INTERAC E-TRANSFER FROM A. BERG');
+  assert.equal(await width('E1'), narrow);
+  await keys('Enter');
+  await page.waitForFunction((before) => {
+    const field = document.querySelector('input[aria-label="E1"]');
+    return field !== null && field.clientWidth > before;
+  }, narrow);
+});
+
+test('a cell that is too long for paper is named, and printed as far as it goes', async (t) => {
+  const { page, press, dialog } = await openSheet(t, browser, {
+    A1: 'Amount',
+    A2: '(310.45)',
+    B2: 'é'.repeat(1300),
+  });
+  const questions: string[] = [];
+  page.on('dialog', (question) => questions.push(question.message()));
+  await press('Print sheet');
+  const note = dialog.getByText('Cut to 1,200 characters: B2.');
+  await note.waitFor();
+  assert.deepEqual(questions, [
+    'A printed cell holds 1,200 characters, and there are more in B2. Print only the first 1,200?',
+  ]);
+  const [amount, text] = await dialog.locator('td').all();
+  assert.equal((await text?.textContent())?.length, 1200);
+  assert.equal(await amount?.evaluate((shown) => getComputedStyle(shown).textAlign), 'end');
+});
+
 test('a colleague’s changes appear around what the member is doing', async (t) => {
   const sheet = await openSheet(t, browser, { A40: '1', B40: '=A40+C40' });
   const { page, cell, bar, keys, shows, write, written, press } = sheet;

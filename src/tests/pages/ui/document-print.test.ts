@@ -117,7 +117,7 @@ test('numbers stay whole on paper while a page has room for them', () => {
   const wholeNumbers = (columns: number, number: string) => {
     const row = Array<string>(columns).fill(number);
     const markup = String(printableTextMarkup({ title: 'Plan', table: [row, row] }));
-    return markup.split('class="number"').length - 1;
+    return markup.split('class="number whole"').length - 1;
   };
   assert.equal(wholeNumbers(6, '-1234.5e-10'), 6);
   assert.equal(wholeNumbers(6, 'words'), 0);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { type TestContext, test } from 'node:test';
+import { allowedNameFor } from '../../../public/vault/allowed-names.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { type Person, startTeam } from '../../support/team.js';
 import { sharedBrowser } from '../support/browser.js';
@@ -36,6 +37,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, ben);
   await shows(NONE);
   await press('+ New private record');
+  await dialog.getByText('At least 3 characters').waitFor();
   await dialog.getByLabel('Title').fill('No');
   await dialog.getByLabel('Private content').fill('Penicillin');
   await press('Encrypt for my account');
@@ -155,6 +157,39 @@ test('a file of the greatest size comes back byte for byte', async (t) => {
   ]);
   assert.equal(download.suggestedFilename(), 'scan.jpeg');
   assert(photo.equals(await readFile(await download.path())));
+});
+
+test('a file whose name is refused is saved under one that is allowed', async (t) => {
+  for (const [name, allowed] of [
+    ['Müller Arbeitsvertrag.pdf', 'Muller Arbeitsvertrag.pdf'],
+    ['Mu\u0308ller.PDF', 'Muller.PDF'],
+    ['Straße Ødegård – Łódź.docx', 'Strasse Odegard - Lodz.docx'],
+    ['Mum’s passport.pdf', 'Mums passport.pdf'],
+    ['护照.pdf', 'Protected file.pdf'],
+    ['Паспорт (2) 2026-05.jpg', 'Protected file (2) 2026-05.jpg'],
+    ['สัญญา.png', 'Protected file.png'],
+    ['👪 Family & friends.xlsx', 'Family friends.xlsx'],
+    [`${'é'.repeat(200)}.pdf`, `${'e'.repeat(136)}.pdf`],
+    ['Müller.heic', null],
+    ['护照', null],
+  ] as const) {
+    assert.equal(allowedNameFor(name), allowed, name);
+  }
+
+  const { node, people } = await startTeam(t, 'Ada Byron');
+  const { dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  await press('+ Protected PDF');
+  await dialog.getByLabel('Title').fill('护照 2026');
+  const buffer = Buffer.from('%PDF-1.7'.padEnd(64));
+  const file = dialog.locator('[type="file"]');
+  await file.setInputFiles({ name: '护照.pdf', mimeType: 'application/pdf', buffer });
+  await press('Encrypt protected file');
+  await shows('Unsupported or unsafe file name');
+  await press('Save it as “Protected file.pdf”');
+  await shows('Protected file encrypted with individual access control');
+  await press(VIEW);
+  await shows('Protected file.pdf · 1 KB');
+  assert.equal(await dialog.getByLabel('Title').inputValue(), '护照 2026');
 });
 
 test('the next person to sign in sees none of the last one’s cards', async (t) => {

@@ -91,3 +91,12 @@ export function readAmount(whole: string): Amount | null {
         isInBrackets,
       };
 }
+
+/** A number as the calculator and other programs write it. */
+const PLAIN_NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
+/** The most characters of a number. Longer rows of digits count as text. */
+const LONGEST_NUMBER = 30;
+
+/** Whether people read a cell's text as a number, which then stands on the right. */
+export const looksLikeNumber = (text: string): boolean =>
+  text.length <= LONGEST_NUMBER && (PLAIN_NUMBER.test(text) || readAmount(text) !== null);

@@ -1,0 +1,30 @@
+// What the workspace knows about a revision: the work of which it is a copy, and its activity.
+
+import { textOf } from '../../common/text.js';
+import { recordsOf } from '../../log/core.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import type { ControlledDocumentEntry } from '../document-entry.js';
+
+/** The activity to which an upload would be linked; none when it was deleted since it was chosen. */
+export function chosenActivity(
+  { ops }: LocalWorkspace,
+  id: string,
+): { readonly id: string; readonly title: string } | null {
+  const event = recordsOf(ops)('event', id);
+  return event?.deleted === false ? { id, title: textOf(event.values.title) || 'Event' } : null;
+}
+
+/** Finds the names that members gave to that work and to that activity, or "". */
+export function linkedWork({ ops }: LocalWorkspace) {
+  const find = recordsOf(ops);
+  return {
+    /** The copy's own name has none of the title's letters beyond ASCII. */
+    titleOf({ recordType = 'upload', recordId }: ControlledDocumentEntry): string {
+      if (recordType === 'upload' || !recordId) return '';
+      const { title, employeeName } = find(recordType, recordId)?.values ?? {};
+      return textOf(title) || textOf(employeeName);
+    },
+    activityOf: ({ linkedEvent = '' }: ControlledDocumentEntry): string =>
+      textOf(find('event', linkedEvent)?.values.title),
+  };
+}
