@@ -1,28 +1,49 @@
-// The time by the node's clock. The clock of a device may be wrong by hours or years, and members can
-// only tell which of two changes was the later one when all their devices go by the same clock.
+// The time by the node's clock. A device's own clock may be wrong by minutes or years, and members can
+// only tell which of two changes was the later one when all their devices go by the same clock. The node
+// also refuses messages with a date that is far from its own.
+
+/** How close to the node's time a device's clock has to be set to count as corrected. */
+const CORRECTED_MS = 2000;
 
 export interface NodeClock {
   /** In ms since 1970; by the device's own clock until the node has answered. */
   now(): number;
+  /** How far the device's clock is behind the node's; below zero when it is ahead. */
+  behind(): number;
   /** Learns the time from the answer to a request that is being sent, and passes it on. */
   follow(answer: Promise<Response>): Promise<Response>;
 }
 
-export function createNodeClock(deviceTime: () => number = Date.now): NodeClock {
-  /** By how much the node is ahead of the device. */
-  let ahead = 0;
+export function createNodeClock(
+  deviceTime = () => Date.now(),
+  /** Runs on when somebody sets the device's clock. */
+  steadyTime = () => performance.now(),
+): NodeClock {
+  let known = 0;
+  /** Changes when the device's clock is set, and in some browsers when the device sleeps. */
+  const distance = (): number => deviceTime() - steadyTime();
+  let knownAt = distance();
+
+  function behind(): number {
+    const set = distance() - knownAt;
+    return Math.abs(set - known) < CORRECTED_MS ? 0 : known;
+  }
+
   return {
-    now: () => deviceTime() + ahead,
+    behind,
+    now: () => deviceTime() + behind(),
     async follow(answer) {
-      const asked = deviceTime();
+      const [asked, steadyAsked] = [deviceTime(), steadyTime()];
       const response = await answer;
-      const named = Date.parse(response.headers.get('date') ?? '');
-      if (Number.isNaN(named)) return response;
-      // The node wrote the time, cut to the second, at some moment of the request. A device that may
-      // be right by that keeps its own, finer time.
-      const least = named - deviceTime();
-      const most = named + 1000 - asked;
-      ahead = Math.min(Math.max(ahead, least), most);
+      const written = Date.parse(response.headers.get('date') ?? '');
+      if (Number.isNaN(written)) return response;
+      const arrived = deviceTime();
+      const waited = Math.max(arrived - asked, steadyTime() - steadyAsked);
+      // The header has whole seconds, and was written at some moment of the wait. What is known stays as
+      // long as it agrees with that, so that the time doesn't jump with each answer.
+      const [least, most] = [written - arrived, written + 1000 - arrived + waited];
+      known = Math.min(Math.max(behind(), least), most);
+      knownAt = distance();
       return response;
     },
   };

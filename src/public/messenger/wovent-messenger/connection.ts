@@ -4,6 +4,7 @@
 import { isUuid } from '../../common/identifiers.js';
 import { messageOf } from '../../common/text.js';
 import { mayReachNode } from '../../ui/node-calls.js';
+import { createNodeClock } from '../../ui/node-clock.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { messengerCache } from '../messenger-storage.js';
 import { currentOwner, type Owner, type Surroundings } from '../surroundings.js';
@@ -11,7 +12,6 @@ import { enrol } from './enrolment.js';
 import { fetchInbox, openMessages } from './inbox.js';
 import { handInLost } from './lost-messages.js';
 import { deliver } from './outbox.js';
-import { createRelayClock } from './relay-clock.js';
 import { openSession, type Session } from './session.js';
 
 const QUIET_MS = 7000;
@@ -32,7 +32,7 @@ interface Visit {
 
 export function createConnection(surroundings: Surroundings) {
   const { account, onUpdated } = surroundings;
-  const clock = createRelayClock();
+  const clock = createNodeClock();
   let held: Visit | null = null;
 
   function visit(): Visit {

@@ -3,6 +3,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { is, read } from '../../common/shapes.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
+import type { NodeClock } from '../../ui/node-clock.js';
 import { membersOf } from '../members.js';
 import {
   type DeviceRegistration,
@@ -11,17 +12,12 @@ import {
   StoredMessage,
 } from '../message-format.js';
 import type { Owner } from '../surroundings.js';
-import type { RelayClock } from './relay-clock.js';
 
 /**
  * @param token gives the owner's session token, and an empty text once they have left
  * @param clock learns the relay's time from each answer
  */
-export function createRelayClient(
-  { orgId, userId }: Owner,
-  token: () => string,
-  clock: RelayClock,
-) {
+export function createRelayClient({ orgId, userId }: Owner, token: () => string, clock: NodeClock) {
   const Roster = is.object({
     orgId: is.oneOf(orgId),
     viewerId: is.oneOf(userId),
@@ -37,13 +33,12 @@ export function createRelayClient(
 
   async function call(path: string, method = 'GET', body?: object): Promise<unknown> {
     if (token() === '') throw new Error('Registered organization sign-in required');
-    const learnTime = clock.ask();
-    const response = await send(`/api/orgs/${orgId}/${path}`, {
+    const sent = send(`/api/orgs/${orgId}/${path}`, {
       method,
       headers: { 'content-type': 'application/json', ...bearer(token()) },
       body: body ? JSON.stringify(body) : null,
     });
-    learnTime(response.headers.get('date'));
+    const response = await clock.follow(sent);
     return readReply(response, 'Messenger relay denied operation');
   }
 

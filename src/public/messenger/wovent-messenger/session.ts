@@ -4,12 +4,12 @@
 // take over whatever other windows have stored meanwhile. A session reaches only its own entries
 // and calls the relay only as its own member, so work that outlasts it can do no harm.
 
+import { createNodeClock, type NodeClock } from '../../ui/node-clock.js';
 import type { Member } from '../members.js';
 import { type MessengerIdentity, newMessengerIdentity } from '../messenger-crypto.js';
 import { type CachedSession, messengerCache } from '../messenger-storage.js';
 import type { Owner } from '../surroundings.js';
 import { createRelayClient, type RelayClient } from './relay-client.js';
-import { createRelayClock, type RelayClock } from './relay-clock.js';
 
 /** The result of decrypting a message: its text, or why that failed. */
 export type Opened = { readonly text: string } | { readonly failure: string };
@@ -18,7 +18,7 @@ export interface Session extends Owner, CachedSession {
   readonly identity: MessengerIdentity;
   readonly scope: string;
   readonly relay: RelayClient;
-  readonly clock: RelayClock;
+  readonly clock: NodeClock;
   /**
    * The decrypted messages by id; null while one is being decrypted. The texts are kept nowhere
    * else.
@@ -36,7 +36,7 @@ export interface Session extends Owner, CachedSession {
 
 interface SessionOptions extends Pick<Session, 'isCurrent' | 'changed'> {
   readonly token: () => string;
-  readonly clock?: RelayClock;
+  readonly clock?: NodeClock;
 }
 
 /** Two windows may each make an identity at once; the first one stored is the device's. */
@@ -49,7 +49,7 @@ async function firstIdentity(scope: string): Promise<MessengerIdentity> {
 }
 
 export async function openSession(owner: Owner, options: SessionOptions): Promise<Session> {
-  const { isCurrent, changed, clock = createRelayClock(), token } = options;
+  const { isCurrent, changed, clock = createNodeClock(), token } = options;
   const requireCurrent = (): void => {
     if (!isCurrent()) throw new Error('Organization changed while loading inbox');
   };
