@@ -18,6 +18,8 @@ import type { Route } from './node-runtime/http/route.js';
 import { createRouteTable } from './node-runtime/http/route-table.js';
 import { createStaticFiles } from './node-runtime/http/static-files.js';
 import { clearLeftovers } from './node-runtime/telk-runtime/org-key-rotation/leftovers.js';
+import { findMissingFiles } from './node-runtime/workspace/data-check/missing-files.js';
+import { startInspection } from './node-runtime/workspace/data-check/room-inspection.js';
 import {
   assertNoPendingOrgKeyRotations,
   refusePendingOrgKeyRotations,
@@ -26,6 +28,11 @@ import { assembleCore } from './server/core.js';
 import { listRoutes } from './server/routes.js';
 import { assembleServices } from './server/services.js';
 import { startTimers } from './server/timers.js';
+
+/** Without a port in its address, a request doesn't count as the owner's own. */
+const NAMELESS_PORT = 80;
+/** When those who waited for the node have been served. */
+const INSPECTION_AFTER_MS = 10_000;
 
 export interface RunningNode {
   readonly port: number;
@@ -48,6 +55,7 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   // An organization that is only half under its new key must never be served.
   await assertNoPendingOrgKeyRotations(root);
   await clearLeftovers(root);
+  const missingFiles = await findMissingFiles(root);
 
   const server = createServer();
   const core = assembleCore(root, environment, server, lifecycle);
@@ -67,6 +75,18 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   // listener. Nothing may be awaited in between: the first request could be answered.
   refusePendingOrgKeyRotations(root);
   console.log(`Wovent collaboration node: http://${host}:${listening}`);
+  if (listening === NAMELESS_PORT && core.ownerLocal.localOnly()) {
+    logFailure(
+      `With PORT=${NAMELESS_PORT} nobody can ask an AI employee: browsers leave this port out of the address. Choose another one, such as 4173.`,
+    );
+  }
+  const known = new Set<string>();
+  const warn = (line: string): void => {
+    if (!known.has(line)) logFailure(line);
+    known.add(line);
+  };
+  missingFiles.forEach(warn);
+  onClose(startInspection(root, INSPECTION_AFTER_MS, warn));
 
   const stopContinuity = startTimers(core, services, lifecycle);
   // What is registered last is stopped first. Running ticks and requests wait for a model call,

@@ -103,6 +103,7 @@ const account = setupAccounts({
   onOrganizations: (organizations) => opened?.onOrganizations(organizations),
   workspace: () => opened?.workspace() ?? null,
   notify: toast,
+  removeCopies: async () => (await openWorkspace()).removeCopies(),
 });
 // Loads the workspace while the member signs in. A failure restarts the page only after the sign-in
 // (`ready` above), since a restart now would delete what the member is typing.

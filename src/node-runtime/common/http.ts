@@ -2,6 +2,7 @@
 // who may call from where.
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isIP } from 'node:net';
 import type { Readable } from 'node:stream';
 import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
@@ -164,11 +165,29 @@ interface Caller {
   readonly socket: { readonly remoteAddress?: string | undefined };
 }
 
-/** Whether a request was made on the node's own machine and not passed on by a proxy. */
+/** Whether a request comes from the node's own machine and was not passed on by a proxy. */
+const isMadeHere = ({ headers, socket }: Caller): boolean =>
+  isLoopbackAddress(socket.remoteAddress) && FORWARDING_HEADERS.every((name) => !headers[name]);
+
 const isLoopbackRequest = (request: Caller): boolean =>
-  isLoopbackAddress(request.socket.remoteAddress) &&
-  FORWARDING_HEADERS.every((name) => !request.headers[name]) &&
-  LOOPBACK_HOST.test(request.headers.host ?? '');
+  isMadeHere(request) && LOOPBACK_HOST.test(request.headers.host ?? '');
+
+/** Whether an origin's name is one that no name server decides on. */
+function hasFixedName(origin: string): boolean {
+  const name = URL.canParse(origin) ? new URL(origin).hostname.replace(/^\[|\]$/g, '') : '';
+  return name === 'localhost' || isIP(name) !== 0;
+}
+
+/**
+ * Whether a request comes from the page of another web site. On the node's own machine any site that
+ * is open there reaches the node, and can have its own name lead to this machine. The origin is then
+ * the node's own by all appearances, but for the name.
+ */
+export const isFromOtherSite = (request: Caller): boolean =>
+  request.headers['sec-fetch-site'] === 'cross-site' ||
+  (request.headers.origin !== undefined &&
+    isMadeHere(request) &&
+    !hasFixedName(request.headers.origin));
 
 /** Decides what only the owner may do, on the machine where the node runs. */
 export function createOwnerLocalRule(host: string, environment?: Environment) {

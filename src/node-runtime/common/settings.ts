@@ -38,7 +38,11 @@ const providerHost = (provider: string, host: string): Setting<string> =>
   );
 
 const SETTINGS = {
-  PORT: number('port number', '4173', 'The port on which the node listens'),
+  PORT: number(
+    'port number',
+    '4173',
+    'The port on which the node listens. With `80`, nobody can ask an AI employee',
+  ),
   HOST: text(
     'host name or address',
     '127.0.0.1',

@@ -3,7 +3,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fieldsOf } from '../../public/common/fields.js';
 import type { AuthService } from '../accounts/auth-service.js';
-import { bodyJson, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
+import { bodyJson, isFromOtherSite, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import {
   type Asking,
@@ -54,6 +54,17 @@ function requireMethod(route: Route, request: IncomingMessage): void {
 
 const carriesBody = (methods: readonly Method[] | undefined, { method }: IncomingMessage) =>
   methods ? methods.some((one) => one === method) : method !== 'GET';
+
+const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD', 'OPTIONS']);
+
+/** Every route to the AI work refuses a foreign origin itself, in its own words. */
+const refusesOrigins = ({ path }: Route): boolean => path.startsWith('/api/ai');
+
+function requireOwnPage(route: Route, request: IncomingMessage): void {
+  if (READING.has(request.method) || !isFromOtherSite(request)) return;
+  if (refusesOrigins(route) && !isOwnOrigin(request)) return;
+  throw refusal(403, 'Another web site may not change anything here');
+}
 
 const hasStatus = (result: unknown): result is StatusAnswer =>
   typeof result === 'object' && result !== null && STATUS in result;
@@ -137,6 +148,7 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
     url: URL,
   ): Promise<void> {
     const principal = await admit(route, { request, url, ids });
+    requireOwnPage(route, request);
     const body =
       route.body && carriesBody(route.body.methods, request)
         ? await bodyJson(request, route.body.limit, route.body.tooLong)

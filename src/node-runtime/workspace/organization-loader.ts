@@ -22,6 +22,7 @@ import { sameSecret } from '../common/digests.js';
 import { organizationKey, roomProof } from '../common/envelopes.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { createRecentlyUsed } from '../common/recently-used.js';
+import { damagedChange, logDamage } from './data-check/damage.js';
 import { envelopeOf, type OpenedLog, openLog } from './organization-loader/opened-log.js';
 import { RELAY_ORIGIN, roomPath, type WorkspaceRooms } from './workspace-rooms.js';
 
@@ -106,7 +107,10 @@ export function createOrganizationLoader(options: {
     }
     if (!sameSecret(room.proof, roomProof(key)))
       throw new Error('Workspace integrity proof denied');
-    const log = await openLog(room, key, earlier);
+    const file = roomPath(root, orgId);
+    const log = await openLog(room, key, earlier, (place) =>
+      logDamage(file, room.identity, damagedChange(place, room.total)),
+    );
     logs.keep(orgId, log);
 
     const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
@@ -132,7 +136,7 @@ export function createOrganizationLoader(options: {
       org: deepFreeze(structuredClone(org)),
       orgId,
       key,
-      file: roomPath(root, orgId),
+      file,
       identity: room.identity,
       ops: log.ops,
       verifiedWritersByOpId: Object.freeze({ get: verifiedWriter }),

@@ -4,6 +4,7 @@
 import { findDesktopLogin } from '../common/desktop-bridge.js';
 import { fieldsOf } from '../common/fields.js';
 import { isKeyText } from '../common/identifiers.js';
+import { tryPasswordForms } from '../common/password-forms.js';
 import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
@@ -13,6 +14,7 @@ import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
 import { createBranding } from './account-ui/branding.js';
+import { createCopiesOffer, type RemoveCopies } from './account-ui/device-copies.js';
 import { createLogoDialog } from './account-ui/logo-dialog.js';
 import { createLogos } from './account-ui/logos.js';
 import { createLostMembership } from './account-ui/lost-membership.js';
@@ -38,6 +40,8 @@ interface AccountOptions {
   readonly workspace: () => LocalWorkspace | null;
   /** Shows a short message for a moment. */
   readonly notify: Say;
+  /** Removes what this browser keeps of the organizations, but for what waits to be sent. */
+  readonly removeCopies: RemoveCopies;
 }
 
 /**
@@ -79,6 +83,7 @@ export function setupAccounts({
   onOrganizations,
   workspace,
   notify,
+  removeCopies,
 }: AccountOptions): AccountApi {
   const desktopLogin = findDesktopLogin();
   const session = createSession({ onOrganizations, onChange: render });
@@ -90,6 +95,7 @@ export function setupAccounts({
     recover: () => recover(),
   });
   const recover = createRecovery(panel);
+  const copiesOffer = createCopiesOffer(removeCopies);
   const requirePasswordChange = createPasswordChange(session, showChange);
   const organizationDialog = createOrganizationDialog({ session, signOut, notify });
   const openProfile = createProfile(session, showChange);
@@ -120,6 +126,7 @@ export function setupAccounts({
 
   function render(): void {
     panel.setOpen(!session.user);
+    if (session.user) copiesOffer.hide();
     showAccount();
     void showActiveBrand();
   }
@@ -216,7 +223,12 @@ export function setupAccounts({
   }
 
   async function signIn(credentials: Credentials, mode: 'login' | 'register'): Promise<void> {
-    const token = readToken(await session.request(`/api/auth/${mode}`, 'POST', credentials));
+    const ask = (password: string) =>
+      session.request(`/api/auth/${mode}`, 'POST', { ...credentials, password });
+    const answer = await (mode === 'login'
+      ? tryPasswordForms(credentials.password, ask, (error) => statusOf(error) === 401)
+      : ask(credentials.password));
+    const token = readToken(answer);
     await apply(token);
     panel.forgetTyped();
     if (!desktopLogin) return;
@@ -240,6 +252,7 @@ export function setupAccounts({
     forgetSession();
     announceSignOut();
     panel.askForSignIn('');
+    copiesOffer.show();
   }
 
   async function loadRememberedSignIn(): Promise<void> {

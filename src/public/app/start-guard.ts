@@ -6,6 +6,8 @@
 const RESTARTS_KEY = 'wovent-restarts';
 const MOST_RESTARTS = 3;
 const PAUSE_MS = 1000;
+/** A request from before the computer slept may never be answered. */
+const LONGEST_WAIT_MS = 10_000;
 
 let restart: Promise<never> | undefined;
 
@@ -18,6 +20,11 @@ function say(text: string): void {
   if ('showPopover' in line) line.showPopover();
 }
 
+async function nodeAnswers(): Promise<boolean> {
+  const signal = AbortSignal.timeout(LONGEST_WAIT_MS);
+  return (await fetch('/api/health', { signal }).catch(() => null))?.ok ?? false;
+}
+
 async function reloadWhenPossible(): Promise<void> {
   say('Wovent did not load. Check the connection and reload the page.');
   // A file that is missing for good must not keep the page reloading.
@@ -25,7 +32,7 @@ async function reloadWhenPossible(): Promise<void> {
   if (restarts >= MOST_RESTARTS) return;
   sessionStorage.setItem(RESTARTS_KEY, String(restarts + 1));
   do await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  while (!(await fetch('/api/health').catch(() => null))?.ok);
+  while (!(await nodeAnswers()));
   location.reload();
 }
 

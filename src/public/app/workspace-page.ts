@@ -7,6 +7,7 @@ import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
 import { createDeviceMembers } from '../workspace/device-members.js';
+import { createOnlyWindow } from '../workspace/only-window.js';
 import { ensureRealtime } from '../workspace/realtime-client.js';
 import { openDeviceDatabase } from '../workspace/store/database.js';
 import { withFormerEdits } from '../workspace/store/former-edits.js';
@@ -49,6 +50,7 @@ export function createWorkspacePage(
     saveLater,
     now: clock.now,
   });
+  const whileOnlyWindow = createOnlyWindow();
 
   const members = createDeviceMembers(localStorage);
   const notices = createStandingNotices(notify);
@@ -135,6 +137,12 @@ export function createWorkspacePage(
       organizations.onOrganizations(memberships);
       void resumeDraft();
     },
+    removeCopies: () =>
+      whileOnlyWindow(async () => {
+        const { removed, kept } = await store.removeSettledCopies();
+        members.forget(removed);
+        return { removed: removed.length, kept };
+      }),
     /** What each module is given. */
     handOut: async () => ({
       ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),

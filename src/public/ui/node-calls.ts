@@ -1,6 +1,7 @@
 // Calls to the node and what goes wrong with them.
 
 import { fieldsOf } from '../common/fields.js';
+import { askPatiently, isOverdue, onlyReads } from './node-calls/patience.js';
 import { showWaiting } from './waiting.js';
 
 /** The HTTP status of a refusal, or 0 when the node did not answer. */
@@ -16,20 +17,26 @@ export const statusOf = (error: unknown): number =>
 export const mayReachNode = (): boolean =>
   navigator.onLine || ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 
-/** Sends a request; only an unreachable node makes it fail. */
+const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
+const UNANSWERED =
+  'Wovent’s node hasn’t answered in time. See whether this was done before you try again.';
+
+/** Sends a request; only a node that can't be reached or doesn't answer makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
   try {
-    return await showWaiting(fetch(path, { ...init, cache: 'no-store' }));
-  } catch {
-    throw new Error('Wovent’s node cannot be reached. Check the connection and try again.');
+    return await showWaiting(askPatiently(path, { ...init, cache: 'no-store' }));
+  } catch (error) {
+    const mayBeDone = isOverdue(error) && !onlyReads(init);
+    throw new Error(mayBeDone ? UNANSWERED : UNREACHABLE, { cause: error });
   }
 }
 
 /** The JSON reply of a response; a refusal fails with the node's own text. */
 export async function readReply(response: Response, refusal: string): Promise<unknown> {
-  const reply: unknown = await response.json().catch(() => {
-    // A proxy that cannot reach the node answers with a page of its own.
-    throw new Error(refusal);
+  const reply: unknown = await response.json().catch((error: unknown) => {
+    // A proxy that cannot reach the node answers with a page of its own. Any other failure means that
+    // the answer broke off.
+    throw new Error(error instanceof SyntaxError ? refusal : UNREACHABLE);
   });
   if (response.ok) return reply;
   const { error } = fieldsOf(reply);

@@ -2,8 +2,9 @@
 // A reply that arrives after the member or the linked organization changed is not delivered.
 
 import { fieldsOf, listOf } from '../common/fields.js';
+import { tryPasswordForms } from '../common/password-forms.js';
 import { textOf } from '../common/text.js';
-import { bearer, readReply, send } from '../ui/node-calls.js';
+import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
 import { readRecording } from './narration/service.js';
 import { type NodeRequest, REPLY_DISCARDED } from './spoken-answers.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
@@ -169,7 +170,10 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
         throw new Error('Credentials required');
       }
       forget();
-      return restore(fieldsOf(await guarded()('/api/auth/login', 'POST', { email, password })));
+      const enter = (form: string) =>
+        guarded()('/api/auth/login', 'POST', { email, password: form });
+      const isRefusal = (error: unknown): boolean => statusOf(error) === 401;
+      return restore(fieldsOf(await tryPasswordForms(password, enter, isRefusal)));
     },
 
     restore,

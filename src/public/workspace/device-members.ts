@@ -29,6 +29,8 @@ export interface DeviceMembers {
   belonged(account: Account, organizationId: string): boolean;
   dismiss(account: Account, organizationId: string): void;
   isDismissed(account: Account, organizationId: string): boolean;
+  /** Forgets organizations whose copies have left the device, and whoever belonged to no other. */
+  forget(organizationIds: readonly string[]): void;
 }
 
 const isText = is.text();
@@ -70,6 +72,16 @@ export function createDeviceMembers(storage: Pick<Storage, 'getItem' | 'setItem'
     ...new Set([...some, ...more]),
   ];
 
+  function forget(organizationIds: readonly string[]): void {
+    const remaining = [...read()]
+      .map(([id, { organizations, ...member }]) => {
+        const others = organizations.filter((each) => !organizationIds.includes(each));
+        return [id, { ...member, organizations: others }] as const;
+      })
+      .filter(([, { organizations }]) => organizations.length > 0);
+    storage.setItem(KEY, JSON.stringify(Object.fromEntries(remaining)));
+  }
+
   function formerIds(account: Account): ReadonlySet<string> {
     const address = addressOf(account);
     const isFormer = ([id, { email }]: [string, DeviceMember]): boolean =>
@@ -84,6 +96,7 @@ export function createDeviceMembers(storage: Pick<Storage, 'getItem' | 'setItem'
         // An organization that is back may be lost once more.
         dismissed: dismissed.filter((id) => !organizationIds.includes(id)),
       })),
+    forget,
     formerIds,
     belonged(account, organizationId) {
       const members = read();

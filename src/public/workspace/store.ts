@@ -41,6 +41,7 @@ import {
 import type { DeviceDatabase } from './store/database.js';
 import { createDurableCopies, SNAPSHOT_LAG } from './store/durable-copies.js';
 import { hasMoreThan, joinWorkspace } from './store/join.js';
+import { findSettledCopies, isSettled } from './store/settled-copies.js';
 import { anchorsOf, essentialStoreText, readStore, storeText } from './store/text.js';
 
 export const STORE_KEY = 'wovent-registered-workspaces-v1';
@@ -99,6 +100,11 @@ export interface PageStore {
   saveDownload(envelopes: number): Promise<void>;
   /** Joins what another window of the page wrote. */
   joinOtherWindow(text: string | null): void;
+  /**
+   * Removes the copies in which nobody's change waits, while nobody is signed in and no other window is
+   * open; completes with the ids of those that are gone and how many stay.
+   */
+  removeSettledCopies(): Promise<{ readonly removed: readonly string[]; readonly kept: number }>;
 }
 
 /** Who this device is in every operation that it makes. */
@@ -310,6 +316,23 @@ export function createPageStore(options: PageStoreOptions): PageStore {
         return !record || hasMoreThan(mine, record);
       });
       if (isMissingSomething) persist();
+    },
+
+    async removeSettledCopies() {
+      // What the relay has accepted a moment ago must not look as if it still waited.
+      await save();
+      const settled = await findSettledCopies(storage.getItem(STORE_KEY), options.database);
+      if (memberships.size > 0) throw new Error('Somebody has signed in; nothing was removed');
+      const removed = stored.workspaces.filter(
+        (workspace) => isSettled(workspace) && settled.ids.has(workspace.id),
+      );
+      const kept = stored.workspaces.filter((workspace) => !removed.includes(workspace));
+      stored.workspaces = kept;
+      durable.forget(removed);
+      await save();
+      const ids = removed.map(({ id }) => id);
+      await settled.deleteRows(ids);
+      return { removed: ids, kept: kept.length };
     },
   };
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -31,12 +31,16 @@ const quiet = (): void => {};
 /** Serves the model, each request in the next of the given ways and after them properly. */
 async function serveModel(
   t: TestContext,
-  ...ways: ('breaks off' | 'damages' | 'ignores ranges')[]
+  ...ways: ('breaks off' | 'damages' | 'ignores ranges' | 'wants a sign-in')[]
 ) {
   const ranges: unknown[] = [];
   const server = createServer(({ headers }, response) => {
     const way = ways.shift();
     ranges.push(headers.range);
+    if (way === 'wants a sign-in') {
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Welcome to our hotel</h1>');
+      return;
+    }
     const from = way === 'ignores ranges' ? 0 : Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0);
     const rest = MODEL.subarray(from);
     response.writeHead(from > 0 ? 206 : 200, { 'content-length': rest.length });
@@ -57,7 +61,9 @@ test('a download goes on where it broke off, and a damaged one is thrown away', 
     t,
     'breaks off',
     'damages',
+    'wants a sign-in',
     'breaks off',
+    'wants a sign-in',
     'breaks off',
     'ignores ranges',
   );
@@ -68,10 +74,22 @@ test('a download goes on where it broke off, and a damaged one is thrown away', 
   await assert.rejects(download(pinned, path, quiet), /damaged/);
   assert.deepEqual(await readdir(folder), []);
 
+  const stopped = () => assert.rejects(download(pinned, path, quiet), /sign-in page/);
+  await stopped();
   await interrupted();
+  await stopped();
+  assert.equal((await stat(join(folder, 'tiny.gguf.part'))).size, 1000);
   await interrupted();
   await download(pinned, path, quiet);
-  assert.deepEqual(ranges, [undefined, 'bytes=1000-', undefined, 'bytes=1000-', 'bytes=2000-']);
+  assert.deepEqual(ranges, [
+    undefined,
+    'bytes=1000-',
+    undefined,
+    undefined,
+    'bytes=1000-',
+    'bytes=1000-',
+    'bytes=2000-',
+  ]);
   assert.ok(MODEL.equals(await readFile(path)));
 });
 

@@ -54,6 +54,13 @@ async function fetchRest({ url, bytes }: PinnedFile, part: string, progress: Pro
   // A server that knows no ranges sends the file from its beginning.
   const goesOn = response.status === 206;
   let done = goesOn ? from : 0;
+  // A hotel's sign-in page answers in the place of any server, and must not replace what is there.
+  if (Number(response.headers.get('content-length')) !== bytes - done) {
+    await response.body.cancel();
+    throw new Error(
+      `Something else than the file came from ${host}. If this network has a sign-in page, open it in a browser, and then run the command again.`,
+    );
+  }
   const file = await open(part, goesOn ? 'a' : 'w');
   try {
     for await (const chunk of response.body) {

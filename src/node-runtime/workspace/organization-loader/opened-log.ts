@@ -62,25 +62,45 @@ function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
   return { stamp: Object.freeze(stamp) };
 }
 
-/** The room's log. Of one that was opened earlier, only what the room has gained is opened. */
+/** The operation in a stored envelope, of which only the id is checked; throws when it is damaged. */
+export function openStored(key: Buffer, envelope: unknown): unknown {
+  if (!Envelope(envelope)) throw new Error('Invalid envelope');
+  const operation: unknown = JSON.parse(openEnvelope(key, envelope));
+  if (fieldsOf(operation).opId !== envelope.id) {
+    throw new Error('Authenticated operation ID mismatch');
+  }
+  return operation;
+}
+
+/**
+ * The room's log. Of one that was opened earlier, only what the room has gained is opened. It fails at
+ * the first damaged envelope, after `onDamage` was told which one that is, counted from 1.
+ */
 export async function openLog(
   room: OpenRoom,
   key: Buffer,
-  earlier?: OpenedLog,
+  earlier: OpenedLog | undefined,
+  onDamage: (place: number) => void,
 ): Promise<OpenedLog> {
   const known = earlier?.lineage === room.lineage ? earlier : undefined;
   if (known?.ops.length === room.total) return known;
   const ops = [...(known?.ops ?? [])];
   const envelopes: OpenedLog['envelopes'] = known?.envelopes ?? new Map();
   let bytes = known?.bytes ?? 0;
+  function openOrTell(envelope: unknown): unknown {
+    try {
+      return openStored(key, envelope);
+    } catch (error) {
+      onDamage(ops.length + 1);
+      throw error;
+    }
+  }
   while (ops.length < room.total) {
     const text = room.envelopesText(ops.length, Math.min(ops.length + SLICE_ENVELOPES, room.total));
     bytes += text.length;
     for (const envelope of listOf(JSON.parse(`[${text.toString('utf8')}]`))) {
-      if (!Envelope(envelope)) throw new Error('Invalid envelope');
-      const operation: unknown = JSON.parse(openEnvelope(key, envelope));
-      const { id } = envelope;
-      if (fieldsOf(operation).opId !== id) throw new Error('Authenticated operation ID mismatch');
+      const operation = openOrTell(envelope);
+      const id = textOf(fieldsOf(operation).opId);
       // Of several copies of an operation the first one counts, so its writer does too.
       if (!envelopes.has(id)) envelopes.set(id, { place: ops.length, ...readStamp(envelope) });
       // One that is no valid operation keeps its place in the list; whoever replays the log leaves it

@@ -1,5 +1,7 @@
 // The dialog in which a member with a temporary password has to choose a new one.
 
+import { tryPasswordForms } from '../../common/password-forms.js';
+import { messageOf } from '../../common/text.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { newPasswordFields, readNewPassword } from './new-password.js';
@@ -36,8 +38,12 @@ export function createPasswordChange(session: Session, changed: () => Promise<vo
     const current = dialog.part('[name="currentPassword"]', HTMLInputElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {
       const newPassword = readNewPassword(form, 'Passwords do not match');
-      const currentPassword = current.value;
-      await session.request('/api/auth/password', 'POST', { currentPassword, newPassword });
+      await tryPasswordForms(
+        current.value,
+        (currentPassword) =>
+          session.request('/api/auth/password', 'POST', { currentPassword, newPassword }),
+        (error) => messageOf(error) === 'Current password incorrect',
+      );
       form.reset();
       required = false;
       dialog.close();

@@ -1,6 +1,7 @@
 // What every member may read: a role's dossier, and the register of Canadian law.
 
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
+import { send } from '../../ui/node-calls.js';
 import { type DirectoryProfile, directoryPreset } from '../ai-directory.js';
 import {
   CANADIAN_LAW_ENTRIES,
@@ -27,7 +28,7 @@ const MATCH_LINES: Readonly<Record<RoleKnowledge['sourceMatchStatus'], string>> 
 };
 
 async function fetchCatalog(): Promise<RoleKnowledgeCatalog> {
-  const catalog: unknown = await fetch(ROLE_KNOWLEDGE_FILE)
+  const catalog: unknown = await send(ROLE_KNOWLEDGE_FILE, {})
     .then((response) => response.ok && response.json())
     .catch(() => undefined);
   if (!RoleKnowledgeCatalog(catalog)) throw new Error('Occupation knowledge package unavailable');

@@ -10,6 +10,7 @@
 // never overwritten: a window adds a new row, deletes the older ones whose operations the new one has,
 // and joins all rows when it loads.
 
+import { fieldsOf } from '../../common/fields.js';
 import { is } from '../../common/shapes.js';
 import { parseJson } from '../../common/text.js';
 import { validOperation, type WorkspaceOperation } from '../../log/core.js';
@@ -59,6 +60,8 @@ interface DurableCopies {
     edits: readonly WorkspaceOperation[],
     userId: string,
   ): Promise<void>;
+  /** Writes nothing more of these workspaces, whose copies are being removed from the device. */
+  forget(workspaces: readonly WorkspaceState[]): void;
   /** Deletes the edits that are no longer needed, and renews the snapshots that lag. Never rejects. */
   update(options: { readonly hasOutgrownStorage: boolean }): Promise<unknown>;
 }
@@ -273,6 +276,21 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
         for (const [opId, text] of rows) refused.set(opId, text);
         throw error;
       }
+    },
+
+    forget(workspaces) {
+      const ids = new Set<unknown>(workspaces.map(({ id }) => id));
+      for (const workspace of workspaces) {
+        recovered.delete(workspace);
+        copies.delete(workspace);
+      }
+      for (const [opId, { id }] of kept) if (ids.has(id)) kept.delete(opId);
+      if (!found) return;
+      // A later sign-in on this page must not bring back what the database held when the page loaded.
+      found = {
+        edits: found.edits.filter((edit) => !ids.has(fieldsOf(edit).id)),
+        snapshots: new Map([...found.snapshots].filter(([key]) => !ids.has(key.split('/')[0]))),
+      };
     },
 
     // A failure costs only time: an edit is pushed once more, or a log is downloaded again.

@@ -378,3 +378,22 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   await schedule(bens, 'Mine', '2099-01-01', '09:00');
   await noticed(bens.page, /^This change remains on this device/);
 });
+
+test('a request that is never answered doesn’t silence the messenger', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  const [adas, bens] = [
+    await open(ada, { prepare: (page) => page.clock.install() }),
+    await open(ben),
+  ];
+  const { page } = adas;
+  const lost = page.waitForRequest('**/messenger/inbox*');
+  // What happens to the connection of a laptop that sleeps.
+  await page.route('**/messenger/inbox*', () => undefined, { times: 1 });
+  await adas.press('Refresh inbox');
+  await lost;
+  await bens.startChat(ada);
+  await bens.send('The alarm code is 4711');
+  await page.clock.runFor(31_000);
+  await adas.openChat(ben);
+  await adas.shows('The alarm code is 4711');
+});

@@ -1,0 +1,58 @@
+// After a sign-out, the offer to remove what this browser keeps of the member's organizations. The
+// copies stay unless somebody asks for this, since most people sign in again on the same device.
+
+import { messageOf } from '../../common/text.js';
+import { whileDisabled } from '../../ui/buttons.js';
+import { byId } from '../../ui/elements.js';
+import { html } from '../../ui/markup.js';
+import { elementOf, update } from '../../ui/render.js';
+
+/** Completes with how many copies are gone and how many stay, or null while other windows are open. */
+export type RemoveCopies = () => Promise<{
+  readonly removed: number;
+  readonly kept: number;
+} | null>;
+
+const EXPLANATION =
+  'This browser still keeps a copy of what your organizations share. Does somebody else get this device?';
+
+function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
+  if (!outcome) {
+    return 'Wovent is open in another window or tab of this browser. Close that one and press the button again.';
+  }
+  const { removed, kept } = outcome;
+  if (kept === 0) return 'Removed. When you sign in here again, everything is fetched anew.';
+  const waiting = 'changes wait there that Wovent’s node doesn’t have yet';
+  return removed === 0
+    ? `Nothing was removed, since ${waiting}. Sign in again with a connection, so that they can be sent.`
+    : `Removed, but for ${kept === 1 ? 'one organization' : `${kept} organizations`}: ${waiting}.`;
+}
+
+export function createCopiesOffer(removeCopies: RemoveCopies) {
+  const offer = elementOf(html`<section class="panel stack tight"></section>`);
+
+  function draw(text: string, canRemove = true): void {
+    const button = html`<button type="button">Remove the copies from this device</button>`;
+    update(offer, html`<p role="status">${text}</p>${canRemove && button}`);
+  }
+
+  async function remove(): Promise<void> {
+    try {
+      const outcome = await removeCopies();
+      draw(outcomeText(outcome), outcome?.kept !== 0);
+    } catch (error) {
+      draw(`Nothing was removed: ${messageOf(error)}`);
+    }
+  }
+  offer.addEventListener('click', ({ target }) => {
+    if (target instanceof HTMLButtonElement) void whileDisabled(target, remove);
+  });
+
+  return {
+    show(): void {
+      draw(EXPLANATION);
+      byId('accountMessage', HTMLElement).after(offer);
+    },
+    hide: (): void => offer.remove(),
+  };
+}
