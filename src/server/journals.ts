@@ -1,6 +1,7 @@
 // The services that keep AI work on record: signed jobs, the queue, missions and their graph. They are
 // there from the start, since they must be recovered, and reach the engine only to run something.
 
+import { createWorkClock } from '../node-runtime/common/awake-time.js';
 import { createLazyGraph } from '../node-runtime/telk-runtime/missions/lazy-graph.js';
 import { createAutonomousWorkforce } from '../node-runtime/workforce/autonomous-workforce.js';
 import { createNodeAuthority } from '../node-runtime/workforce/node-authority.js';
@@ -14,6 +15,7 @@ export function assembleJournals(core: Core, executor: UnattendedServices['execu
   const authority = createNodeAuthority(root);
   const worklogs = createWorklogs({ writeToRoom });
   const resolvePrincipal = accounts.currentAIPrincipal;
+  const graphClock = createWorkClock();
   const unattended = { root, loadOrganization, authority, executor, resolvePrincipal };
 
   return {
@@ -24,7 +26,8 @@ export function assembleJournals(core: Core, executor: UnattendedServices['execu
       ...unattended,
       appendReceipt: worklogs.appendAutonomousReceipt,
     }),
-    graph: createLazyGraph(root),
+    graph: createLazyGraph(root, graphClock.now),
+    graphClock,
   };
 }
 

@@ -1,6 +1,7 @@
 // The node's four schedulers. A tick that finds nothing to do loads nothing that would do it.
 
 import { type Lifecycle, logTick } from '../node-runtime/common/lifecycle.js';
+import { oncePerCause } from '../node-runtime/common/log.js';
 import { readSetting } from '../node-runtime/common/settings.js';
 import { createTELKContinuityHost } from '../node-runtime/workforce/telk-continuity-host.js';
 import type { Core } from './core.js';
@@ -9,21 +10,26 @@ import type { Services } from './services.js';
 /** Returns the function that stops the continuity host; the lifecycle stops the other three. */
 export function startTimers(core: Core, services: Services, { repeat }: Lifecycle) {
   const { journals, management, reports, delegation } = services;
-  const { queue, workforce, graph } = journals;
+  const { queue, workforce, graph, graphClock } = journals;
   const isDesktop = core.ownerLocal.localOnly();
   const isService = readSetting('TELK_SERVICE_MODE', core.environment);
 
+  const note = oncePerCause();
   const continuity = createTELKContinuityHost({
     queue,
     workforce,
-    onError: (error) => logTick('TELK continuity:', error),
+    onError: (error) => logTick('TELK continuity:', error, () => note('TELK continuity:', error)),
     graphRunner: {
       runDue: async () =>
-        graph.hasOpenSteps() ? (await management()).graphRunner.runDue() : { processed: false },
+        graph.hasOpenSteps()
+          ? graphClock.during(async () => (await management()).graphRunner.runDue())
+          : { processed: false },
     },
   });
 
   async function manage(): Promise<void> {
+    // Monitoring finds more work than a language model can do, and people's own orders wait behind it.
+    if (graph.hasWaitingReviews()) return;
     const { isAnyMonitored } = await import(
       '../node-runtime/telk-runtime/work-basis/standing-approval.js'
     );

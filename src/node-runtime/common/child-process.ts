@@ -4,6 +4,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { fieldsOf } from '../../public/common/fields.js';
 import { textOf } from '../../public/common/text.js';
+import { afterWaking } from './awake-time.js';
 import { hasErrorCode } from './files.js';
 import type { Environment } from './settings.js';
 
@@ -29,6 +30,7 @@ export interface ChildLimits {
   readonly mostOutput: number;
   /** The limit on standard error, in characters. It is counted and never kept. */
   readonly mostErrors: number;
+  /** The time in which the computer sleeps doesn't count. */
   readonly timeoutMs: number;
   readonly signal?: AbortSignal | undefined;
 }
@@ -172,7 +174,7 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
       child.stderr.destroy();
     };
     const abort = (): void => stop('aborted');
-    const timer = setTimeout(stop, timeoutMs, 'timed-out');
+    const forgetLimit = afterWaking(timeoutMs, () => stop('timed-out'));
     signal?.addEventListener('abort', abort);
 
     child.stdout.setEncoding(order.encoding ?? 'utf8').on('data', (text: string) => {
@@ -184,7 +186,7 @@ export function runChild(order: ChildCommand & ChildLimits): Promise<ChildOutcom
       if (errorLength > mostErrors) stop('flooded');
     });
     child.on('close', (exitCode) => {
-      clearTimeout(timer);
+      forgetLimit();
       signal?.removeEventListener('abort', abort);
       const wroteErrors = errorLength > 0;
       const ownExitCode = ending === 'exited' ? exitCode : null;

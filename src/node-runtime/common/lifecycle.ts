@@ -1,7 +1,7 @@
 // What a running node has started, so that `close` can stop all of it.
 
 import { messageOf } from '../../public/common/text.js';
-import { logFailure } from './log.js';
+import { logFailure, oncePerCause } from './log.js';
 import { isRefusal, refusal } from './refusal.js';
 
 export interface Schedule {
@@ -25,7 +25,10 @@ export interface Lifecycle {
   onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services>;
   /** Registers what `close` must do. What was registered last is stopped first. */
   onClose(stop: () => unknown): void;
-  /** Ticks until `close`, which waits for running ticks. A failed tick is logged and no more. */
+  /**
+   * Ticks until `close`, which waits for running ticks. Of failed ticks each cause is logged, and no
+   * more.
+   */
   repeat(schedule: Schedule): void;
   /** Runs every stop once, also those behind one that fails, and then fails with the first error. */
   close(): Promise<void>;
@@ -45,6 +48,7 @@ export function logTick(
 }
 
 export function createLifecycle(log: (line: string) => void = logFailure): Lifecycle {
+  const note = oncePerCause(log);
   const stops: (() => unknown)[] = [];
   const timers: NodeJS.Timeout[] = [];
   let closing: Promise<void> | undefined;
@@ -83,7 +87,7 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
       const run = (): void => {
         const running = Promise.resolve()
           .then(tick)
-          .catch((error: unknown) => logTick(label, error, log))
+          .catch((error: unknown) => logTick(label, error, () => note(label, error)))
           .finally(() => ticks.delete(running));
         ticks.add(running);
       };

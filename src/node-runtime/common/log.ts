@@ -1,4 +1,7 @@
 import { format } from 'node:util';
+import { fieldsOf } from '../../public/common/fields.js';
+import { messageOf, textOf } from '../../public/common/text.js';
+import { DAY_MS } from './time.js';
 
 /** How `JSON.parse` quotes the text around a fault. In a damaged file that may be part of a key. */
 const QUOTED_SOURCE = /Unexpected token .+? is not valid JSON/gs;
@@ -16,3 +19,33 @@ export const logFailure = (...parts: readonly unknown[]): void =>
         .replace(QUOTED_SOURCE, 'Unexpected token in JSON'),
     ),
   );
+
+/** These concern the whole machine, whatever was being done. */
+const MACHINE_FAULTS = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EIO', 'EMFILE', 'ENFILE', 'ENOMEM']);
+/** Ids and numbers differ each time, such as those in the name of a temporary file. */
+const PASSING_PARTS = /[\da-f]{8}-[\da-f-]{27}|\d+/gi;
+const MOST_CAUSES = 200;
+
+/** Writes one line: what failed, and why. */
+export type NoteFailure = (subject: string, error: unknown) => void;
+
+/**
+ * For what is tried again every few seconds: logs each cause once a day. A cause that nobody mends
+ * would otherwise fill the disk, and may itself be that the disk is full.
+ */
+export function oncePerCause(
+  log: (line: string) => void = logFailure,
+  now = () => performance.now(),
+): NoteFailure {
+  const loggedAt = new Map<string, number>();
+  return (subject, error) => {
+    const [code, message] = [textOf(fieldsOf(error).code), messageOf(error)];
+    const cause = MACHINE_FAULTS.has(code) ? code : subject + message.replace(PASSING_PARTS, '#');
+    for (const [known, at] of loggedAt) {
+      if (now() - at >= DAY_MS) loggedAt.delete(known);
+    }
+    if (loggedAt.has(cause) || loggedAt.size >= MOST_CAUSES) return;
+    loggedAt.set(cause, now());
+    log(`${subject} ${message}`);
+  };
+}

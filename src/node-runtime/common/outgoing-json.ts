@@ -2,6 +2,7 @@
 // wherever it stands, and reads no more than a limit. Statuses and texts are each caller's own.
 
 import { parseJson } from '../../public/common/text.js';
+import { afterWaking } from './awake-time.js';
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
@@ -9,7 +10,10 @@ export interface OutgoingCall {
   readonly url: string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly body: unknown;
-  /** The limit for the whole exchange, including the time in which the answer is read. */
+  /**
+   * The limit for the whole exchange, including the time in which the answer is read. The time in
+   * which the computer sleeps doesn't count: a service on the same machine slept too.
+   */
   readonly timeoutMs: number;
   readonly mostBytes: number;
   readonly signal?: AbortSignal | undefined;
@@ -65,9 +69,9 @@ export async function postJson(call: OutgoingCall): Promise<OutgoingAnswer> {
   signal?.throwIfAborted();
   const exchange = new AbortController();
   const abort = (): void => exchange.abort(signal?.reason);
-  const timer = setTimeout(() => {
-    exchange.abort(new DOMException('No answer within the timeout', 'TimeoutError'));
-  }, timeoutMs);
+  const forgetLimit = afterWaking(timeoutMs, () =>
+    exchange.abort(new DOMException('No answer within the timeout', 'TimeoutError')),
+  );
   signal?.addEventListener('abort', abort);
   try {
     const response = await send(url, {
@@ -82,7 +86,7 @@ export async function postJson(call: OutgoingCall): Promise<OutgoingAnswer> {
     signal?.throwIfAborted();
     return { status: response.status, ok: response.ok, ...answer };
   } finally {
-    clearTimeout(timer);
+    forgetLimit();
     signal?.removeEventListener('abort', abort);
   }
 }

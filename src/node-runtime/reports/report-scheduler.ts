@@ -29,6 +29,7 @@ import {
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { readJsonFile, replaceFile } from '../common/files.js';
 import { isOwnOrigin } from '../common/http.js';
+import { type NoteFailure, oncePerCause } from '../common/log.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { refusal } from '../common/refusal.js';
 import { guard, type Route, route } from '../http/route.js';
@@ -69,8 +70,9 @@ export function createReportScheduler(options: {
   readonly root: string;
   readonly authorize: (request: Request, organizationId: string) => Promise<ManagerPrincipal>;
   readonly writeToRoom: RoomWriter;
+  readonly note?: NoteFailure;
 }) {
-  const { root, authorize, writeToRoom } = options;
+  const { root, authorize, writeToRoom, note = oncePerCause() } = options;
   const path = join(root, SUBSCRIPTIONS_FILE);
   const withFile = createQueueLock();
   const readRows = async () => listOf(await readJsonFile(path)).map(fieldsOf);
@@ -171,7 +173,8 @@ export function createReportScheduler(options: {
       try {
         await serve({ organization, userId, role, schedule: validateSchedule(row) }, now, summary);
         summary.checked += 1;
-      } catch {
+      } catch (error) {
+        note(`Wovent report scheduler: organization ${organization.id}, member ${userId}:`, error);
         summary.errors += 1;
       }
     }

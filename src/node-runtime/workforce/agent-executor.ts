@@ -1,6 +1,7 @@
 // The one place where an AI employee's answer is produced and signed, for the owner's live panel and
 // for every queue and mission alike. It admits one task at a time for the whole node.
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { is } from '../../public/common/shapes.js';
 import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
@@ -16,6 +17,13 @@ import { createNodeAuthority } from './node-authority.js';
 import type { ExecutorResult } from './signed-result.js';
 
 export type { ExecutorResult };
+
+/**
+ * For how long unattended work leaves the place to somebody who was turned away. Their page asks again
+ * every two seconds, and would hardly ever meet the moment between two steps of a mission.
+ */
+const GIVE_WAY_MS = 3000;
+const GIVE_WAY_LOOK_MS = 50;
 
 export interface ExecutorOptions
   extends Omit<Collaborators, 'model' | 'nodeAuthority'>,
@@ -55,6 +63,9 @@ export function createAgentExecutor(options: ExecutorOptions) {
   const collaborators = { ...options, model, nodeAuthority };
   const closing = new AbortController();
   let active: Promise<ExecutorResult> | null = null;
+  let turnedAwayAt = Number.NEGATIVE_INFINITY;
+  const isSomebodyWaiting = (): boolean =>
+    performance.now() - turnedAwayAt < GIVE_WAY_MS && !closing.signal.aborted;
 
   async function admit(
     organizationId: string,
@@ -64,12 +75,16 @@ export function createAgentExecutor(options: ExecutorOptions) {
   ): Promise<ExecutorResult> {
     // Nothing is awaited from the look at `active` until it is set, or two tasks could both pass.
     requireRequester(requester, organizationId);
-    if (active) throw refusal(429, 'VESK execution node is processing another task');
-    if (closing.signal.aborted) throw refusal(503, 'VESK execution node is temporarily stopped');
     const { request, gone, verifiedToolOnly = false } = context;
+    if (active) {
+      if (request) turnedAwayAt = performance.now();
+      throw refusal(429, 'VESK execution node is processing another task');
+    }
+    if (closing.signal.aborted) throw refusal(503, 'VESK execution node is temporarily stopped');
     if (request && !isOwnOrigin(request)) throw refusal(403, 'Cross-origin agent execution denied');
     const input = readTaskInput(body);
     const signal = gone ? AbortSignal.any([closing.signal, gone]) : closing.signal;
+    if (request) turnedAwayAt = Number.NEGATIVE_INFINITY;
     active = loadOrganization(organizationId).then((organization) => {
       const task = resolveTask(organization, requester, input, context);
       return runTask(task, verifiedToolOnly, collaborators, signal);
@@ -113,8 +128,11 @@ export function createAgentExecutor(options: ExecutorOptions) {
         throw refusal(400, 'A specific approved assignment is required');
       }
       if (!is.boolean(runTests)) throw refusal(400, 'Invalid supervised test instruction');
-      for (let other = active; other; other = active) await other.catch(() => undefined);
-      return admit(orgId, requester, { employeeId, assignmentId, runTests }, task);
+      const askedAt = Date.now();
+      for (let other = active; other || isSomebodyWaiting(); other = active) {
+        await (other ? other.catch(() => undefined) : sleep(GIVE_WAY_LOOK_MS));
+      }
+      return admit(orgId, requester, { employeeId, assignmentId, runTests }, { ...task, askedAt });
     },
 
     nodeAuthority,

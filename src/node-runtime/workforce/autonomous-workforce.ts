@@ -4,13 +4,14 @@
 import { amend } from '../common/journal-file.js';
 import { refusal } from '../common/refusal.js';
 import { hasStopMarker } from '../common/stop-marker.js';
-import { isoTime } from '../common/time.js';
+import { DAY_MS, isoTime } from '../common/time.js';
 import { requireAdministrator } from './administrator.js';
 import {
   AUTONOMY_SCHEMA,
   type AutonomousMission,
   openMissionJournal,
 } from './autonomous-workforce/journal.js';
+import { wordsForRetry } from './autonomous-workforce/passing-failures.js';
 import { attemptMission, type MissionServices } from './autonomous-workforce/steps.js';
 import { type MissionOrder, submitMission } from './autonomous-workforce/submission.js';
 import { allowExecutionStatus, nextWorkerAttempt, orgAttemptsToday } from './autonomy-controls.js';
@@ -71,17 +72,28 @@ export function createAutonomousWorkforce(services: MissionServices) {
       return { interrupted: running.length };
     });
 
-  /** Starts the first due mission, or says why none starts. Later ones never overtake it. */
+  /** Nothing is put off for more than a day, but by a clock that was ahead at that time. */
+  function isPutOff({ retryAt }: AutonomousMission): boolean {
+    const left = retryAt ? Date.parse(retryAt) - now() : 0;
+    return left > 0 && left <= DAY_MS;
+  }
+
+  /** Starts the first due mission, or says why none starts. */
   const startNext = () =>
     journal.change(({ jobs }) => {
-      const due = jobs.find(
-        ({ status, retryAt }) => status === 'queued' && (!retryAt || Date.parse(retryAt) <= now()),
-      );
+      const due = jobs.find((job) => job.status === 'queued' && !isPutOff(job));
       if (!due) return { held: { processed: false } } as const;
       const startedAt = timestamp();
       const attemptsToday = orgAttemptsToday(jobs, due.organizationId, startedAt.slice(0, 10));
       const { allowed, reason } = allowExecutionStatus({ attemptsToday });
-      if (!allowed) return { held: { processed: false, reason } } as const;
+      if (!allowed) {
+        // Until then these would stand before the missions of all other organizations.
+        const retryAt = isoTime((Math.floor(now() / DAY_MS) + 1) * DAY_MS);
+        for (const job of jobs.filter(({ status }) => status === 'queued')) {
+          if (job.organizationId === due.organizationId) amend(jobs, job, { retryAt });
+        }
+        return { held: { processed: false, reason } } as const;
+      }
       const attempts = due.attempts + 1;
       return {
         mission: amend(jobs, due, { status: 'running', attempts, startedAt, retryAt: null }),
@@ -107,7 +119,12 @@ export function createAutonomousWorkforce(services: MissionServices) {
     const passed = error === null;
     const { retry, retryAt } = passed
       ? { retry: false, retryAt: null }
-      : nextWorkerAttempt({ ...stored, error, attempts: mission.attempts, now: now() });
+      : nextWorkerAttempt({
+          ...stored,
+          error: wordsForRetry(error),
+          attempts: mission.attempts,
+          now: now(),
+        });
     const ending = passed ? ENDINGS.passed : ENDINGS[retry ? 'retried' : 'failed'];
     await updateRunning(
       mission.id,

@@ -74,7 +74,8 @@ function sealedFrame(frame: unknown): SealedFrame | null {
 }
 
 export function attachNodeTransfer(server: Server, options: NodeTransferOptions): NodeTransfer {
-  const { registerMs = 5000, now = Date.now } = options;
+  // A time of day that is set back would have every device refused until it is made up.
+  const { registerMs = 5000, now = () => performance.now() } = options;
   const organizations = new Map<string, Map<string, Device>>();
 
   const activeDevices = (): number =>

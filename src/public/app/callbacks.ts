@@ -28,6 +28,8 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       if (keys.includes(currentPage())) page.render();
     };
 
+  const voice = createVoiceCallbacks(page, modules, request);
+
   return {
     messenger: {
       workspace,
@@ -126,6 +128,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       },
       request,
       notify,
+      findDelivered: voice.findDelivered,
     },
     assistant: {
       getOrganizations: () => account().organizations,
@@ -135,7 +138,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       getToken,
       request,
       notify,
-      ...createVoiceCallbacks(page, modules, request),
+      ...voice,
     },
   };
 }

@@ -11,6 +11,7 @@ import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
 import { createListening } from './ai-reporting/listening.js';
+import { MISSING_BRIEFING, watchForMissing } from './ai-reporting/missing-briefing.js';
 import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';
 import { headSection, reportInFull, reportsSection } from './ai-reporting/report-markup.js';
 import {
@@ -28,6 +29,7 @@ import {
   dueModes,
   type ReportMode,
   reportsForUser,
+  type ScheduledMode,
   validateSchedule,
 } from './reporting-engine.js';
 import { createScheduledSpeechGate } from './vesk-scheduled-speech.js';
@@ -39,15 +41,21 @@ const VERIFYING = 'Verifying background schedule on the current Wovent node...';
 const reportsOf = (member: Member | null): MaterializedRecord[] =>
   member ? reportsForUser(member.workspace, member.userId) : [];
 
-function firstDue(member: Member): ReportMode | undefined {
+function dueFor(member: Member): readonly ScheduledMode[] {
   try {
     const saved = savedSchedule(member);
     const schedule = validateSchedule({ ...saved, timeZone: zoneOf(saved) });
-    return dueModes(schedule, reportsOf(member), Date.now(), member.userId)[0];
+    return dueModes(schedule, reportsOf(member), Date.now(), member.userId);
   } catch {
     // Nothing is due by a stored schedule that makes no sense; saving the form says what is wrong.
-    return undefined;
+    return [];
   }
+}
+
+/** Writes a line directly. Drawing the page would start the next check, and this would never end. */
+function writeLine(id: string, text: string): void {
+  const line = document.getElementById(id);
+  if (line && line.textContent !== text) line.textContent = text;
 }
 
 /**
@@ -65,7 +73,9 @@ export function makeAIReporting(options: ReportingOptions) {
   const listening = createListening(options);
   const lists = createLongLists();
   let dialog: PageDialog | undefined;
+  const missingBriefing = watchForMissing();
   let status = VERIFYING;
+  let missing = '';
   let isGenerating = false;
   let isChecking = false;
 
@@ -77,7 +87,7 @@ export function makeAIReporting(options: ReportingOptions) {
     return [
       { key: 'head', markup: headSection(isOwnerOrAdmin(options.getRole())) },
       { key: 'schedule', markup: scheduleSection(member ? savedSchedule(member) : {}, status) },
-      { key: 'reports', markup: reportsSection(reportsOf(member), lists.draw) },
+      { key: 'reports', markup: reportsSection(reportsOf(member), lists.draw, missing) },
     ];
   }
 
@@ -96,10 +106,7 @@ export function makeAIReporting(options: ReportingOptions) {
     );
     isChecking = false;
     if (!member.isCurrent()) return checkSchedule();
-    // Writes the line directly. Drawing the page would start the next check, and after repeated
-    // failures this would never end.
-    const line = document.getElementById(SCHEDULE_STATUS);
-    if (line && line.textContent !== text) line.textContent = text;
+    writeLine(SCHEDULE_STATUS, text);
     status = text;
   }
 
@@ -144,11 +151,14 @@ export function makeAIReporting(options: ReportingOptions) {
     const member = currentMember(options);
     if (isGenerating || !member || document.hidden) return;
     const { enabled, speakOnArrival } = savedSchedule(member);
+    const due = enabled === true ? dueFor(member) : [];
+    missing = missingBriefing.look(bridge.backgroundEnabled() ? due : []);
+    writeLine(MISSING_BRIEFING, missing);
     if (enabled !== true) return;
-    if (!bridge.backgroundEnabled() && firstDue(member)) {
+    if (!bridge.backgroundEnabled() && due.length > 0) {
       // The node or another device may have written it while this one was away.
       await catchUp();
-      const mode = member.isCurrent() && firstDue(member);
+      const [mode] = member.isCurrent() ? dueFor(member) : [];
       if (mode) await generate(mode, true);
     }
     if (!member.isCurrent()) return;
@@ -216,6 +226,8 @@ export function makeAIReporting(options: ReportingOptions) {
     reset(): void {
       lists.reset();
       status = VERIFYING;
+      missing = '';
+      missingBriefing.reset();
       listening.stop();
       dialog?.element.remove();
       dialog = undefined;

@@ -3,7 +3,7 @@
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import type { HttpMethod } from '../ui/page.js';
-import { executeSigned } from '../workforce/signed-execution.js';
+import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
 import { SPOKEN_ANSWER_LENGTH } from './voice-terms.js';
 
@@ -27,6 +27,7 @@ export const askVESK = (
     readonly question: string;
   },
   refusals: { readonly unsigned: string; readonly unverified: string },
+  waiting: Waiting,
 ): Promise<Reply> =>
   executeSigned({
     request,
@@ -43,6 +44,7 @@ export const askVESK = (
       if (!isSound) throw new Error(refusals.unsigned);
     },
     unverified: refusals.unverified,
+    waiting,
   });
 
 /** An answer with all that the node needs to see that it signed these very words. */

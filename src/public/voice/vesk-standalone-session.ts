@@ -5,6 +5,7 @@ import { fieldsOf, listOf } from '../common/fields.js';
 import { tryPasswordForms } from '../common/password-forms.js';
 import { textOf } from '../common/text.js';
 import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
+import type { Waiting } from '../workforce/signed-execution.js';
 import { readRecording } from './narration/service.js';
 import { type NodeRequest, REPLY_DISCARDED } from './spoken-answers.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
@@ -196,11 +197,11 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       return call(`/api/ai/orgs/${id}/hud/context`);
     },
 
-    async process(command: string): Promise<HudTurnResult> {
+    async process(command: string, onBusy?: Waiting['onBusy']): Promise<HudTurnResult> {
       const linked = workingOrganization('Sign in and select an authorized organization');
       const intent = resolveVESKVoiceIntent(command, organizations, linked.id);
       if (intent.organizationId !== linked.id) link(intent.organizationId);
-      return takeTurn(guarded(), intent, command);
+      return takeTurn(guarded(), intent, command, onBusy);
     },
 
     async queueVoice(result: HudTurnResult | null): Promise<VoiceJobHandle> {

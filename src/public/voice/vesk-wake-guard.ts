@@ -35,5 +35,7 @@ export function classifyVESKWake(
       ? { type: 'wake', armedUntil: now + FOLLOW_UP_MS }
       : { type: 'command', text: request, explicitWake: true };
   }
-  return now < armedUntil ? { type: 'command', text, explicitWake: false } : { type: 'ignore' };
+  // A clock that was set back must not keep VESK listening for longer.
+  const isArmed = now < armedUntil && armedUntil - now <= FOLLOW_UP_MS;
+  return isArmed ? { type: 'command', text, explicitWake: false } : { type: 'ignore' };
 }

@@ -4,13 +4,14 @@
 import { fieldsOf } from '../common/fields.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import { areFunctions } from '../common/shapes.js';
-import { cutText, messageOf } from '../common/text.js';
+import { cutText, messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { HttpMethod, Say } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
 import { useStyles } from '../ui/styles.js';
+import { type DeliveredWork, earlierOrder, toldEarlier, wordsForToday } from './earlier-order.js';
 import {
   type CoachObservation,
   type CoachProposal,
@@ -90,13 +91,16 @@ export function mountVESKContextHUD({
   getContext,
   request,
   notify,
+  findDelivered,
 }: {
   /** The active membership, or null. */
   readonly getContext: () => CoachContext | null;
   readonly request: (path: string, method: HttpMethod, body: unknown) => Promise<unknown>;
   readonly notify: Say;
+  /** What these assignments have brought, the last first. */
+  readonly findDelivered: (assignmentIds: readonly string[]) => readonly DeliveredWork[];
 }): ContextHUD {
-  if (!areFunctions(getContext, request, notify)) {
+  if (!areFunctions(getContext, request, notify, findDelivered)) {
     throw new Error('VESK context assistant requires signed-in context and request handlers');
   }
   const editor = byId('itemDialog', HTMLDialogElement);
@@ -178,23 +182,29 @@ export function mountVESKContextHUD({
     return proposal;
   }
 
-  async function askForReview(proposal: CoachProposal): Promise<void> {
+  async function askForReview(
+    proposal: CoachProposal,
+    objective = proposal.proposedTeamObjective,
+  ): Promise<void> {
     const { organizationId } = proposal;
     try {
       const answer = await request(`/api/ai/orgs/${organizationId}/telk/manager`, 'POST', {
         action: 'work',
-        objective: proposal.proposedTeamObjective,
+        objective,
       });
       const manager = fieldsOf(fieldsOf(answer).manager);
       if (manager.organizationId !== organizationId) {
         throw new Error('Organization context mismatch');
       }
-      const { message } = manager;
-      notify(
-        typeof message === 'string' && message !== ''
-          ? message
-          : 'VESK created a review assignment',
-      );
+      const earlier = earlierOrder(manager);
+      const told = earlier && toldEarlier(earlier, findDelivered(earlier.assignmentIds));
+      const message = told ?? (textOf(manager.message) || 'VESK created a review assignment');
+      if (earlier && earlier.state !== 'under-way') {
+        if (!confirm(`${message}\n\nHave it reviewed again, as it is now?`)) return;
+        await askForReview(proposal, wordsForToday(objective));
+        return;
+      }
+      notify(message);
       dismissed.add(keyOf(proposal));
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;

@@ -43,6 +43,20 @@ test('ticks go on after a failure, and close ends them and waits for a running o
   assert.equal(events.at(-1), 'closed');
 });
 
+test('a tick that fails every minute for the same reason is logged once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const lines: string[] = [];
+  const lifecycle = createLifecycle((line) => lines.push(line));
+  const tick = () => Promise.reject(new Error(lines.length === 0 ? 'no paper' : 'no ink'));
+  lifecycle.repeat({ label: 'Reports:', firstMs: 12, everyMs: 60, tick });
+  for (let minute = 0; minute < 10; minute += 1) {
+    t.mock.timers.tick(60);
+    await setImmediate();
+  }
+  assert.deepEqual(lines, ['Reports: no paper', 'Reports: no ink']);
+  await lifecycle.close();
+});
+
 test('services on demand are built once, and none after close has begun', async (t) => {
   const lifecycle = createLifecycle();
   const assemble = t.mock.fn(async () => ({}));

@@ -9,6 +9,7 @@ import {
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createWorkspaceRooms, roomPath } from '../../node-runtime/workspace/workspace-rooms.js';
 import { fieldsOf } from '../../public/common/fields.js';
+import { messageOf } from '../../public/common/text.js';
 import { reportId } from '../../public/reports/report-record.js';
 import { requestOf } from '../support/accounts.js';
 import { refused } from '../support/node.js';
@@ -114,6 +115,25 @@ test('a damaged room, an outsider’s subscription and a nonsensical one stop no
   await assert.rejects(tick(at('06:02')));
   await assert.rejects(put(requestOf(token), organizationId, SCHEDULE));
   assert.equal(await readFile(path, 'utf8'), '[{');
+});
+
+test('a briefing that can’t be written leaves one line in the log, and is made once it can', async (t) => {
+  const { root, accounts, writeToRoom } = await openScheduler(t);
+  const noted: string[] = [];
+  const disk = { isFull: true };
+  const { tick } = createReportScheduler({
+    root,
+    authorize: accounts.auth.authorizeAIManager,
+    note: (subject, error) => noted.push(`${subject} ${messageOf(error)}`),
+    async writeToRoom(order, decide) {
+      if (disk.isFull) throw new Error('No space left');
+      return writeToRoom(order, decide);
+    },
+  });
+  assert.deepEqual(await tick(at('06:00')), summary({ checked: 0, errors: 1 }));
+  assert.match(noted.join(), /^Wovent report scheduler: organization .* No space left$/);
+  disk.isFull = false;
+  assert.deepEqual(await tick(at('06:01')), summary({ generated: 1 }));
 });
 
 test('the node keeps a member’s own schedule, and publishes what fell due while it was off', async (t) => {

@@ -117,6 +117,59 @@ test('one task runs at a time, and a bad answer fails its job and frees the slot
   assert.deepEqual(jobStates(), ['review-required', ...Array(5).fill('failed')]);
 });
 
+test('between two pieces of unattended work, somebody who was turned away comes first', async (t) => {
+  const { ask, model, executor, organizationId, employeeId, assignmentId, requester } =
+    await open(t);
+  const work = () =>
+    executor.executeApproved({ orgId: organizationId, employeeId, assignmentId, requester });
+  let release = (): void => {};
+  model.answer = () =>
+    new Promise((resolve) => {
+      release = () => resolve({});
+    });
+  const first = work();
+  await until(() => model.requests.length === 1);
+  await assert.rejects(ask(), { status: 429 });
+  model.answer = () => ({});
+  const order: string[] = [];
+  release();
+  await first;
+  const next = work().then(() => order.push('work'));
+  const asked = until(() => !executor.status().busy).then(() => ask());
+  await Promise.all([next, asked.then(() => order.push('question'))]);
+  assert.deepEqual(order, ['question', 'work']);
+});
+
+test('a dispatch that waits behind a question is not too old afterwards', async (t) => {
+  const { ask, model, executor, organizationId, employeeId, assignmentId, requester } =
+    await open(t);
+  const clock = { aheadMs: 0 };
+  const { now } = Date;
+  let release = (): void => {};
+  model.answer = () =>
+    new Promise((resolve) => {
+      release = () => resolve({});
+    });
+  const question = ask();
+  await until(() => model.requests.length === 1);
+  const who = { organizationId, employeeId, assignmentId, managerId: randomUUID() };
+  const portableTask = createPortableTask({ ...who, authorizedBy: requester.userId, payload: '' });
+  const orgId = organizationId;
+  const work = executor.executeApproved({
+    orgId,
+    employeeId,
+    assignmentId,
+    requester,
+    portableTask,
+  });
+  t.mock.method(Date, 'now', () => now() + clock.aheadMs);
+  clock.aheadMs = 20 * 60_000;
+  model.answer = () => ({});
+  release();
+  await question;
+  assert.equal((await work).ok, true);
+});
+
 test('a portable dispatch is signed into its own task and no other', async (t) => {
   const { run, organizationId, employeeId, assignmentId, requester } = await open(t);
   const who = { organizationId, employeeId, assignmentId, managerId: randomUUID() };

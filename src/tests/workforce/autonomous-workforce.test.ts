@@ -262,8 +262,53 @@ test('thirty attempts hold an organization until the next UTC day', async (t) =>
   await submit();
   const held = { processed: false, reason: 'TENANT_DAILY_ATTEMPT_LIMIT' };
   assert.deepEqual(await workforce.runDue(), held);
+  assert.deepEqual(await workforce.runDue(), { processed: false });
   clock.now = Date.UTC(2030, 0, 2);
   assert.deepEqual(await run(), ['review-required', null, 1]);
+});
+
+test('an organization that has used up its day holds up no other', async (t) => {
+  const { submit, store, last, workforce, clock } = await openMissions(t);
+  const own = await submit();
+  const organizationId = randomUUID();
+  const startedAt = new Date(clock.now).toISOString();
+  const busy = () => ({ ...own, id: randomUUID(), organizationId });
+  await store([
+    ...Array.from(
+      { length: 10 },
+      () => ({ ...busy(), status: 'failed', startedAt, attempts: 3 }) as const,
+    ),
+    busy(),
+    busy(),
+    own,
+  ]);
+  const held = { processed: false, reason: 'TENANT_DAILY_ATTEMPT_LIMIT' };
+  assert.deepEqual(await workforce.runDue(), held);
+  await workforce.runDue();
+  assert.equal((await last())?.status, 'review-required');
+});
+
+test('a mission that was put off by a clock far ahead is due once that is put right', async (t) => {
+  const { submit, store, run, clock } = await openMissions(t);
+  const retryAt = new Date(clock.now + 366 * 86_400_000).toISOString();
+  await store([{ ...(await submit()), retryAt }]);
+  assert.deepEqual(await run(), ['review-required', null, 1]);
+});
+
+test('what passes by itself is tried again, and what somebody must mend is not', async (t) => {
+  const { submit, run, model, workforce, asker } = await openMissions(t);
+  for (const [error, status] of [
+    ['VESK CPU inference cannot allocate sufficient RAM', 'queued'],
+    ['Provider could not be reached', 'queued'],
+    ['TELK_MODEL_ROUTER: remote model service failed (HTTP 503)', 'queued'],
+    ['TELK_MODEL_ROUTER: remote model service failed (HTTP 401)', 'failed'],
+    ['VESK CPU inference engine unavailable (ModelFileMissing)', 'failed'],
+  ] as const) {
+    model.answer = () => Promise.reject(new Error(error));
+    const { id: missionId } = await submit();
+    assert.deepEqual(await run(), [status, error, 0]);
+    if (status === 'queued') await workforce.cancel({ ...asker, missionId });
+  }
 });
 
 test('a mission runs only for the person and with the team that were approved', async (t) => {

@@ -3,6 +3,7 @@
 
 import { MAKER_ORGANIZATION } from '../../../public/common/feature-organizations.js';
 import { areFunctions } from '../../../public/common/shapes.js';
+import { oncePerCause } from '../../common/log.js';
 import type { Asker } from '../../workforce/unattended-work.js';
 import { setMonitoring, tick } from './organization-manager/monitoring.js';
 import {
@@ -18,7 +19,7 @@ import { createWorkHandler } from './organization-manager/work.js';
 export { VESK_ORG_MANAGER_SCHEMA } from './organization-manager/services.js';
 export { planVESKStaffing } from './organization-manager/staffing.js';
 
-type Optional = 'verifyApprovedRoleHandoff' | 'maker' | 'now';
+type Optional = 'verifyApprovedRoleHandoff' | 'maker' | 'now' | 'note';
 export type ManagerOptions = Omit<ManagerServices, Optional> &
   Partial<Pick<ManagerServices, Optional>>;
 
@@ -33,6 +34,7 @@ export function createVESKOrganizationManager(options: ManagerOptions) {
       Promise.reject(managerRefusal(403, 'Role transfer not authorized')),
     maker: MAKER_ORGANIZATION,
     now: Date.now,
+    note: oncePerCause(),
     ...options,
   };
   const handle = createWorkHandler(services);

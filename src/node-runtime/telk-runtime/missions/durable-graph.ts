@@ -276,13 +276,17 @@ export function createTELKDurableGraph({
     });
   }
 
-  /** Marks the steps whose lease has run out, and their missions, as interrupted. */
+  /**
+   * Marks the steps whose lease has run out, and their missions, as interrupted. A lease that ends
+   * later than any can is from a time when the clock was ahead, and would hold its step until then.
+   */
   const recover = () =>
     change((now) => {
       const expired = query<{ id: string; missionId: string }>(
         `SELECT id, mission_id AS missionId FROM steps
-         WHERE state = 'running' AND lease_deadline <= ?`,
+         WHERE state = 'running' AND (lease_deadline <= ? OR lease_deadline > ?)`,
         now,
+        now + leaseMs,
       );
       for (const { id, missionId } of expired) {
         endStep(id, 'interrupted', now);
@@ -304,6 +308,14 @@ export function createTELKDurableGraph({
         `SELECT 1 FROM steps JOIN missions ON missions.id = mission_id
          WHERE steps.state IN ('queued', 'running')
            AND (steps.state = 'running' OR missions.state IN ('queued', 'running')) LIMIT 1`,
+      ).length > 0,
+    /** Whether some work that monitoring ordered, in any organization, has still to be begun. */
+    hasWaitingReviews: (): boolean =>
+      opened().query(
+        `SELECT 1 FROM steps JOIN missions ON missions.id = mission_id
+              JOIN step_orders ON step_id = steps.id
+         WHERE is_monitored = 1 AND steps.state IN ('queued', 'blocked')
+           AND missions.state IN ('queued', 'running') LIMIT 1`,
       ).length > 0,
     list: (asker: Asker) => listMissions(openedFor(asker), asker.organizationId),
     summarize: (asker: Asker) => summarizeMissions(openedFor(asker), asker.organizationId),

@@ -4,7 +4,7 @@
 
 import { isUuid } from '../../../public/common/identifiers.js';
 import { areFunctions } from '../../../public/common/shapes.js';
-import { logFailure } from '../../common/log.js';
+import { logFailure, oncePerCause } from '../../common/log.js';
 import { isRefusal } from '../../common/refusal.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
 import { verifyJobReceipt } from '../../workforce/node-authority.js';
@@ -127,11 +127,17 @@ export function createTELKGraphRunner(services: RunnerServices) {
     throw new Error('TELK graph runner needs existing verified Wovent execution dependencies');
   }
 
+  const note = oncePerCause(log);
+
   function fail(claim: StepClaim | null, cause: unknown): DispatchOutcome {
     const error = failureText(cause, 200);
     // The graph keeps only a code, so this line is all that anybody ever sees of the reason.
-    const subject = claim ? `step ${claim.taskId} of mission ${claim.missionId}` : 'the graph';
-    log(`TELK continuity: ${subject} failed: ${error.replace(/\s+/g, ' ')}`);
+    if (claim) {
+      const step = `step ${claim.taskId} of mission ${claim.missionId}`;
+      log(`TELK continuity: ${step} failed: ${error.replace(/\s+/g, ' ')}`);
+    } else {
+      note('TELK continuity: the graph failed:', cause);
+    }
     try {
       const isUnbegun = isRefusal(cause) && cause.code === NOT_BEGUN;
       const errorCode = isUnbegun ? NOT_BEGUN : 'SIGNED_WORK_DISPATCH_FAILED';

@@ -30,6 +30,7 @@ export function createLazyGraph(root: string, clock = Date.now): DurableGraph {
     claim: (order) => existing()?.claim(order) ?? null,
     recover: () => existing()?.recover() ?? { interrupted: 0, replayedExternalEffects: false },
     hasOpenSteps: () => existing()?.hasOpenSteps() ?? false,
+    hasWaitingReviews: () => existing()?.hasWaitingReviews() ?? false,
     list: (asker) => existing()?.list(asker) ?? [],
     summarize: (asker) => existing()?.summarize(asker) ?? { counts: [], recent: [] },
     begunAssignments: (asker) => existing()?.begunAssignments(asker) ?? new Set(),

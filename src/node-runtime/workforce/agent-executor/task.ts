@@ -24,6 +24,8 @@ export interface TaskContext {
   /** The previous step's draft, to go on from. */
   readonly handoffContext?: string;
   readonly portableTask?: PortableTask | null;
+  /** When the node was asked. Meanwhile the task may have waited, or the computer slept. */
+  readonly askedAt?: number;
   /** For work that has waited since it was ordered: the digest of its words at that time. */
   readonly orderedWordsSha256?: string | null | undefined;
   /** Answers with the fixed tool's own result and asks no model. */
@@ -70,8 +72,14 @@ export function readTaskInput(input: unknown) {
 
 type TaskInput = ReturnType<typeof readTaskInput>;
 
-function dispatchDigest(task: PortableTask, input: TaskInput, requester: ManagerPrincipal): string {
+function dispatchDigest(
+  task: PortableTask,
+  input: TaskInput,
+  requester: ManagerPrincipal,
+  now: number | undefined,
+): string {
   const { digest } = validatePortableTask(task, {
+    now,
     expectedOrganizationId: requester.organizationId,
     expectedEmployeeId: input.employeeId,
   });
@@ -112,12 +120,14 @@ export function resolveTask(
   if (input.assignmentId && !assignment) {
     throw refusal(403, 'Requested assignment not granted to this employee');
   }
-  const { portableTask, reviewContext, handoffContext, orderedWordsSha256 } = context;
+  const { portableTask, reviewContext, handoffContext, orderedWordsSha256, askedAt } = context;
   if (assignment) {
     requireReadWords(wordsDigest(assignment), input.wordsSha256);
     requireOrderedWords(organization, assignment, orderedWordsSha256);
   }
-  const dispatchSha256 = portableTask ? dispatchDigest(portableTask, input, requester) : null;
+  const dispatchSha256 = portableTask
+    ? dispatchDigest(portableTask, input, requester, askedAt)
+    : null;
   const question = assignment ? assignment.values.description : input.question;
   if (typeof question !== 'string' || question.trim().length < 10) {
     throw refusal(400, 'A real question or assigned deliverable is required');

@@ -8,7 +8,8 @@ import type { AccountApi, Page } from '../../ui/page.js';
 import { pause } from '../../ui/pause.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { askVESK } from '../../voice/spoken-answers.js';
-import type { SignedReply } from '../../workforce/signed-execution.js';
+import { type DeliveredWork, deliveredWork } from '../../workforce/earlier-order.js';
+import type { SignedReply, Waiting } from '../../workforce/signed-execution.js';
 import { findVESK } from '../../workforce/vouched.js';
 import type { PageModules } from '../modules.js';
 
@@ -51,7 +52,11 @@ export function createVoiceCallbacks(
   const isActive = (id: string): boolean => page.workspace()?.id === id;
   const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
 
-  async function onAsk({ id }: { readonly id: string }, question: string): Promise<SignedReply> {
+  async function onAsk(
+    { id }: { readonly id: string },
+    question: string,
+    waiting: Waiting,
+  ): Promise<SignedReply> {
     if (!page.account().user) throw new Error('VESK requires an authenticated human identity');
     const isSameMember = rememberMember(page);
     if (isActive(id)) await page.catchUp();
@@ -63,10 +68,11 @@ export function createVoiceCallbacks(
       );
     }
     const asked = { organizationId: id, employeeId: manager.id, question };
-    const reply = await askVESK(request, asked, {
+    const refusals = {
       unsigned: 'VESK signed organization response verification failed',
       unverified: "VESK node's signed work audit was not verified",
-    });
+    };
+    const reply = await askVESK(request, asked, refusals, waiting);
     const workspace = page.workspace();
     if (!workspace || !isSameMember()) {
       throw new Error('Reply arrived after organization switch; it was not stored');
@@ -107,5 +113,8 @@ export function createVoiceCallbacks(
     if (count() === before) throw new Error('No report was created');
   }
 
-  return { onAsk, switchOrganization, onReport };
+  const findDelivered = (assignmentIds: readonly string[]): readonly DeliveredWork[] =>
+    deliveredWork(page.workspace(), assignmentIds);
+
+  return { onAsk, switchOrganization, onReport, findDelivered };
 }

@@ -7,6 +7,7 @@ import { CLOSE_BUTTON } from '../../ui/dialogs.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { foldedOnPhone } from '../../ui/phone.js';
+import { MISSING_BRIEFING } from './missing-briefing.js';
 import { speechPlace } from './speech.js';
 
 const MOST_CARDS = 30;
@@ -57,12 +58,14 @@ const reportCard = ({ id, values }: MaterializedRecord): Markup =>
 export const reportsSection = (
   reports: readonly MaterializedRecord[],
   longList: DrawLongList,
+  missing: string,
 ): Markup =>
   html`<section class="stack reports-list">
     <header class="section-heading">
       <h2>My organization reports</h2>
       <p class="muted">${reports.length} saved briefings</p>
     </header>
+    <p class="message error" id="${MISSING_BRIEFING}" role="status">${missing}</p>
     ${
       reports.length > 0
         ? longList({

@@ -3,6 +3,8 @@
 import { fieldsOf } from '../../common/fields.js';
 import { messageOf, textOf } from '../../common/text.js';
 import { statusOf } from '../../ui/node-calls.js';
+import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
+import type { Waiting } from '../../workforce/signed-execution.js';
 import {
   askManager,
   askVESK,
@@ -47,6 +49,14 @@ const routesOf = (organizationId: string): string => `/api/ai/orgs/${organizatio
 
 function summaryOf(intent: ManagerIntent, manager: Reply): string {
   const field = (name: string): string => textOf(manager[name]);
+  const earlier = intent === 'work' ? earlierOrder(manager) : null;
+  // This window has no records, so it can't say when that was.
+  const told = earlier && toldEarlier(earlier, []);
+  if (earlier && told) {
+    return earlier.state === 'done'
+      ? `${told} The results are in Wovent, under AI Workforce. To have it done again, order it in other words, such as with today's date.`
+      : told;
+  }
   switch (intent) {
     case 'work':
       return `${field('message')} Team: ${teamOf(manager)}. Mission state: ${field('executionStatus')}.`;
@@ -93,6 +103,7 @@ async function ask(
   organizationId: string,
   employeeId: string,
   question: string,
+  onBusy: Waiting['onBusy'],
 ): Promise<HudTurnResult> {
   const receipt = await askVESK(
     request,
@@ -101,6 +112,8 @@ async function ask(
       unsigned: 'VESK returned an invalid or unsigned tenant reply',
       unverified: 'VESK manager signature could not be verified',
     },
+    // A sign-out or another organization ends it, since then the next request fails.
+    { isWanted: () => true, onBusy },
   );
   const text = textOf(receipt.response);
   const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
@@ -121,6 +134,7 @@ export async function takeTurn(
   request: NodeRequest,
   { action, organizationId, organizationName }: VoiceIntent,
   command: string,
+  onBusy?: Waiting['onBusy'],
 ): Promise<HudTurnResult> {
   if (action === 'switch') {
     const message = `VESK is now working within ${organizationName}. Organization records remain separate.`;
@@ -133,7 +147,7 @@ export async function takeTurn(
   const managerIntent = classifyVESKManagerIntent(command);
   if (managerIntent) return manage(request, organizationId, managerIntent, command);
   if (action === 'report') return brief(request, organizationId);
-  return ask(request, organizationId, textOf(context.veskEmployeeId), command);
+  return ask(request, organizationId, textOf(context.veskEmployeeId), command, onBusy);
 }
 
 /** The route and the body of the request by which the node speaks a result. */

@@ -2,6 +2,7 @@
 
 import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
+import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
@@ -123,9 +124,11 @@ export function createConversation(
     await microphone.stop();
     if (session.state().revision !== revision || (isSpoken && microphone.isMuted())) return null;
     const work = "Verifying organizational records and VESK's signed response.";
-    display.setMode('thinking', 'VESK thinking', work);
+    const showWork = (isBusy: boolean): void =>
+      display.setMode('thinking', 'VESK thinking', isBusy ? EMPLOYEES_ARE_BUSY : work);
+    showWork(false);
     try {
-      return await session.process(text);
+      return await session.process(text, showWork);
     } catch (error) {
       showFailure(error);
       return null;

@@ -3,6 +3,11 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import {
+  type DeliveredWork,
+  type EarlierOrder,
+  toldEarlier,
+} from '../../workforce/earlier-order.js';
 import { type Reply, teamOf } from '../spoken-answers.js';
 import type { ManagerIntent } from '../vesk-manager-intent.js';
 
@@ -36,6 +41,24 @@ export function coordinationAnswer(result: Reply): Markup {
     ({ label, error }) =>
       html`<p class="message error">${textOf(label)} did not complete: ${textOf(error)}</p>`,
   )}${draft !== '' && fold('Corra-preparation draft · NOT reviewed or saved', draft)}`;
+}
+
+/** The answer to an order that the manager has had before, in the same words. */
+export function earlierAnswer(
+  earlier: EarlierOrder,
+  delivered: readonly DeliveredWork[],
+  manager: Reply,
+): { readonly answer: Markup; readonly status: string } {
+  return {
+    answer: html`${lines(
+      toldEarlier(earlier, delivered) ?? textOf(manager.message),
+      `Assigned team: ${teamOf(manager) || 'None'}`,
+    )}${delivered.map(({ employee, findings, doneAt }) => fold(`${employee} · ${doneAt}`, findings))}`,
+    status:
+      delivered.length > 0
+        ? 'These are the results of the earlier order'
+        : 'VESK has begun nothing new',
+  };
 }
 
 export function managerAnswer(

@@ -1,6 +1,8 @@
 import type { Role } from '../../common/roles.js';
 import type { AccountApi, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
+import type { DeliveredWork } from '../../workforce/earlier-order.js';
+import type { Waiting } from '../../workforce/signed-execution.js';
 import type { NodeRequest, Reply } from '../spoken-answers.js';
 
 export interface Organization {
@@ -22,7 +24,9 @@ export interface VoiceHudOptions {
   /** Completes when the organization's records are there. */
   readonly switchOrganization: (id: string) => Promise<void>;
   /** Runs a question as a signed answer, and keeps that for review. */
-  readonly onAsk: (workspace: Organization, question: string) => Promise<Reply>;
+  readonly onAsk: (workspace: Organization, question: string, waiting: Waiting) => Promise<Reply>;
+  /** What these assignments have brought, the last first. */
+  readonly findDelivered: (assignmentIds: readonly string[]) => readonly DeliveredWork[];
   /** Opens the reports with a new one. */
   readonly onReport: () => Promise<void>;
 }

@@ -4,6 +4,8 @@
 import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import type { Markup } from '../../ui/markup.js';
+import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
+import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import {
   askManager,
   CANNOT_BE_SPOKEN,
@@ -13,7 +15,7 @@ import {
 } from '../spoken-answers.js';
 import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
 import { resolveVESKVoiceIntent, type VoiceIntent } from '../vesk-voice-routing.js';
-import { coordinationAnswer, lines, managerAnswer } from './answers.js';
+import { coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
 import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
 
@@ -33,13 +35,17 @@ export interface Outcome {
   readonly status: string;
   readonly answer?: Markup;
   readonly speakable?: Speakable;
+  /** The words in which to order again what was ordered before. */
+  readonly again?: string;
 }
 
 interface Turn extends VoiceHudOptions {
   readonly text: string;
   readonly organization: Organization;
   readonly say: (status: string) => void;
-  /** Fails once the member has left the dialog or the organization. */
+  /** Whether the member is still in the dialog and the organization. */
+  readonly isCurrent: () => boolean;
+  /** Fails unless they are. */
   readonly requireCurrent: () => void;
 }
 
@@ -79,10 +85,14 @@ async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
   const manager = await askManager(request, organization.id, intent, text);
   if (!manager) throw new Error('VESK manager returned the wrong organization');
   const base = `/api/ai/orgs/${organization.id}/telk/manager/voice`;
-  return {
-    ...managerAnswer(intent, manager, organization.name),
-    speakable: { organization, base, body: {}, isAnswer: false },
-  };
+  const speakable = { organization, base, body: {}, isAnswer: false };
+  const earlier = intent === 'work' ? earlierOrder(manager) : null;
+  if (earlier) {
+    const delivered = turn.findDelivered(earlier.assignmentIds);
+    const again = earlier.state === 'under-way' ? {} : { again: wordsForToday(text) };
+    return { ...earlierAnswer(earlier, delivered, manager), speakable, ...again };
+  }
+  return { ...managerAnswer(intent, manager, organization.name), speakable };
 }
 
 const switched = ({ name }: Organization): Outcome => ({
@@ -103,9 +113,13 @@ async function report({ organization: { name }, onReport, say }: Turn): Promise<
   };
 }
 
-async function ask({ text, organization, onAsk, say }: Turn): Promise<Outcome> {
-  say(`VESK is reasoning on approved information for ${organization.name}...`);
-  const reply = await onAsk(organization, text);
+async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise<Outcome> {
+  const reasoning = `VESK is reasoning on approved information for ${organization.name}...`;
+  say(reasoning);
+  const reply = await onAsk(organization, text, {
+    isWanted: isCurrent,
+    onBusy: (isBusy) => say(isBusy ? EMPLOYEES_ARE_BUSY : reasoning),
+  });
   const isSigned = reply.employeeName === 'VESK' && fieldsOf(reply.nodeSignedReceipt).signature;
   if (reply.organizationId !== organization.id || !isSigned) {
     throw new Error('VESK returned an invalid tenant or unsigned response');
@@ -147,11 +161,12 @@ export async function runRequest(
     throw new Error('Organization selection was not completed');
   }
   const isSameMember = rememberAsker(options);
+  const isCurrent = (): boolean => dialog.isOpen() && isSameMember();
   function requireCurrent(): void {
-    if (!dialog.isOpen() || !isSameMember()) throw new Error(REPLY_DISCARDED);
+    if (!isCurrent()) throw new Error(REPLY_DISCARDED);
   }
   requireCurrent();
-  const turn = { ...options, text, organization, say, requireCurrent };
+  const turn = { ...options, text, organization, say, isCurrent, requireCurrent };
   const outcome = await dispatch(turn, intent.action);
   requireCurrent();
   return outcome;

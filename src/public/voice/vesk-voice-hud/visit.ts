@@ -85,6 +85,14 @@ const examplesFor = (role: Role | ''): Markup => {
   }`;
 };
 
+const orderAgain = (words: string): Markup =>
+  html`<div class="stack tight">
+    <p class="muted">To have it done again, order it in other words, such as: “${words}”</p>
+    <div class="cluster">
+      <button type="button" data-order-again="${words}">Order it again for today</button>
+    </div>
+  </div>`;
+
 export interface Visit {
   /** Follows a change of organization or account. */
   follow(): void;
@@ -150,7 +158,7 @@ export function beginVisit(
     try {
       const outcome = await runRequest(options, { say, isOpen: () => isOpen }, text);
       speakable = outcome.speakable;
-      show(answerArea, outcome.answer ?? html``);
+      show(answerArea, html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`);
       say(outcome.status);
     } catch (error) {
       sayFailure('VESK could not complete this request', error);
@@ -195,6 +203,12 @@ export function beginVisit(
     void submit(message.value);
   });
   submitOnEnter(message);
+  answerArea.addEventListener('click', ({ target }) => {
+    const again = target instanceof HTMLElement && target.dataset.orderAgain;
+    if (!again) return;
+    message.value = again;
+    void submit(again);
+  });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
   button('close').addEventListener('click', close);

@@ -3,6 +3,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive } from '../named-employees.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
@@ -85,6 +86,10 @@ function progressOf(mission: Answer) {
   return [
     steps.length > 1 && `${textOf(mission.stepIndex ?? 0)}/${steps.length} specialist steps`,
     hasPeer ? 'Independent peer review' : 'Human review',
+    // Either it is tried again, or its organization has used up its attempts of the day.
+    mission.status === 'queued' &&
+      Boolean(mission.retryAt) &&
+      `Goes on at ${localTime(textOf(mission.retryAt))}`,
   ] as const;
 }
 

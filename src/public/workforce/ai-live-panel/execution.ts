@@ -3,7 +3,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
-import { executeSigned, type SignedReply, type Task } from '../signed-execution.js';
+import { executeSigned, type SignedReply, type Task, type Waiting } from '../signed-execution.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
@@ -72,7 +72,11 @@ export function createExecution(panel: Workbench) {
   let running = false;
   let verifiedId = '';
 
-  async function askAndRecord(dialog: OpenDialog, task: Task): Promise<void> {
+  async function askAndRecord(
+    dialog: OpenDialog,
+    task: Task,
+    onBusy: Waiting['onBusy'],
+  ): Promise<void> {
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error(LEFT);
     const reply = await executeSigned({
@@ -84,6 +88,7 @@ export function createExecution(panel: Workbench) {
         requireLocalAndSigned(answer);
       },
       unverified: 'VESK work receipt was not verified against the node audit',
+      waiting: { isWanted: () => dialog.isShown() && dialog.isAtHome(), onBusy },
     });
     if (!dialog.isAtHome() || reply.organizationId !== dialog.organization.id) {
       throw new Error('VESK tenant receipt belongs to another organization');
@@ -100,12 +105,12 @@ export function createExecution(panel: Workbench) {
   }
 
   return {
-    async execute(dialog: OpenDialog, task: Task): Promise<void> {
+    async execute(dialog: OpenDialog, task: Task, onBusy?: Waiting['onBusy']): Promise<void> {
       if (running) throw new Error('VESK is already processing a task in this window');
       panel.requireManager('Only the organization owner or administrator can execute AI jobs');
       running = true;
       try {
-        await askAndRecord(dialog, task);
+        await askAndRecord(dialog, task, onBusy);
       } finally {
         running = false;
       }

@@ -20,6 +20,15 @@ import { NO_ASSIGNMENT, submitUnless, workLabel, workList } from './later-work.j
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
+/** Until somebody chooses a time, the field shows the next minute, however long they read. */
+function keepAhead(field: HTMLInputElement): void {
+  const ticks = setInterval(() => {
+    if (!field.isConnected) clearInterval(ticks);
+    else if (field.value !== nextMinute()) field.value = nextMinute();
+  }, 1000);
+  field.addEventListener('input', () => clearInterval(ticks));
+}
+
 /**
  * Warns when the employee will have no grant at the chosen time. The job would fail then, and
  * nobody would notice before.
@@ -91,6 +100,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
         'Fixed engineering tests are available only to authorized KRT engineer Orvan',
       );
     }
+    // Whoever chooses the present minute means now.
+    const isAhead = due.getTime() > Date.now() - 60_000;
     const question = `Schedule ${nameOf(employee)} for one real local VESK execution on ${localTime(due)}? The result will require human review. No external actions are authorized.`;
     const note = lateGrantNote(grants, employee, due);
     if (!confirm(note ? `${question}\n\n${note}` : question)) return;
@@ -99,7 +110,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     const order = {
       employeeId: employee.id,
       assignmentId: assignment.id,
-      dueAt: due.toISOString(),
+      // The question may have stood there until the time had passed.
+      dueAt: new Date(isAhead ? Math.max(due.getTime(), Date.now()) : due).toISOString(),
       runTests,
       wordsSha256,
     };
@@ -139,6 +151,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       const { employee, due } = choiceOf(new FormData(fields), employees, eligible);
       dialog.say(lateGrantNote(grants, employee, due));
     });
+    keepAhead(dialog.part('input[name="dueAt"]', HTMLInputElement));
     const words = followChoices(fields, () => panel.roster().assignments);
     dialog.onSubmit((data) => schedule(data, employees, eligible, grants, words), {
       prefix: 'Scheduling denied: ',

@@ -133,6 +133,7 @@ test('a spoken question leaves a worklog only for a verified reply in the same o
     { verdict: { taskId: 'another' }, refusal: /audit was not verified/ },
     { leaves: true, refusal: /it was not stored/ },
   ];
+  const waiting = { isWanted: () => true };
   for (const { reply, verdict, leaves, refusal } of cases) {
     const { given, workspace, state, written } = openPage('owner', (path): Fields => {
       if (leaves) state.active = { ...workspace, id: randomUUID() };
@@ -141,9 +142,9 @@ test('a spoken question leaves a worklog only for a verified reply in the same o
       }
       return { ...signedReply(workspace.id, 'manager'), ...reply };
     });
-    await assert.rejects(given.assistant.onAsk(workspace, 'Hello?'), /not enrolled/);
+    await assert.rejects(given.assistant.onAsk(workspace, 'Hello?', waiting), /not enrolled/);
     await given.workforce.commit('ai-employee', 'manager', { name: 'VESK' });
-    const asked = given.assistant.onAsk(workspace, 'What is due?');
+    const asked = given.assistant.onAsk(workspace, 'What is due?', waiting);
     await (refusal ? assert.rejects(asked, refusal) : asked);
     assert.equal(written().length, refusal ? 1 : 2);
   }

@@ -110,6 +110,46 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
   await says('VESK management preference synchronized with Rowing club');
 });
 
+test('work that was ordered before in the same words shows its results, and is ordered anew', async (t) => {
+  const { node, page, dialog, press, ask, says } = await openPage(t);
+  const agenda = 'Prepare the agenda for the monthly meeting';
+  const assignmentId = await node.assign(node.employeeId, agenda);
+  await node.write('ai-worklog', {
+    employeeId: node.employeeId,
+    employeeName: 'Mara',
+    assignmentId,
+    response: 'First the boats, then the fees.',
+    reviewState: 'approved',
+    completedAt: '2026-01-05T14:00:00.000Z',
+  });
+  const manager = {
+    organizationId: node.organizationId,
+    message: 'VESK assigned and queued authorized specialists. Work receipts will be checked.',
+    executionStatus: 'existing-mission',
+    mission: { missionId: assignmentId, state: 'done' },
+    assignments: [{ id: assignmentId, employeeName: 'Mara' }],
+  };
+  const ordered: string[] = [];
+  await page.route('**/telk/manager', (route) => {
+    ordered.push(route.request().postDataJSON().objective);
+    return route.fulfill({ status: 202, json: { manager } });
+  });
+  await press(BUTTON);
+  await ask(agenda);
+  await dialog.getByText(/It was done on .*2026.*VESK has begun nothing new/).waitFor();
+  assert.equal(await dialog.getByText('assigned and queued').count(), 0);
+  await dialog.getByText(/Mara · .*2026/).click();
+  await dialog.getByText('First the boats, then the fees.').waitFor();
+  for (const times of [2, 3]) {
+    await press('Order it again for today');
+    await eventually(async () => ordered.length, times);
+    await says('These are the results of the earlier order');
+  }
+  const day = new Intl.DateTimeFormat('en-US', { dateStyle: 'long' }).format(new Date());
+  assert.deepEqual(ordered.slice(0, 2), [agenda, `${agenda} (${day})`]);
+  assert.ok(ordered[2]?.startsWith(`${agenda} (${day}, `));
+});
+
 test(
   'an owner’s trained voice speaks at once, or fails by name when a digest is wrong',
   NEEDS_PYTHON,

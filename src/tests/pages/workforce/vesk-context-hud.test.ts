@@ -27,7 +27,7 @@ async function openNotes(address: string, token: string) {
 
 test('advice follows the draft, ends with the editor, and comes back once the work is saved', async (t) => {
   const node = await startTestNode(t);
-  const { owner } = await node.foundOrganization();
+  const { id, owner } = await node.foundOrganization();
   const { page, faults, editor, inEditor, onPage, addNote } = await openNotes(node.address, owner);
   const title = editor.getByLabel('Title');
 
@@ -59,7 +59,22 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const answers = [
     { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },
     { status: 202, json: { manager: { organizationId: 'another' } } },
+    {
+      status: 202,
+      json: {
+        manager: {
+          organizationId: id,
+          executionStatus: 'existing-mission',
+          mission: { state: 'done' },
+          message: 'VESK assigned and queued authorized specialists.',
+        },
+      },
+    },
   ];
+  page.on('dialog', (question) => {
+    assert.match(question.message(), /in the same words.*begun nothing new.*reviewed again/s);
+    void question.accept();
+  });
   await page.route('**/telk/manager', (route) => {
     requests.push(route.request().postDataJSON());
     const answer = answers[requests.length - 1];
@@ -75,7 +90,8 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
     await noticed(page, outcome);
   }
   await onPage.waitFor({ state: 'detached' });
-  assert.equal(requests.length, 3);
+  assert.equal(requests.length, 4);
+  assert.match(JSON.stringify(requests[3]), /without review\. \(.*\d{4}\)"/);
   assert.deepEqual(requests[2], {
     action: 'work',
     objective:

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { DAY_MS } from '../../../node-runtime/common/time.js';
 import { createNodeAuthority } from '../../../node-runtime/workforce/node-authority.js';
+import { messageOf } from '../../../public/common/text.js';
 import { refuses } from '../../support/accounts.js';
 import { openMissions } from '../../support/missions.js';
 
@@ -143,6 +144,23 @@ test('a tick takes two records, and held ones do not block those behind them', a
   assert.deepEqual(await queued(), [plain[0]]);
   assert.deepEqual(await queued(), []);
   await refuses(m.manager.tick({ maxPerOrg: 6 }), 400, 'VESK_MANAGER: Invalid manager scan limit');
+});
+
+test('what keeps monitoring from a record or an organization is noted', async (t) => {
+  const m = await openManager(t);
+  await m.monitor();
+  await m.write('task', { title: 'Paint the boathouse' });
+  const noted: string[] = [];
+  const note = (subject: string, error: unknown) => noted.push(`${subject} ${messageOf(error)}`);
+  const fail = () => Promise.reject(new Error('No space left'));
+  const { actions } = await m.makeManager({ note, writeToRoom: fail }).tick();
+  assert.deepEqual(
+    actions.map(({ status }) => status),
+    ['blocked'],
+  );
+  await m.makeManager({ note, loadOrganization: fail }).tick();
+  assert.equal(noted.length, 2);
+  for (const line of noted) assert.match(line, /^VESK organization manager: .* No space left$/);
 });
 
 test('monitoring never gives back a permission that the owner has revoked', async (t) => {

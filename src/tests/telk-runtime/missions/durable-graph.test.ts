@@ -161,6 +161,41 @@ test('only a live lease ends a step, and what failed or ran out is never taken u
   assert.equal(graph.claim(), null);
 });
 
+test('a lease from a time when the clock was ahead ends as soon as that is put right', (t) => {
+  const { graph, clock, submit, claim, states } = openGraph(t);
+  submit([step()]);
+  clock.now += 365 * 86_400_000;
+  claim();
+  clock.now -= 365 * 86_400_000;
+  assert.equal(graph.recover().interrupted, 1);
+  assert.deepEqual(states()[0], ['interrupted', 'interrupted']);
+});
+
+test('reviews of monitoring wait until they are begun, or their mission has stopped', (t) => {
+  const { graph, asker, claim } = openGraph(t);
+  const submit = (isMonitored: boolean): void => {
+    const lead = step();
+    const steps = [lead, step(lead)];
+    const orders = new Map(
+      steps.map(({ id }) => [id, { wordsSha256: evidenceSha256, isMonitored }]),
+    );
+    graph.submit({ ...asker, managerId: randomUUID(), steps, orders });
+  };
+  submit(false);
+  assert.equal(graph.hasWaitingReviews(), false);
+  graph.failTask(claim());
+  submit(true);
+  const lead = claim();
+  assert.equal(graph.hasWaitingReviews(), true);
+  graph.complete({ ...lead, evidenceSha256 });
+  const review = claim();
+  assert.equal(graph.hasWaitingReviews(), false);
+  graph.complete({ ...review, evidenceSha256 });
+  submit(true);
+  graph.failTask(claim());
+  assert.equal(graph.hasWaitingReviews(), false);
+});
+
 test('the files are the owner’s alone, and after closing the main one holds everything', (t) => {
   const { path, graph, asker, submit } = openGraph(t);
   submit([step()]);

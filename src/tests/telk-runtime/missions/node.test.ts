@@ -2,6 +2,7 @@
 
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import type { Environment } from '../../../node-runtime/common/settings.js';
 import type { ListedMission } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
 import { stepFor } from '../../support/missions.js';
@@ -45,6 +46,43 @@ test('with monitoring on and no model, the node’s timers give a task its check
   const [status, reason] = await refused(await node.post('plan', { objective: OBJECTIVE }));
   assert.equal(status, 422);
   assert.match(String(reason), /needs a language model/);
+});
+
+test('monitoring orders nothing new while its earlier reviews wait', async (t) => {
+  const node = await startMissionNode(t);
+  await node.post('manager', { action: 'monitor' });
+  for (let each = 0; each < 5; each += 1)
+    await node.write('task', { title: 'Paint the boathouse' });
+  node.fire(60_000);
+  await until(async () => (await node.missions()).length === 2);
+  await node.post('missions', { steps: [stepFor(node)] });
+  for (let minute = 0; minute < 3; minute += 1) {
+    node.fire(60_000);
+    await setTimeout(100);
+  }
+  assert.equal((await node.missions()).length, 3);
+  await until(async () => {
+    node.fire(15_000);
+    return (await node.missions()).every(({ state }) => state === 'done');
+  });
+  node.fire(60_000);
+  await until(async () => (await node.missions()).length === 5);
+});
+
+test('a mission outlasts a computer that sleeps while its answer is written', async (t) => {
+  const { now } = Date;
+  const clock = { aheadMs: 0 };
+  t.mock.method(Date, 'now', () => now() + clock.aheadMs);
+  const node = await startMissionNode(t);
+  node.adapter.behave({ delayMs: 1500 });
+  await node.post('missions', { steps: [stepFor(node)] });
+  await until(() => {
+    node.fire(15_000);
+    return node.adapter.calls().length === 1;
+  });
+  clock.aheadMs = 8 * 60 * 60_000;
+  await until(async () => (await node.missions())[0]?.state !== 'running');
+  assert.equal((await node.missions())[0]?.state, 'done');
 });
 
 test('a reviewed plan is accepted, outlives a restart and runs once', async (t) => {

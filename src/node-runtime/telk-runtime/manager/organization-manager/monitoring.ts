@@ -3,6 +3,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { is } from '../../../../public/common/shapes.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
+import { hasErrorCode } from '../../../common/files.js';
 import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
@@ -93,7 +94,11 @@ async function observe(services: ManagerServices, organizationId: string) {
 
 type Observed = NonNullable<Awaited<ReturnType<typeof observe>>>;
 
+const noteFailure = ({ note }: ManagerServices, organizationId: string, error: unknown): void =>
+  note(`VESK organization manager: monitoring of organization ${organizationId}:`, error);
+
 async function review(
+  services: ManagerServices,
   handle: WorkHandler,
   { organization, requester, unbegun, filled }: Observed,
   item: ObservedWork,
@@ -123,6 +128,7 @@ async function review(
     });
     return { ...source, status: executionStatus };
   } catch (error) {
+    noteFailure(services, organizationId, error);
     return { ...source, status: 'blocked', error: failureText(error, 120) };
   }
 }
@@ -139,12 +145,16 @@ export async function tick(services: ManagerServices, handle: WorkHandler, maxPe
   const actions: TickAction[] = [];
   for (const { id } of orgs) {
     // One organization that cannot be read must not keep the others waiting.
-    const observed = await observe(services, id).catch(() => null);
+    const observed = await observe(services, id).catch((error: unknown) => {
+      // A new organization has no room before its first change.
+      if (!hasErrorCode(error, 'ENOENT')) noteFailure(services, id, error);
+      return null;
+    });
     if (!observed) continue;
     let handled = 0;
     for (const item of observed.items) {
       if (handled === maxPerOrg) break;
-      const action = await review(handle, observed, item);
+      const action = await review(services, handle, observed, item);
       actions.push(action);
       // A held record comes back at every tick. If it counted, two would block all older ones.
       if (!isHeld(action)) handled += 1;

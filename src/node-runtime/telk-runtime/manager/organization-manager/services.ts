@@ -3,6 +3,7 @@
 import type { FeatureOrganization } from '../../../../public/common/feature-organizations.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import type { AuthService } from '../../../accounts/auth-service.js';
+import type { NoteFailure } from '../../../common/log.js';
 import type { WithLock } from '../../../common/queue-lock.js';
 import { refusalsOf } from '../../../common/refusal.js';
 import { isoTime } from '../../../common/time.js';
@@ -47,6 +48,8 @@ export interface ManagerServices {
   readonly writeToRoom: RoomWriter;
   readonly maker: FeatureOrganization;
   readonly now: () => number;
+  /** For what fails while nobody waits for an answer. */
+  readonly note: NoteFailure;
 }
 
 export const managerRefusal = refusalsOf('VESK_MANAGER');
