@@ -1,5 +1,3 @@
-// The node runs this module too.
-
 // Amounts as people and banks write them: "1,200.00", "-$1,200", "1.200,50 €", "(1 200,50)". What could
 // just as well be something else, such as "1,2", "1.2.3" or a telephone number, is none.
 
