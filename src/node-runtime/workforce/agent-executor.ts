@@ -41,6 +41,8 @@ export interface ApprovedTask extends TaskContext {
   readonly runTests?: boolean;
   /** As the caller has just found them in the accounts. */
   readonly requester: ManagerPrincipal;
+  /** Fires when nobody wants the answer any more, which ends the task. */
+  readonly gone?: AbortSignal;
 }
 
 function requireRequester(requester: ManagerPrincipal | undefined, organizationId: string): void {

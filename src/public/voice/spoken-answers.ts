@@ -66,14 +66,19 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
 const NOT_SET_UP =
   /node is not enrolled for|owner-granted reasoning node|No approved role references|Training review required/;
 
+/** An admin gets it too, who may order everything but monitoring. */
+const ONLY_FOR_OWNERS = /owner\/admin authority required/;
+
 /**
- * Advice for the refusal that an organization gets until it has set up VESK. Empty for any other
- * refusal.
+ * Advice for the refusal that an organization gets until it has set up VESK, and for an admin's order
+ * to begin or end monitoring. Empty for any other refusal.
  */
-export const setupAdviceFor = (refusal: string): string =>
-  NOT_SET_UP.test(refusal)
+export function setupAdviceFor(refusal: string): string {
+  if (ONLY_FOR_OWNERS.test(refusal)) return 'Only an owner can switch monitoring on or off.';
+  return NOT_SET_UP.test(refusal)
     ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
     : '';
+}
 
 /**
  * Sends a request to the organization's manager. Null when the answer is about another

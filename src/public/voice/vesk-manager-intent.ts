@@ -1,6 +1,7 @@
 // Recognizes requests for the organization manager among what is said to VESK.
 
 import { textOf } from '../common/text.js';
+import { isStopOrder } from './stop-order.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
 export type ManagerIntent = 'stop' | 'monitor' | 'status' | 'work';
@@ -76,14 +77,35 @@ const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
   ] as const
 ).map(([intent, pattern]) => [intent, new RegExp(pattern)]);
 
-/** What the manager is asked for, or null when the request is not for it. */
-export function classifyVESKManagerIntent(utterance: unknown): ManagerIntent | null {
+const intentIn = (text: string, isWanted: (intent: ManagerIntent) => boolean) =>
+  RULES.find(([intent, pattern]) => isWanted(intent) && pattern.test(text))?.[0] ?? null;
+
+/** What was said to VESK, as the rules read it; empty when it is too long for an order. */
+function orderIn(utterance: unknown): string {
   // Keyboards and recognizers write "what's" with either apostrophe.
   const text = textOf(utterance)
     .trim()
     .toLowerCase()
     .replaceAll('\u2019', "'")
     .replace(ADDRESS, '');
-  if (text === '' || text.length > MAX_LENGTH) return null;
-  return RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? null;
+  return text.length > MAX_LENGTH ? '' : text;
+}
+
+/** What the manager is asked for, or null when the request is not for it. */
+export const classifyVESKManagerIntent = (utterance: unknown): ManagerIntent | null =>
+  intentIn(orderIn(utterance), () => true);
+
+const STOP_REQUEST = new RegExp(`${REQUEST}${any('stop|disable|turn off|pause')}`);
+
+/**
+ * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
+ * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
+ * payments".
+ */
+export function managerIntentOf(utterance: unknown): ManagerIntent | null {
+  if (isStopOrder(utterance)) return 'stop';
+  const text = orderIn(utterance);
+  const intent = intentIn(text, () => true);
+  if (intent !== 'stop' || STOP_REQUEST.test(text)) return intent;
+  return intentIn(text, (other) => other !== 'stop' && other !== 'monitor');
 }

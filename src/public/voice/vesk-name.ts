@@ -6,12 +6,8 @@
 export const NAME_SPELLINGS: readonly string[] = ['vesk', 'vesc', 'vesque', 'vask'];
 
 /**
- * What may wake the assistant. The offline recognizer only writes words that it knows, and these come
- * closest to the name. Hardly a sentence begins with one of them, but for some phrases with "best".
+ * What may wake the assistant. The offline recognizer writes only words that it knows, so two surnames
+ * are among them that sound like the name. None is an English word: a sentence that begins with one,
+ * such as "Best if we tell him on Friday", would be taken for a request and kept for everybody to read.
  */
-export const WAKE_SPELLINGS: readonly string[] = [
-  ...NAME_SPELLINGS,
-  'vest',
-  'desk',
-  'best(?! (?:of|regards|wishes|not|before|case|practice)\\b)',
-];
+export const WAKE_SPELLINGS: readonly string[] = [...NAME_SPELLINGS, 'vaske', 'beske'];

@@ -7,9 +7,10 @@ import { textOf } from '../common/text.js';
 import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
 import type { Waiting } from '../workforce/signed-execution.js';
 import { readRecording } from './narration/service.js';
+import { workThatGoesOn } from './next-steps.js';
+import { type OpenQuestion, questionBefore, routeRequest } from './request-destination.js';
 import { type NodeRequest, REPLY_DISCARDED } from './spoken-answers.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
-import { resolveVESKVoiceIntent } from './vesk-voice-routing.js';
 
 export type { HudTurnResult } from './vesk-standalone-session/turns.js';
 
@@ -197,12 +198,24 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       return call(`/api/ai/orgs/${id}/hud/context`);
     },
 
-    async process(command: string, onBusy?: Waiting['onBusy']): Promise<HudTurnResult> {
+    /** What has to be answered before the command may be processed. */
+    questionBefore: (command: string): OpenQuestion | null =>
+      questionBefore(command, organizations, organization),
+
+    /** @param chosenId the organization that the member chose when they were asked for it */
+    async process(
+      command: string,
+      onBusy?: Waiting['onBusy'],
+      chosenId?: string,
+    ): Promise<HudTurnResult> {
       const linked = workingOrganization('Sign in and select an authorized organization');
-      const intent = resolveVESKVoiceIntent(command, organizations, linked.id);
+      const intent = routeRequest(command, organizations, linked.id, chosenId);
       if (intent.organizationId !== linked.id) link(intent.organizationId);
       return takeTurn(guarded(), intent, command, onBusy);
     },
+
+    workThatGoesOn: (organizationId: string): Promise<string> =>
+      workThatGoesOn(guarded(), organizationId),
 
     async queueVoice(result: HudTurnResult | null): Promise<VoiceJobHandle> {
       if (!result || !membership(result.organizationId)) {

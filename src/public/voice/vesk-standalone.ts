@@ -6,6 +6,7 @@ import { findVeskDesktop } from '../common/desktop-bridge.js';
 import { lineWriter, onSubmit } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import { submitOnEnter } from '../ui/keyboard.js';
+import { followWorkplace } from './main-window.js';
 import { announceOrganizationVoice } from './organization-voice.js';
 import { createConversation } from './vesk-standalone/conversation.js';
 import { createDisplay, voiceState } from './vesk-standalone/display.js';
@@ -37,6 +38,7 @@ async function restoreSession(): Promise<void> {
     const { organizations } = await session.restore({ token });
     const chosen = await desktop?.readLinkedOrganization?.().catch(() => null);
     if (chosen && organizations.some(({ id }) => id === chosen)) session.link(chosen);
+    mainOrganizationId = chosen ?? null;
   } catch {
     await desktop?.clearSessionToken?.().catch(() => {});
   }
@@ -69,12 +71,32 @@ async function changePassword(): Promise<void> {
   await conversation.begin();
 }
 
-async function linkOrganization(): Promise<void> {
+async function linkOrganization(
+  id = byId('organizationList', HTMLSelectElement).value,
+  { staysMuted = false } = {},
+): Promise<void> {
   await conversation.stop();
-  session.link(byId('organizationList', HTMLSelectElement).value);
+  session.link(id);
   display.showChooser(false);
   conversation.forgetReply();
-  await conversation.begin();
+  if (staysMuted) conversation.refresh();
+  else await conversation.begin();
+}
+
+/** The main window's organization, as far as this window has followed it. */
+let mainOrganizationId: string | null = null;
+
+/** Starts anew when the main window has changed its organization. */
+async function followMainWindow(userId: string, id: string): Promise<void> {
+  const { user } = session.state();
+  if (user?.id !== userId || user.mustChangePassword || id === mainOrganizationId) return;
+  mainOrganizationId = id;
+  // The member may just have founded or joined it.
+  const isKnown = session.state().organizations.some((held) => held.id === id);
+  if (!isKnown) await session.restore();
+  if (mainOrganizationId === id && organizationId() !== id) {
+    await linkOrganization(id, { staysMuted: conversation.isMuted() });
+  }
 }
 
 /** Nothing of a member may be left for the next one to sign in here. */
@@ -115,9 +137,13 @@ byId('veskAskForm', HTMLFormElement).addEventListener('submit', (event) => {
   if (text !== '') attempt(() => conversation.ask(text, { isSpoken: false }));
 });
 
+byId('destination', HTMLElement).addEventListener('click', ({ target }) => {
+  const id = target instanceof HTMLElement && target.dataset.destination;
+  if (id) attempt(() => conversation.choose(id));
+});
 submitOnEnter(askText);
 onClick('linkToggle', () => display.showChooser());
-onClick('orgApply', linkOrganization);
+onClick('orgApply', () => linkOrganization());
 onClick('signout', signOut);
 onClick('voiceWave', conversation.tap);
 onClick('stopVoice', conversation.stop);
@@ -144,4 +170,9 @@ addEventListener('pagehide', () => {
 attempt(async () => {
   await restoreSession();
   await conversation.begin();
+  if (desktop?.readLinkedOrganization) {
+    followWorkplace(({ userId, organizationId: id }) =>
+      attempt(() => followMainWindow(userId, id)),
+    );
+  }
 });

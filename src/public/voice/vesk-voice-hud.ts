@@ -7,6 +7,7 @@ import { messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, whenClosed } from '../ui/dialogs.js';
 import { useStyles } from '../ui/styles.js';
+import { announceWorkplace } from './main-window.js';
 import { followOrganizationVoice } from './organization-voice.js';
 import type { VoiceHudOptions } from './vesk-voice-hud/options.js';
 import { readReadiness } from './vesk-voice-hud/speech.js';
@@ -111,5 +112,18 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   whenClosed(dialog.element, close);
   mountHeaderWave(button, options);
 
-  return { open: () => open(), close, reset: () => visit?.follow() };
+  const tellVoiceWindow =
+    desktop &&
+    announceWorkplace(() => {
+      const [user, workspace] = [options.account().user, getWorkspace()];
+      return user && workspace && { userId: user.id, organizationId: workspace.id };
+    });
+  return {
+    open: () => open(),
+    close,
+    reset() {
+      visit?.follow();
+      tellVoiceWindow?.();
+    },
+  };
 }

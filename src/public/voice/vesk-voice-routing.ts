@@ -64,16 +64,20 @@ export const normalizeOrgSpeech = (value: unknown): string =>
 const says = (text: string, phrase: string): boolean =>
   phrase !== '' && ` ${text} `.includes(` ${phrase} `);
 
-/** The longest of an organization's names that a text says; empty when it says none. */
-function nameIn(text: string, organization: Organization): string {
-  const name = normalizeOrgSpeech(organization.name);
+/** What an organization is called in a normalized text. */
+export function spokenNamesOf(organizationName: string): readonly string[] {
+  const name = normalizeOrgSpeech(organizationName);
   const aliases = SPOKEN_ALIASES.filter(([part]) => name.includes(part)).flatMap(
     ([, aliases]) => aliases,
   );
-  return [name, ...aliases]
+  return [name, ...aliases];
+}
+
+/** The longest of an organization's names that a text says; empty when it says none. */
+const nameIn = (text: string, { name }: Organization): string =>
+  spokenNamesOf(name)
     .filter((alias) => says(text, alias))
     .reduce((longest, alias) => (alias.length > longest.length ? alias : longest), '');
-}
 
 /** The organization that a request names, or null when it names none. */
 function namedOrganization(
@@ -101,9 +105,12 @@ function namedOrganization(
   return best.organization;
 }
 
+/** What the members of a single scout group also call it. */
+export const SCOUT_GROUP_NAMES: readonly string[] = ['our scouts', 'the scouts group'];
+
 /** The member's one scout group, when the request speaks of "our scouts". */
 function ourScouts(text: string, organizations: readonly Organization[]): Organization | null {
-  if (!says(text, 'our scouts') && !says(text, 'the scouts group')) return null;
+  if (!SCOUT_GROUP_NAMES.some((name) => says(text, name))) return null;
   const [group, another] = organizations.filter(({ name }) =>
     normalizeOrgSpeech(name).includes('scouts'),
   );

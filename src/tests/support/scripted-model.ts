@@ -40,10 +40,13 @@ export const receiptFor = (request: ReasoningRequest, changed: Fields = {}): Rea
 export function scriptedModel() {
   const script = {
     requests: [] as ReasoningRequest[],
-    answer: (_request: ReasoningRequest): Fields | Promise<Fields> => ({}),
-    infer: (async (request) => {
+    answer: (
+      _request: ReasoningRequest,
+      _signal: AbortSignal | undefined,
+    ): Fields | Promise<Fields> => ({}),
+    infer: (async (request, options) => {
       script.requests.push(request);
-      return receiptFor(request, await script.answer(request));
+      return receiptFor(request, await script.answer(request, options?.signal));
     }) as ReasoningModel,
   };
   return script;

@@ -157,7 +157,9 @@ test('monitoring orders nothing that an editor has prepared, and its work ends w
   for (const { assignmentId } of mission?.steps ?? []) {
     await m.asEditor('ai-assignment', noSource, assignmentId);
   }
-  await m.monitor(false);
+  // A tick that was under way may order it a moment after everything else has ended.
+  const graphRunner = { ...m.runner, endMonitored: async () => {} };
+  await m.makeManager({ graphRunner }).setMonitoring({ ...m.asker, enabled: false });
   const [outcome] = await m.runAll();
   assert.match(outcome?.error ?? '', /monitoring authorization revoked/);
   assert.equal(m.model.requests.length, 0);

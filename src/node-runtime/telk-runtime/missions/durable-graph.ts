@@ -7,6 +7,7 @@ import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { isAdministrator } from '../../workforce/administrator.js';
+import { NOT_BEGUN } from '../effects/skill-result.js';
 import {
   begunAssignments,
   findMission,
@@ -295,6 +296,27 @@ export function createTELKDurableGraph({
       return { interrupted: expired.length, replayedExternalEffects: false };
     });
 
+  /**
+   * Ends an organization's missions that monitoring has ordered. Those whose work hadn't begun may be
+   * taken up again once monitoring is switched on.
+   */
+  function endMonitored(asker: Asker): void {
+    requireAsker(asker);
+    change((now) => {
+      const open = query<{ id: string; missionId: string }>(
+        `SELECT steps.id, mission_id AS missionId
+         FROM steps JOIN missions ON missions.id = mission_id JOIN step_orders ON step_id = steps.id
+         WHERE organization_id = ? AND is_monitored = 1 AND steps.state IN ('queued', 'running')
+           AND missions.state IN ('queued', 'running')`,
+        asker.organizationId,
+      );
+      for (const { id, missionId } of open) {
+        endStep(id, 'failed', now, NOT_BEGUN);
+        setMission(missionId, 'failed', now);
+      }
+    });
+  }
+
   return {
     submit,
     claim,
@@ -322,6 +344,7 @@ export function createTELKDurableGraph({
     begunAssignments: (asker: Asker) => begunAssignments(openedFor(asker), asker.organizationId),
     findMission: (asker: Asker & { readonly assignmentIds: readonly string[] }) =>
       findMission(openedFor(asker), asker.organizationId, asker.assignmentIds),
+    endMonitored,
     close(): void {
       if (isClosed) return;
       isClosed = true;

@@ -58,10 +58,12 @@ async function storeResult(dispatch: Dispatch, result: StepResult): Promise<stri
   return worklogId;
 }
 
-async function runStep(services: RunnerServices, claim: StepClaim) {
+async function runStep(services: RunnerServices, claim: StepClaim, stopped: AbortSignal) {
   const { missionId, taskId, leaseToken } = claim;
-  const dispatch = await authorizeClaim(services, claim);
+  const dispatch = { ...(await authorizeClaim(services, claim)), stopped };
+  stopped.throwIfAborted();
   const { result, followUp } = await runBranch(dispatch);
+  stopped.throwIfAborted();
   const worklogId = await storeResult(dispatch, result);
   const { evidence = result.nodeSignedReceipt, outputRef = worklogId, report } = await followUp();
   const evidenceSha256 = portableSha256(evidence);
@@ -87,7 +89,7 @@ async function runStep(services: RunnerServices, claim: StepClaim) {
  * Keeps the lease for as long as this process works on the step. A step may wait for longer than one
  * lease lasts, such as behind other calls to a provider, and its answer has been paid for.
  */
-async function runLeasedStep(services: RunnerServices, claim: StepClaim) {
+async function runLeasedStep(services: RunnerServices, claim: StepClaim, stopped: AbortSignal) {
   const renewal = setInterval(() => {
     try {
       services.graph.renew(claim);
@@ -96,7 +98,7 @@ async function runLeasedStep(services: RunnerServices, claim: StepClaim) {
     }
   }, RENEWAL_MS);
   try {
-    return await runStep(services, claim);
+    return await runStep(services, claim, stopped);
   } finally {
     clearInterval(renewal);
   }
@@ -148,6 +150,9 @@ export function createTELKGraphRunner(services: RunnerServices) {
     return { processed: claim !== null, passed: false, error };
   }
 
+  /** The step at work, and the way to stop it. */
+  let current: { readonly claim: StepClaim; readonly stop: AbortController } | null = null;
+
   const runDue: () => Promise<DispatchOutcome> = oneRunAtATime<DispatchOutcome>(async () => {
     if (await hasStopMarker(root)) return { processed: false, reason: 'OWNER_STOP' };
     let claim: StepClaim | null = null;
@@ -156,11 +161,24 @@ export function createTELKGraphRunner(services: RunnerServices) {
       // Behind somebody's live question a claimed step would only wait, and a kill would end it.
       if (executor.status().busy) return EXECUTOR_BUSY;
       claim = graph.claim();
-      return claim ? await runLeasedStep(services, claim) : { processed: false };
+      if (!claim) return { processed: false };
+      current = { claim, stop: new AbortController() };
+      return await runLeasedStep(services, claim, current.stop.signal);
     } catch (error) {
       return fail(claim, error);
+    } finally {
+      current = null;
     }
   });
+
+  /** Ends at once what monitoring has ordered, so that nobody's own order waits behind it. */
+  function endMonitored(asker: Asker): void {
+    graph.endMonitored(asker);
+    const { claim, stop } = current ?? {};
+    if (claim?.organizationId === asker.organizationId && claim.order?.isMonitored) {
+      stop?.abort(runnerRefusal(409, 'VESK monitoring was switched off'));
+    }
+  }
 
   /** Opens one of the graph's reading functions to owners and admins. */
   const reader =
@@ -188,6 +206,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
     findMission: reader((order: Asker & { readonly assignmentIds: readonly string[] }) =>
       graph.findMission(order),
     ),
+    endMonitored: reader(endMonitored),
     runDue,
   };
 }

@@ -35,6 +35,7 @@ export function createLazyGraph(root: string, clock = Date.now): DurableGraph {
     summarize: (asker) => existing()?.summarize(asker) ?? { counts: [], recent: [] },
     begunAssignments: (asker) => existing()?.begunAssignments(asker) ?? new Set(),
     findMission: (asker) => existing()?.findMission(asker) ?? null,
+    endMonitored: (asker) => existing()?.endMonitored(asker),
     close() {
       isClosed = true;
       graph?.close();

@@ -14,7 +14,7 @@ import {
   signedWordsOf,
   teamOf,
 } from '../spoken-answers.js';
-import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
+import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import type { VoiceIntent } from '../vesk-voice-routing.js';
 
 export type HudTurnResult = { readonly organizationId: string } & (
@@ -144,7 +144,7 @@ export async function takeTurn(
   if (context.canExecute !== true) {
     throw new Error("This organization's administrator must authorize VESK execution");
   }
-  const managerIntent = classifyVESKManagerIntent(command);
+  const managerIntent = managerIntentOf(command);
   if (managerIntent) return manage(request, organizationId, managerIntent, command);
   if (action === 'report') return brief(request, organizationId);
   return ask(request, organizationId, textOf(context.veskEmployeeId), command, onBusy);

@@ -3,7 +3,11 @@
 import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
+import { adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
+import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
+import { isStopOrder } from '../stop-order.js';
+import { classifyVESKManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
 import type { Display } from './display.js';
@@ -11,6 +15,12 @@ import { createMicrophone } from './microphone.js';
 import { createSpeaker } from './speaker.js';
 
 const INVITATION = "I'm listening. What do you need?";
+
+interface Asking {
+  readonly isSpoken: boolean;
+  /** The organization that the member chose when they were asked for it. */
+  readonly chosenId?: string;
+}
 
 /** Why a result can only be read; empty when it can be heard. */
 function whySilent(result: HudTurnResult): string {
@@ -26,7 +36,10 @@ export function createConversation(
   display: Display,
 ) {
   let isBusy = false;
+  /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
+  let latest = 0;
   let lastResult: HudTurnResult | null = null;
+  let openQuestion: (OpenQuestion & { readonly isSpoken: boolean }) | null = null;
   let wakeArmedUntil = 0;
   /** The greeting closes the microphone, so the time for a request begins when it is open again. */
   let isGreeted = false;
@@ -61,8 +74,11 @@ export function createConversation(
 
   function forgetReply(): void {
     lastResult = null;
+    openQuestion = null;
     display.showReply('');
     display.showNote('');
+    display.showAdvice('');
+    display.showQuestion(null);
   }
 
   function forgetWake(): void {
@@ -92,7 +108,12 @@ export function createConversation(
     }
     const silence = whySilent(result);
     lastResult = result;
-    display.showReply(result.text, { canBeHeard: silence === '' });
+    const { organizations } = session.state();
+    const organizationName = organizations.find(({ id }) => id === result.organizationId)?.name;
+    display.showReply(result.text, {
+      canBeHeard: silence === '',
+      ...(organizationName && { organizationName }),
+    });
     display.showNote(silence);
     // Whoever pressed Stop while VESK was thinking wants to hear nothing more.
     if (isSpoken && silence === '' && !microphone.isMuted()) {
@@ -110,15 +131,30 @@ export function createConversation(
     return false;
   }
 
-  function showFailure(error: unknown): void {
+  async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
+    const intent = result.type === 'manager' ? managerIntentOf(request) : null;
+    let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
+    if (result.type === 'manager' && intent === 'work') {
+      advice = adviceOnOrder(request, result.manager);
+    }
+    if (intent === 'stop') advice = await session.workThatGoesOn(result.organizationId);
+    if (lastResult === result) display.showAdvice(advice);
+  }
+
+  function showFailure(error: unknown, request: string): void {
     if (!session.state().signedIn) return;
     display.showError(error);
     display.showReply(messageOf(error));
     display.showNote(setupAdviceFor(messageOf(error)));
+    display.showAdvice(adviceOnQuestion(request));
     display.showPanel(true);
   }
 
-  async function process(text: string, isSpoken: boolean): Promise<HudTurnResult | null> {
+  async function process(
+    text: string,
+    { isSpoken, chosenId }: Asking,
+    isLatest: () => boolean,
+  ): Promise<HudTurnResult | null> {
     const { revision } = session.state();
     speaker.stop();
     await microphone.stop();
@@ -128,9 +164,9 @@ export function createConversation(
       display.setMode('thinking', 'VESK thinking', isBusy ? EMPLOYEES_ARE_BUSY : work);
     showWork(false);
     try {
-      return await session.process(text, showWork);
+      return await session.process(text, showWork, chosenId);
     } catch (error) {
-      showFailure(error);
+      if (isLatest()) showFailure(error, text);
       return null;
     } finally {
       // A request that names another organization switches the window to it, even when the request
@@ -139,24 +175,64 @@ export function createConversation(
     }
   }
 
-  async function ask(text: string, { isSpoken }: { readonly isSpoken: boolean }): Promise<void> {
-    if (isBusy) {
+  function questionBefore(text: string): OpenQuestion | null {
+    try {
+      return session.questionBefore(text);
+    } catch {
+      // Processing the request fails for the same reason, and shows it.
+      return null;
+    }
+  }
+
+  /** Keeps a request back until its member has said where it shall go. */
+  async function holdBack(question: OpenQuestion, isSpoken: boolean): Promise<void> {
+    forgetReply();
+    openQuestion = { ...question, isSpoken };
+    display.showQuestion(question);
+    display.showPanel(true);
+    speaker.stop();
+    await microphone.resume();
+  }
+
+  async function ask(text: string, asking: Asking): Promise<void> {
+    const named = openQuestion && !asking.chosenId && choiceNamedIn(text, openQuestion);
+    if (named) return choose(named.id);
+    const isStop = isStopOrder(text);
+    if (isBusy && !isStop) {
       const reason = 'The previous authorized request is still processing';
       display.setMode('thinking', 'VESK busy', reason);
       return;
     }
+    const question = asking.chosenId ? null : questionBefore(text);
+    if (question) return holdBack(question, asking.isSpoken);
+    const turn = (latest += 1);
+    const isLatest = (): boolean => turn === latest;
     isBusy = true;
     isGreeted = false;
     forgetReply();
-    const result = await process(text, isSpoken);
+    const result = await process(text, asking, isLatest);
+    if (!isLatest()) return;
     isBusy = false;
-    if (result && showResult(result, isSpoken)) await speaker.play(result);
+    // Whoever says "That's enough" doesn't want to hear a report on it.
+    const isQuiet = isStop && classifyVESKManagerIntent(text) !== 'stop';
+    const isToBeSpoken = result && showResult(result, asking.isSpoken && !isQuiet);
+    if (result) void showAdvice(result, text);
+    if (isToBeSpoken) await speaker.play(result);
     else if (result?.type !== 'switch') await microphone.resume();
+  }
+
+  /** Answers the question where the request that was kept back shall go. */
+  async function choose(chosenId: string): Promise<void> {
+    if (openQuestion) {
+      await ask(openQuestion.request, { isSpoken: openQuestion.isSpoken, chosenId });
+    }
   }
 
   return {
     refresh,
     ask,
+    choose,
+    isMuted: microphone.isMuted,
     forgetReply,
 
     /** Shows the present session and begins to listen. */

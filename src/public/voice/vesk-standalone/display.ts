@@ -5,6 +5,7 @@ import { byId } from '../../ui/elements.js';
 import { html } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import type { VoiceState } from '../organization-voice.js';
+import type { OpenQuestion } from '../request-destination.js';
 import type { HudState } from '../vesk-standalone-session.js';
 
 export type Mode = 'idle' | 'listening' | 'thinking' | 'speaking' | 'muted' | 'error';
@@ -73,10 +74,30 @@ export function createDisplay(onModeChanged: () => void) {
       part('voiceTranscript').hidden = !isShown;
     },
 
-    showReply(text: string, { canBeHeard = false } = {}): void {
+    /** @param organizationName whose records and permissions the answer rests on */
+    showReply(text: string, { canBeHeard = false, organizationName = '' } = {}): void {
+      part('replyOrganization').textContent = organizationName;
       part('veskReply').textContent = text;
       part('veskReply').scrollTop = 0;
       part('playReply').hidden = !canBeHeard;
+    },
+
+    /** A line below the reply: what it leaves to the member. */
+    showAdvice(text: string): void {
+      part('replyAdvice').textContent = text;
+    },
+
+    /** Asks where a request shall go; null takes the question away. */
+    showQuestion(question: OpenQuestion | null): void {
+      part('destination').hidden = !question;
+      const choices = question?.choices.map(
+        ({ id, name }) =>
+          html`<button type="button" class="truncate" data-destination="${id}">${name}</button>`,
+      );
+      show(
+        part('destination'),
+        html`<p>${question?.text}</p><div class="cluster">${choices}</div>`,
+      );
     },
 
     /** A line above the reply. Unlike the status line, it stays when listening begins again. */

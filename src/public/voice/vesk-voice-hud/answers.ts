@@ -8,12 +8,24 @@ import {
   type EarlierOrder,
   toldEarlier,
 } from '../../workforce/earlier-order.js';
+import type { OpenQuestion } from '../request-destination.js';
 import { type Reply, teamOf } from '../spoken-answers.js';
 import type { ManagerIntent } from '../vesk-manager-intent.js';
 
 /** The lines of an answer; those that are false are left out. */
 export const lines = (...texts: readonly (string | false)[]): Markup =>
   html`<p class="output" tabindex="0">${texts.filter(Boolean).join('\n')}</p>`;
+
+/** What the answer leaves to the member. */
+export const advice = (text: string): Markup =>
+  html`${text !== '' && html`<p class="muted">${text}</p>`}`;
+
+/** The question where a request shall go, with a button for each answer. */
+export const destinationQuestion = ({ text, choices }: OpenQuestion): Markup =>
+  html`<p>${text}</p>
+    <div class="cluster">${choices.map(
+      ({ id, name }) => html`<button type="button" data-destination="${id}">${name}</button>`,
+    )}</div>`;
 
 const fold = (title: string, text: string): Markup =>
   html`<details class="fold"><summary>${title}</summary>${lines(text)}</details>`;

@@ -3,19 +3,23 @@
 
 import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
-import type { Markup } from '../../ui/markup.js';
+import { html, type Markup } from '../../ui/markup.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
+import { adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
+import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
 import {
   askManager,
   CANNOT_BE_SPOKEN,
   canBeSpoken,
   REPLY_DISCARDED,
+  type Reply,
   signedWordsOf,
 } from '../spoken-answers.js';
-import { classifyVESKManagerIntent, type ManagerIntent } from '../vesk-manager-intent.js';
-import { resolveVESKVoiceIntent, type VoiceIntent } from '../vesk-voice-routing.js';
-import { coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
+import { isStopOrder } from '../stop-order.js';
+import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
+import type { VoiceIntent } from '../vesk-voice-routing.js';
+import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
 import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
 
@@ -37,12 +41,14 @@ export interface Outcome {
   readonly speakable?: Speakable;
   /** The words in which to order again what was ordered before. */
   readonly again?: string;
+  /** What the member has to answer first. Until then, nothing is switched, sent or stored. */
+  readonly question?: OpenQuestion;
 }
 
 interface Turn extends VoiceHudOptions {
   readonly text: string;
   readonly organization: Organization;
-  readonly say: (status: string) => void;
+  readonly say: (status: string) => unknown;
   /** Whether the member is still in the dialog and the organization. */
   readonly isCurrent: () => boolean;
   /** Fails unless they are. */
@@ -92,7 +98,21 @@ async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
     const again = earlier.state === 'under-way' ? {} : { again: wordsForToday(text) };
     return { ...earlierAnswer(earlier, delivered, manager), speakable, ...again };
   }
-  return { ...managerAnswer(intent, manager, organization.name), speakable };
+  const { answer, status } = managerAnswer(intent, manager, organization.name);
+  return {
+    answer: html`${answer}${advice(await adviceBelow(turn, intent, manager))}`,
+    status,
+    speakable,
+  };
+}
+
+async function adviceBelow(
+  { text, organization, request }: Turn,
+  intent: ManagerIntent,
+  manager: Reply,
+): Promise<string> {
+  if (intent === 'stop') return workThatGoesOn(request, organization.id);
+  return intent === 'work' ? adviceOnOrder(text, manager) : '';
 }
 
 const switched = ({ name }: Organization): Outcome => ({
@@ -125,7 +145,7 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
     throw new Error('VESK returned an invalid tenant or unsigned response');
   }
   const response = textOf(reply.response);
-  const answer = lines(response);
+  const answer = html`${lines(response)}${advice(adviceOnQuestion(text))}`;
   const status = `Signed VESK reply received for ${organization.name}. Human review is required.`;
   if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
   const base = `/api/ai/orgs/${organization.id}/assistant/voice`;
@@ -137,21 +157,27 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
 }
 
 async function dispatch(turn: Turn, action: VoiceIntent['action']): Promise<Outcome> {
+  if (isStopOrder(turn.text)) return manage(turn, 'stop');
   if (spokenProviderMentions(turn.text).length > 0) return coordinate(turn);
-  const managerIntent = classifyVESKManagerIntent(turn.text);
+  const managerIntent = managerIntentOf(turn.text);
   if (managerIntent) return manage(turn, managerIntent);
   if (action === 'switch') return switched(turn.organization);
   return action === 'report' ? report(turn) : ask(turn);
 }
 
+/** @param chosenId the organization that the member chose when they were asked for it */
 export async function runRequest(
   options: VoiceHudOptions,
-  dialog: { readonly say: (status: string) => void; readonly isOpen: () => boolean },
+  dialog: { readonly say: (status: string) => unknown; readonly isOpen: () => boolean },
   text: string,
+  chosenId?: string,
 ): Promise<Outcome> {
   const { getOrganizations, getWorkspace } = options;
   const { say } = dialog;
-  const intent = resolveVESKVoiceIntent(text, getOrganizations(), getWorkspace()?.id);
+  const question =
+    chosenId === undefined ? questionBefore(text, getOrganizations(), getWorkspace()) : null;
+  if (question) return { status: '', question };
+  const intent = routeRequest(text, getOrganizations(), getWorkspace()?.id, chosenId);
   if (intent.organizationId !== getWorkspace()?.id) {
     say(`Switching authenticated organization to ${intent.organizationName}`);
     await options.switchOrganization(intent.organizationId);

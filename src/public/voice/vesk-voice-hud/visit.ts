@@ -9,7 +9,11 @@ import { html, type Markup } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
+import { adviceOnQuestion } from '../next-steps.js';
+import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
+import { isStopOrder } from '../stop-order.js';
+import { advice, destinationQuestion } from './answers.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
 import { runRequest, type Speakable } from './requests.js';
@@ -130,6 +134,9 @@ export function beginVisit(
   let hasAsked = false;
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
+  let openQuestion: OpenQuestion | null = null;
+  /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
+  let latest = 0;
 
   const sayFailure = (lead: string, error: unknown): void =>
     say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim(), 'failure');
@@ -154,32 +161,56 @@ export function beginVisit(
     }
   }
 
-  async function answer(text: string): Promise<void> {
+  async function answer(text: string, chosenId?: string): Promise<void> {
+    const turn = (latest += 1);
+    const isLatest = (): boolean => turn === latest;
     try {
-      const outcome = await runRequest(options, { say, isOpen: () => isOpen }, text);
+      const shown = {
+        say: (status: string) => isLatest() && say(status),
+        isOpen: () => isOpen && isLatest(),
+      };
+      const outcome = await runRequest(options, shown, text, chosenId);
       speakable = outcome.speakable;
-      show(answerArea, html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`);
+      openQuestion = outcome.question ?? null;
+      show(
+        answerArea,
+        openQuestion
+          ? destinationQuestion(openQuestion)
+          : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`,
+      );
       say(outcome.status);
     } catch (error) {
+      if (!isLatest()) return;
       sayFailure('VESK could not complete this request', error);
+      show(answerArea, advice(adviceOnQuestion(text)));
     }
   }
 
-  async function submit(text: string): Promise<void> {
-    if (requests.isBusy) return say('VESK is already handling an authorized request', 'failure');
+  async function submit(request: string, chosenId?: string): Promise<void> {
+    const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
+    if (openQuestion && named) return submit(openQuestion.request, named.id);
+    const isStop = isStopOrder(request);
+    if (requests.isBusy && !isStop) {
+      return say('VESK is already handling an authorized request', 'failure');
+    }
     microphone.stop();
     if (getToken() === '')
       return say('Sign in to Wovent to use organization-scoped VESK', 'failure');
     narrator.stop();
     speakable = undefined;
-    speaksAtOnce = shared.isTrainedPreview;
+    openQuestion = null;
+    // Whoever wants VESK to stop doesn't want to hear a report on it.
+    speaksAtOnce = shared.isTrainedPreview && !isStop;
     hearButton.hidden = true;
     answerArea.replaceChildren();
     hasAsked = true;
     part('examples').replaceChildren();
-    requests.isBusy = true;
-    await whileDisabled(askButton, () => answer(text));
-    requests.isBusy = false;
+    if (requests.isBusy) await answer(request, chosenId);
+    else {
+      requests.isBusy = true;
+      await whileDisabled(askButton, () => answer(request, chosenId));
+      requests.isBusy = false;
+    }
     hearButton.hidden = !speakable;
     if (speakable && speaksAtOnce) await whileDisabled(hearButton, narrate);
   }
@@ -204,10 +235,12 @@ export function beginVisit(
   });
   submitOnEnter(message);
   answerArea.addEventListener('click', ({ target }) => {
-    const again = target instanceof HTMLElement && target.dataset.orderAgain;
-    if (!again) return;
-    message.value = again;
-    void submit(again);
+    if (!(target instanceof HTMLElement)) return;
+    const { orderAgain: again, destination: chosenId } = target.dataset;
+    if (again) {
+      message.value = again;
+      void submit(again);
+    } else if (openQuestion && chosenId) void submit(openQuestion.request, chosenId);
   });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
@@ -222,6 +255,11 @@ export function beginVisit(
   return {
     follow() {
       narrator.stop();
+      if (openQuestion) {
+        openQuestion = null;
+        answerArea.replaceChildren();
+        say('The organization has changed, so your request was not sent.', 'failure');
+      }
       if (isSameAccount()) showOrganization();
       else close();
     },

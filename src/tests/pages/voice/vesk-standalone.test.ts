@@ -141,6 +141,44 @@ test('saying VESK’s name plays the greeting and announces its levels, and the 
   assert.equal(desktop.isListening, false);
 });
 
+test('a request that mentions another organization waits, while the microphone goes on listening', async (t) => {
+  const { desktop, page, asked, press, isListening } = await openOnDesktop(t);
+  await recognize(page, 'VESK, prepare a plan for telling the choir that we are getting divorced');
+  await shows(page, 'destination', 'This mentions Choir. Where shall it go?');
+  await recognize(page, 'Choir');
+  assert.deepEqual([desktop.isListening, asked], [true, []]);
+  await recognize(page, 'VESK, Rowing club');
+  await shows(page, 'veskReply', 'Team:', 'attached');
+  await shows(page, 'replyOrganization', 'Rowing club', 'attached');
+  await shows(page, 'linkedOrganization', 'Rowing club');
+  await press('Stop');
+
+  await press('Type');
+  await page.locator('#askText').fill('Which tasks are open at the choir?');
+  await press('Ask VESK');
+  await press('Choir');
+  await shows(page, 'linkedOrganization', 'Choir');
+  await shows(page, 'replyAdvice', 'say “Give me the briefing”');
+  await page.locator('#voiceWave').dispatchEvent('click');
+  await isListening();
+});
+
+test('everyday words stop everything while VESK speaks, without a spoken report', async (t) => {
+  const { page, ears, press, isListening } = await openOnDesktop(t);
+  await recognize(page, 'VESK, turn on continuous monitoring');
+  await shows(page, 'voiceStatus', SPEAKING);
+  await press('Type');
+  await page.locator('#askText').fill('stop it');
+  await press('Ask VESK');
+  await shows(page, 'veskReply', /management stopped\.$/);
+  await shows(page, 'replyAdvice', 'No other AI work is under way.');
+  await isListening();
+  await recognize(page, 'VESK, that is enough');
+  await shows(page, 'veskReply', /management stopped\.$/);
+  await isListening();
+  assert.deepEqual([await ears.isSounding(), await ears.count()], [false, 1]);
+});
+
 test('Stop, a tap, another link and signing out let nothing sound late', async (t) => {
   const { node, desktop, page, ears, asked, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();

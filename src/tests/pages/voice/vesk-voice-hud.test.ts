@@ -198,13 +198,90 @@ test('a request that names another organization switches to it, and reports from
   await dialog.getByText('Current organization: Choir').waitFor();
   assert.equal(await page.locator('#workspaceSelect option:checked').textContent(), 'Choir');
 
-  await ask('What are the Rowing club reports today?');
+  await ask('Rowing club, what are the reports today?');
   await says('Organization-specific report created or opened');
   await press('Close VESK');
   await page.getByRole('heading', { name: 'VESK Reports' }).waitFor();
   await eventually(async () => (await node.records('ai-report')).length, 1);
   await press('Listen to VESK');
   await noticed(page, `Playing original VESK voice narration · ${STANDARD_VOICE}`);
+});
+
+test('a request that mentions another organization goes nowhere before its member has said where', async (t) => {
+  const { node, page, dialog, asked, press, ask, says, switchTo } = await openPage(t);
+  const SECRET = 'Prepare a plan for telling the choir that we are getting divorced';
+  const question = dialog.getByText('This mentions Choir. Where shall it go?');
+  const organization = () => page.locator('#workspaceSelect option:checked').textContent();
+  const orders = async (id: string) => {
+    const paths = asked.filter((each) => each.startsWith('POST') && each.includes(id));
+    return paths.map((path) => path.split('/').at(-1));
+  };
+  await press(BUTTON);
+  asked.length = 0;
+  await ask(SECRET);
+  await question.waitFor();
+  await press('Close VESK');
+  await press(BUTTON);
+  assert.equal(await question.count(), 0);
+
+  await press('Start listening');
+  await recognize(page, SECRET);
+  await question.waitFor();
+  await switchTo('Choir');
+  await says('your request was not sent');
+  assert.equal(await question.count(), 0);
+  await switchTo('Rowing club');
+  await eventually(organization, 'Rowing club');
+  assert.deepEqual(
+    asked.filter((each) => each.startsWith('POST')),
+    [],
+  );
+
+  await ask(SECRET);
+  await dialog.getByRole('button', { name: 'Rowing club' }).click();
+  await dialog.getByText('Assigned team:').waitFor();
+  assert.equal(await organization(), 'Rowing club');
+  assert.deepEqual(await orders(node.organizationId), ['manager']);
+
+  await ask('Which boats are open for the choir?');
+  await question.waitFor();
+  await press('Start listening');
+  await recognize(page, 'To the choir');
+  await says('VESK could not complete this request');
+  assert.equal(await organization(), 'Choir');
+  assert.deepEqual(await orders(node.organizationId), ['manager']);
+});
+
+test('everyday words stop everything, also while an answer is awaited', async (t) => {
+  const { node, page, dialog, press, ask, says } = await openPage(t);
+  await node.setUpVESK();
+  await press(BUTTON);
+  await ask('Turn on continuous monitoring');
+  await dialog.getByText('monitoring is enabled').waitFor();
+  const held = await holdReply(page, /execute$/);
+  await ask(QUESTION);
+  await held.arrived;
+  const box = dialog.getByRole('textbox');
+  await box.fill('OK, that\u2019s enough.');
+  await box.press('Enter');
+  await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
+  await dialog.getByText('No other AI work is under way.').waitFor();
+  const delivered = page.waitForEvent('requestfinished', (each) => each.url().endsWith('/verify'));
+  held.release();
+  await delivered;
+  await dialog.locator('[data-voice="ask"]:enabled').waitFor();
+  await says('VESK management preference synchronized');
+  assert.equal(await dialog.getByText('fresh water').count(), 0);
+
+  await ask('Schedule a team meeting for Friday at noon');
+  await dialog.getByText('It has put nothing into the calendar.').waitFor();
+  await page.route(/\/jobs$/, (route) =>
+    route.fulfill({ json: { items: [{ status: 'queued' }] } }),
+  );
+  await ask('Stop');
+  await dialog.getByText(/What people have ordered goes on: .*“Scheduled AI work”/).waitFor();
+  await ask('Which tasks are due today?');
+  await dialog.getByText('say “Give me the briefing”').waitFor();
 });
 
 test('stopping, closing and switching let nothing sound late or in another organization', async (t) => {
@@ -284,16 +361,23 @@ test('on the desktop the button opens the voice window, whose voice the header t
   await hud.goto(`${node.address}/vesk-standalone.html`);
   const wave = () => page.frameLocator('#veskHeaderLiveWave').locator('#state').textContent();
   await eventually(wave, 'VESK LISTENING, microphone active');
+  // The voice window follows the main one, also when that has loaded anew.
+  const linked = () => hud.locator('#linkedOrganization').textContent();
   await switchTo('Choir');
-  await eventually(wave, 'VESK IDLE, microphone off');
+  await eventually(linked, 'Choir');
+  await eventually(wave, 'VESK LISTENING, microphone active');
+  await page.reload();
+  await eventually(linked, 'Rowing club');
   await hud.close();
+  await eventually(wave, 'VESK IDLE, microphone off');
 
   await page.evaluate(() => document.dispatchEvent(new Event('wovent:vesk-unified-open')));
   await press('Start listening');
   await says('Listening with the existing offline VESK recognizer.');
-  await switchTo('Rowing club');
+  await switchTo('Choir');
   await recognize(page, QUESTION);
   await says('Organization changed; voice request discarded.');
+  await switchTo('Rowing club');
   assert.equal(desktop.isListening, false);
 
   await press('Close VESK');

@@ -151,10 +151,34 @@ test('a changed record or monitoring switched off ends the work before it begins
   await m.writeAs(randomUUID(), 'task', { title: 'Left by a former member' });
   await m.manager.tick();
   await m.monitor(false);
-  const revoked =
-    'TELK_GRAPH_RUNNER: VESK proactive monitoring authorization revoked before work dispatch';
-  assert.deepEqual((await m.runAll()).map(kindOf), [revoked, revoked]);
+  assert.deepEqual(await m.runAll(), []);
   assert.deepEqual([await m.records('ai-worklog'), m.model.requests], [[], []]);
+});
+
+test('switching monitoring off ends its step at work, and leaves what people ordered', async (t) => {
+  const m = await openMonitored(t);
+  const states = async () => (await m.missions()).map(({ state }) => state);
+  await m.write('decision', { title: 'Buy a new eight' });
+  await m.write('task', { title: 'Paint the boathouse' });
+  await m.tick();
+  // The decision's second review needs the model, which only answers that it was interrupted.
+  m.model.answer = (_request, signal) =>
+    new Promise((_resolve, reject) => {
+      signal?.addEventListener('abort', () => reject(new Error('Interrupted')));
+    });
+  const work = m.runAll();
+  await until(() => m.model.requests.length > 0);
+  await m.manager.handle({ ...m.asker, objective: 'Prepare the budget' });
+  await m.monitor(false);
+  assert.deepEqual(await states(), ['queued', 'failed', 'done']);
+  m.model.answer = () => ({});
+  assert.deepEqual((await work).map(kindOf), [
+    ...Array(3).fill(CHECKLIST),
+    'Interrupted',
+    'usedReasoningModel',
+    'usedReasoningModel',
+  ]);
+  assert.equal((await m.records('ai-worklog')).length, 5);
 });
 
 test('a record that the role has no checklist for goes to the model as untrusted data', async (t) => {

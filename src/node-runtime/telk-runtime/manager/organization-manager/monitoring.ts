@@ -64,6 +64,7 @@ export async function setMonitoring(
   };
   // Somebody must be able to switch monitoring off even when the log is full.
   const changed = await mutate(services, organizationId, decide, { evenIfFull: !enabled });
+  if (!enabled) await services.graphRunner.endMonitored({ organizationId, requester });
   return { organizationId, enabled, changed };
 }
 

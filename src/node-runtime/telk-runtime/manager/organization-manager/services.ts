@@ -37,7 +37,7 @@ export interface ManagerServices {
   readonly authority: Pick<NodeAuthority, 'requireGrant' | 'enroll' | 'list'>;
   readonly graphRunner: Pick<
     GraphRunner,
-    'submit' | 'summarize' | 'findMission' | 'begunAssignments'
+    'submit' | 'summarize' | 'findMission' | 'begunAssignments' | 'endMonitored'
   >;
   readonly resolvePrincipal: AuthService['currentAIPrincipal'];
   readonly verifyApprovedRoleHandoff: AuthService['verifyApprovedRoleHandoff'];

@@ -63,6 +63,8 @@ export interface Dispatch extends CheckedStep {
   readonly context: VerifiedWorkContext | null;
   readonly draft: DraftOrder | null;
   readonly portableTask: PortableTask;
+  /** Fires when nobody wants the step's result any more. */
+  readonly stopped?: AbortSignal;
 }
 
 export const requireStepGrant = ({ services, claim, requester }: CheckedStep, scope: Scope) =>

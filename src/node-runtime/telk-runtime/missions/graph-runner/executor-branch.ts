@@ -39,7 +39,7 @@ function usesFixedTool({ services, organization, employee, assignment, descripti
 }
 
 export async function runExecutor(dispatch: Dispatch): Promise<ExecutorResult> {
-  const { services, claim, requester, portableTask } = dispatch;
+  const { services, claim, requester, portableTask, stopped } = dispatch;
   const { executor } = services;
   const handoffContext = await handoffText(dispatch);
   const runTests = usesFixedTool(dispatch);
@@ -53,5 +53,6 @@ export async function runExecutor(dispatch: Dispatch): Promise<ExecutorResult> {
     handoffContext,
     runTests,
     verifiedToolOnly: runTests,
+    ...(stopped && { gone: stopped }),
   });
 }

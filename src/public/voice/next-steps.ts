@@ -1,0 +1,77 @@
+// What stands below an answer of VESK when something is left for the member to do themselves.
+
+import { fieldsOf, listOf } from '../common/fields.js';
+import { textOf } from '../common/text.js';
+import type { NodeRequest, Reply } from './spoken-answers.js';
+
+const ONLY_WRITES = 'VESK only writes texts.';
+
+/** The first that an order speaks of decides. */
+const BY_HAND: readonly (readonly [order: RegExp, advice: string])[] = [
+  [
+    /\b(?:schedule|meetings?|appointments?|events?|calendar|book)\b/i,
+    'It has put nothing into the calendar. To do that, open Calendar and press “+ Event”.',
+  ],
+  [
+    /\b(?:reminders?|remind|to-?dos?|(?:an?|new|the) tasks?)\b/i,
+    'It has added no task. To do that, open Tasks and press “+ Add task”.',
+  ],
+  [
+    /\b(?:send|e-?mails?|mail|invite|notify|messages?)\b/i,
+    'It has sent nothing. To write to somebody, press Email or open the messenger.',
+  ],
+];
+const WHERE_TEXTS_ARE =
+  'You find them under More, AI Workforce, among the receipts, where they wait for your review.';
+
+/** Below the manager's answer to an order, which says no more than that somebody is at work. */
+export function adviceOnOrder(order: string, { mission }: Reply): string {
+  const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
+  return byHand || mission ? `${ONLY_WRITES} ${byHand ?? WHERE_TEXTS_ARE}` : '';
+}
+
+const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
+const ABOUT_RECORDS =
+  /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?)\b/i;
+
+/** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
+export function adviceOnQuestion(question: string): string {
+  if (ABOUT_REVIEWS.test(question)) {
+    return 'VESK answers from what it was taught. To hear what waits for review, say “Status”.';
+  }
+  if (ABOUT_RECORDS.test(question)) {
+    return 'VESK answers from what it was taught. To hear what is due, say “Give me the briefing”.';
+  }
+  return '';
+}
+
+const isUnderWay = (job: unknown): boolean =>
+  ['queued', 'running'].includes(textOf(fieldsOf(job).status));
+
+/**
+ * What goes on after VESK was told to stop, and where to end it: stopping ends monitoring and its work,
+ * and not what people have ordered.
+ */
+export async function workThatGoesOn(
+  request: NodeRequest,
+  organizationId: string,
+): Promise<string> {
+  const read = async (route: string) =>
+    fieldsOf(await request(`/api/ai/orgs/${organizationId}/${route}`).catch(() => null));
+  const [status, missions, queue] = await Promise.all(
+    ['telk/manager', 'autonomy', 'jobs'].map(read),
+  );
+  const { activeMissions } = fieldsOf(status?.manager);
+  const places = [
+    activeMissions !== 0 &&
+      'work that was ordered from VESK (under “Node permissions”, take back the permission of whoever does it)',
+    (!missions?.jobs || listOf(missions.jobs).some(isUnderWay)) &&
+      'missions (cancel them under “Autonomous AI workforce”)',
+    (!queue?.items || listOf(queue.items).some(isUnderWay)) &&
+      'scheduled work (cancel it under “Scheduled AI work”)',
+  ].filter((place) => place !== false);
+  const isKnown = status?.manager && missions?.jobs && queue?.items;
+  return places.length === 0
+    ? 'No other AI work is under way.'
+    : `What people have ordered ${isKnown ? 'goes on' : 'may go on'}: ${new Intl.ListFormat('en').format(places)}. You find these buttons under More, AI Workforce.`;
+}

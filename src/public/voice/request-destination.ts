@@ -1,0 +1,233 @@
+// Decides where a request goes. A request can name another organization without being meant for it:
+// "Prepare a plan for telling the choir that we are getting divorced" must not be stored where the whole
+// choir reads it. Unless the words clearly address the other organization, the member is asked first.
+
+import { managerIntentOf } from './vesk-manager-intent.js';
+import { NAME_SPELLINGS } from './vesk-name.js';
+import {
+  resolveVESKVoiceIntent,
+  SCOUT_GROUP_NAMES,
+  spokenNamesOf,
+  type VoiceIntent,
+} from './vesk-voice-routing.js';
+
+export interface Organization {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** A request that waits until its member has said where it shall go. */
+export interface OpenQuestion {
+  readonly request: string;
+  /** The question itself. */
+  readonly text: string;
+  /** The present organization, and the one that the request mentions. */
+  readonly choices: readonly Organization[];
+}
+
+const ADDRESS = `(?:(?:hey|hi|hello|ok|okay)[\\s,]+)?(?:(?:${NAME_SPELLINGS.join('|')})\\b[\\s,.:;!?-]*)?`;
+const LEAD_IN =
+  '(?:(?:please|now|ok|okay|so|and|then|just|well|(?:can|could|would|will) you|let us|lets|' +
+  '(?:i|we) (?:want|need|would like)(?: you)? to|(?:id|wed) like(?: you)? to)[\\s,]+)*';
+const BEGINNING = `^${ADDRESS}${LEAD_IN}`;
+const QUESTION_WORD = '(?:whats?|which|whos?|whom|whose|when|wheres?|why|hows?)';
+const HELPING_VERB =
+  '(?:is|are|was|were|do|does|did|has|have|had|can|could|will|would|should|may|must)';
+const ORDER =
+  '(?:ask|assign|audit|build|cancel|check|compare|complete|coordinate|create|delegate|develop|draft|' +
+  'explain|find|finish|fix|give|hire|investigate|list|make|organize|plan|prepare|produce|read|remind|' +
+  'report|research|review|run|schedule|set up|show|start|stop|summari[sz]e|tell|test|train|update|write)';
+const REPORT = '(?:status|reports?|briefings?|summary|daily update)';
+const REQUEST = `(?:${LEAD_IN}(?:${QUESTION_WORD}|${HELPING_VERB}|${ORDER}|${REPORT})\\b)`;
+/**
+ * A request right behind a name, as a recognizer writes it. Many of these words are nouns too, as in
+ * "Family report" and "Home test".
+ */
+const SPOKEN_REQUEST =
+  `(?:(?:please )?(?:${QUESTION_WORD}\\b|${ORDER} (?:an?|the|our|my|all|some|me|us|new)\\b|` +
+  `${REPORT}(?: (?:please|today|for today|now))*[.!?]*$))`;
+const END = '(?:[\\s,]+(?:please|now|thanks|thank you))*[\\s.!?]*$';
+
+/** Letters as they are compared: lower case, without accents and apostrophes. */
+const plain = (text: string): string =>
+  text
+    .normalize('NFKD')
+    .replaceAll(/[\p{M}'\u2019]/gu, '')
+    .toLowerCase()
+    .replaceAll(/\bfirst\b/g, '1st');
+
+/** Scripts that are written without gaps between the words. */
+const GAPLESS =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+
+/** Finds a name in a plain text; null for one that no text can say, such as an emoji or one letter. */
+function patternOf(name: string): RegExp | null {
+  const words = plain(name).match(/[\p{L}\p{N}]+/gu) ?? [];
+  if (words.join('').length < 2) return null;
+  const pattern = words.join('[^\\p{L}\\p{N}]+');
+  return GAPLESS.test(name)
+    ? new RegExp(pattern, 'gu')
+    : new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'gu');
+}
+
+/**
+ * The routing reads Latin letters alone: to it "Хор 2" is called "2", and "家庭" has no name at all. So
+ * it gets another word in the place of such a name, and of each mention of it.
+ */
+function inLatinLetters(request: string, memberships: readonly Organization[]) {
+  let text = plain(request);
+  const latinNames = new Map<string, string>();
+  const longestFirst = [...memberships].sort((a, b) => b.name.length - a.name.length);
+  for (const [index, { id, name }] of longestFirst.entries()) {
+    const latinName = plain(name);
+    const [spoken = ''] = spokenNamesOf(latinName);
+    const isLatin = !/[^\p{ASCII}\p{P}\p{S}]/u.test(latinName) && spoken !== '';
+    const pattern = isLatin ? null : patternOf(name);
+    if (pattern) text = text.replaceAll(pattern, ` q${index}z `);
+    // The routing takes no name of two letters, not even for the present organization.
+    latinNames.set(id, isLatin && spoken.length > 2 ? latinName : `q${index}z`);
+  }
+  return {
+    text: text
+      .replaceAll(/[^\p{ASCII}\p{P}]+/gu, '\u00B7')
+      .replaceAll(/ +/g, ' ')
+      .trim()
+      // The routing refuses a text that is too long, which this one may only have become here.
+      .slice(0, request.length),
+    organizations: memberships.map(({ id }) => ({ id, name: latinNames.get(id) ?? '' })),
+  };
+}
+
+const anyOf = (names: readonly string[]): string =>
+  `(?:${names
+    .filter(Boolean)
+    .map((name) => name.replaceAll(' ', '[^a-z0-9]+'))
+    .join('|')})\\b`;
+
+/** A text in which these organizations are no longer named. */
+const withoutNames = (text: string, organizations: readonly Organization[]): string =>
+  organizations.reduce(
+    (rest, { name }) =>
+      rest.replaceAll(new RegExp(`\\b${anyOf(spokenNamesOf(name))}`, 'g'), '\u00B7'),
+    text,
+  );
+
+const KIND = '(?: (?:organi[sz]ation|workspace))?';
+
+/** "Switch to Choir", and what follows. "Go to choir and tell them" may be about the way there. */
+const switchTo = (names: string): RegExp =>
+  new RegExp(
+    `${BEGINNING}(?:(?:(?:switch|change|go|move)(?: over| back)* to|use|open|(?:we are )?work(?:ing)? on) ` +
+      `(?:the )?${names}${KIND}(?:${END}|\\s*[.:;!?](.*)$)|` +
+      `(?:switch|change)(?: over| back)* to (?:the )?${names}${KIND}(?:,|\\s+(?:and|then)\\b)(.*)$)`,
+    's',
+  );
+
+/** "Choir, what is on today?" and "In Choir, draft a budget". */
+const addressed = (names: string): RegExp =>
+  new RegExp(
+    `${BEGINNING}(?:(?:with)?in )?${names}${KIND}` +
+      `(?:${END}|(?:\\s*[,.:;!?]+|\\s+[\u2013\u2014-])\\s*${REQUEST}|\\s+${SPOKEN_REQUEST})`,
+    's',
+  );
+
+const ASKS = new RegExp(
+  `${BEGINNING}(?:${QUESTION_WORD}|${HELPING_VERB}|tell|show|list|explain)\\b`,
+);
+const isQuestion = (text: string): boolean =>
+  /\w\s*\?\s*$/.test(text) || ASKS.test(text.trimStart());
+
+function route(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: unknown,
+  chosenId?: string,
+) {
+  const { text: wholeText, organizations } = inLatinLetters(request, memberships);
+  const others = organizations.filter(({ id }) => id !== chosenId);
+  const text = chosenId === undefined ? wholeText : withoutNames(wholeText, others);
+  const intent = resolveVESKVoiceIntent(text, organizations, chosenId ?? currentId);
+  const isChosen = ({ id }: Organization): boolean => id === intent.organizationId;
+  const names = anyOf(
+    intent.explicitlySelected
+      ? spokenNamesOf(organizations.find(isChosen)?.name ?? '')
+      : SCOUT_GROUP_NAMES,
+  );
+  const change = switchTo(names).exec(text);
+  const isThere = intent.organizationId === (chosenId ?? currentId);
+  // "Which tasks are open at Choir?" has the word "open", and doesn't ask for a change alone.
+  const asksMore = change
+    ? isQuestion(change[1] ?? change[2] ?? '')
+    : isThere || isQuestion(text) || managerIntentOf(request) !== null;
+  const organizationName = memberships.find(isChosen)?.name ?? intent.organizationName;
+  const action = intent.action === 'switch' && asksMore ? 'ask' : intent.action;
+  return {
+    intent: { ...intent, organizationName, action } satisfies VoiceIntent,
+    isAddressed: change !== null || addressed(names).test(text),
+  };
+}
+
+/**
+ * The organization that a request concerns, and what is wanted of it.
+ *
+ * @param chosenId where the member wants it to go, if they were asked
+ */
+export function routeRequest(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: unknown,
+  chosenId?: string,
+): VoiceIntent {
+  if (chosenId !== undefined && !memberships.some(({ id }) => id === chosenId)) {
+    throw new Error('Your account is not a member of that organization');
+  }
+  return route(request, memberships, currentId, chosenId).intent;
+}
+
+/** The organizations that a request names without being clearly meant for one of them. */
+function mentionedIn(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: string,
+): readonly Organization[] {
+  try {
+    const { intent, isAddressed } = route(request, memberships, currentId);
+    const { organizationId: id, organizationName: name } = intent;
+    return id === currentId || isAddressed ? [] : [{ id, name }];
+  } catch (error) {
+    // The routing refuses a request that names several.
+    const { text, organizations } = inLatinLetters(request, memberships);
+    const named = organizations.filter((each) => withoutNames(text, [each]) !== text);
+    if (named.length < 2) throw error;
+    return memberships.filter(({ id }) => named.some((each) => each.id === id));
+  }
+}
+
+const inWords = new Intl.ListFormat('en');
+
+/** What to ask before a request may leave the present organization; null when nothing is unclear. */
+export function questionBefore(
+  request: string,
+  memberships: readonly Organization[],
+  current: Organization | null,
+): OpenQuestion | null {
+  const mentioned = current ? mentionedIn(request, memberships, current.id) : [];
+  if (!current || mentioned.length === 0) return null;
+  const names = inWords.format(mentioned.map(({ name }) => name));
+  return {
+    request,
+    text: `This mentions ${names}. Where shall it go?`,
+    choices: [current, ...mentioned.filter(({ id }) => id !== current.id)],
+  };
+}
+
+/** The choice that a member names in reply, as in "Choir" or "To the choir, please". */
+export function choiceNamedIn(reply: string, { choices }: OpenQuestion): Organization | null {
+  const { text, organizations } = inLatinLetters(reply, choices);
+  const isNamed = (_choice: Organization, index: number): boolean =>
+    new RegExp(
+      `${BEGINNING}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?` +
+        `${anyOf(spokenNamesOf(organizations[index]?.name ?? ''))}${KIND}${END}`,
+    ).test(text);
+  return choices.find(isNamed) ?? null;
+}
