@@ -17,6 +17,7 @@ import {
 import { createAgentExecutor } from '../node-runtime/workforce/agent-executor.js';
 import { createAutonomyRoutes } from '../node-runtime/workforce/autonomous-workforce/routes.js';
 import { createEngineRoutes } from '../node-runtime/workforce/engine-routes.js';
+import { whatLocalModelLacks } from '../node-runtime/workforce/local-model.js';
 import type { ReasoningModel } from '../node-runtime/workforce/reasoning.js';
 import { createSupervisedQueueRoutes } from '../node-runtime/workforce/supervised-queue/routes.js';
 import type { Core } from './core.js';
@@ -68,6 +69,9 @@ export async function assembleEngine(core: Core, journals: Journals, model: Reas
           executor,
           loadOrganization,
           fixedTestPolicy: fixedTestEnrollmentPolicy,
+          hasLanguageModel: async () =>
+            readSetting('TELK_MODEL_ROUTE', environment) === 'professional-service' ||
+            (await whatLocalModelLacks(environment)) === null,
         }),
       ],
     },

@@ -13,7 +13,7 @@ import { DEFAULT_TIME_ZONE } from '../../public/reports/reporting-engine/local-t
 import {
   composeReport,
   dueModes,
-  isReportFor,
+  isReportIdTaken,
   localDay,
   type ReportSchedule,
   reportsForUser,
@@ -131,9 +131,8 @@ export function createReportScheduler(options: {
     return writeToRoom(order, ({ ops, standing }) => {
       const reports = reportsForUser({ ops, standing }, userId);
       const isDue = dueModes(schedule, reports, now, userId).includes(mode);
-      // The id can be computed by anybody. What an editor puts there is replaced by the briefing.
       const present = getRecord(ops, 'ai-report', entityId);
-      const isTaken = present && (present.deleted || isReportFor(standing, present, userId));
+      const isTaken = present && isReportIdTaken(standing, present, userId);
       if (!isDue || isTaken) return { changes: [], answer: false };
       const { timeZone } = schedule;
       const workspace = { id, name, ops, standing };

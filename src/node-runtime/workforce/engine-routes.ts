@@ -27,8 +27,10 @@ export function createEngineRoutes(options: {
   readonly executor: AgentExecutor;
   readonly loadOrganization: LoadOrganization;
   readonly fixedTestPolicy: FixedTestPolicy;
+  /** Whether employees can write. Otherwise they quote. */
+  readonly hasLanguageModel: () => Promise<boolean>;
 }): readonly Route[] {
-  const { executor, loadOrganization, fixedTestPolicy } = options;
+  const { executor, loadOrganization, fixedTestPolicy, hasLanguageModel } = options;
   const authority = executor.nodeAuthority;
   const guards = ownerNodeGuards({
     notLocal: 'Local owner-node enrollment only',
@@ -102,7 +104,7 @@ export function createEngineRoutes(options: {
         const employees = itemsByType(organization.ops, 'ai-employee')
           .filter(({ id }) => isUuidInAnyCase(id))
           .map((employee) => employeeSourceReadiness(organization, employee));
-        return { organizationId, employees };
+        return { organizationId, employees, hasLanguageModel: await hasLanguageModel() };
       },
     }),
     route({

@@ -85,6 +85,8 @@ export function createWorklogs(options: {
     status: 'review-required',
     reviewState: 'pending',
     createdAt: isoTime(now()),
+    // Briefings date a receipt by this one.
+    completedAt: isoTime(now()),
     externalActionsExecuted: false,
   });
 

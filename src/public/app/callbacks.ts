@@ -102,6 +102,7 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       account,
       request: signedInRequest('Corporate account sign-in required'),
       commit: commits.strict('Organization required'),
+      commitAll: commits.several('Organization required'),
       catchUp,
       getRole,
       notify,

@@ -58,6 +58,8 @@ export interface Standing {
    * Whether the record was never deleted or revoked, or somebody in charge has written it since.
    */
   isEnrolled(): Answer;
+  /** Whether the record is deleted now, by somebody who passes the test. */
+  isDeletedBy(passes: (author: Author) => boolean): Answer;
 }
 
 /** Answers these questions about single records of one log. */
@@ -166,6 +168,13 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
           since.some((author) => author?.isInCharge) ||
           (since.includes(undefined) ? undefined : false)
         );
+      },
+
+      isDeletedBy(passes) {
+        const last = operations.length - 1;
+        if (!operations[last]?.deleted) return false;
+        const author = authorAt(last);
+        return author && passes(author);
       },
     };
   };

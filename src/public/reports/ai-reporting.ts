@@ -15,7 +15,9 @@ import { MISSING_BRIEFING, watchForMissing } from './ai-reporting/missing-briefi
 import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';
 import { headSection, reportInFull, reportsSection } from './ai-reporting/report-markup.js';
 import {
+  otherZone,
   readScheduleForm,
+  type Saved,
   SCHEDULE_FORM,
   SCHEDULE_STATUS,
   savedSchedule,
@@ -167,10 +169,10 @@ export function makeAIReporting(options: ReportingOptions) {
     if (id) void listen(id);
   }
 
-  async function saveSchedule(form: HTMLFormElement): Promise<void> {
+  async function saveSchedule(scheduleOf: (saved: Saved) => object): Promise<void> {
     const member = currentMember(options);
     if (!member) throw new Error('Sign in to set a reporting schedule');
-    const saved = await bridge.save(readScheduleForm(form, zoneOf(savedSchedule(member))));
+    const saved = await bridge.save(scheduleOf(savedSchedule(member)));
     notify(saved.message);
     setPage('reporting');
     if (!saved.backgroundEnabled) await tick();
@@ -182,12 +184,19 @@ export function makeAIReporting(options: ReportingOptions) {
     event.preventDefault();
     const [button, line] = [form.querySelector('button'), form.querySelector('[role="alert"]')];
     if (button && line) {
-      void attempt(button, lineWriter(line), () => saveSchedule(form), notify);
+      void attempt(
+        button,
+        lineWriter(line),
+        () => saveSchedule((saved) => readScheduleForm(form, zoneOf(saved))),
+        notify,
+      );
     }
   });
 
   onActions(document, 'data-report-action', notify, {
     generate: () => generate(),
+    /** Changes only the zone: what is being typed in the form stays unsaved. */
+    'take-zone': () => saveSchedule((saved) => ({ ...saved, timeZone: otherZone(saved) })),
     listen,
     stop() {
       listening.stop();

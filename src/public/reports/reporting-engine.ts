@@ -6,7 +6,7 @@
 
 import { isOwnerOrAdmin, isRole, type Role } from '../common/roles.js';
 import { compareTexts, cutText, textOf } from '../common/text.js';
-import { NODE, type StandingOf } from '../log/authorship.js';
+import { type Author, NODE, type StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
 import type { ScheduledMode } from './reporting-engine/schedule.js';
@@ -159,6 +159,11 @@ export function composeReport(options: {
   return report;
 }
 
+const isNodeOr =
+  (userId: string) =>
+  (author: Author): boolean =>
+    author.userId === NODE || author.userId === userId;
+
 /** Whether a report is the node's work or the member's own, and not one that somebody made for them. */
 export const isReportFor = (
   standing: StandingOf,
@@ -166,10 +171,20 @@ export const isReportFor = (
   userId: string,
 ): boolean =>
   values.requestedBy === userId &&
-  standing('ai-report', id).isWritten(
-    REPORT_FIELDS,
-    (author) => author.userId === NODE || author.userId === userId,
-  ) !== false;
+  standing('ai-report', id).isWritten(REPORT_FIELDS, isNodeOr(userId)) !== false;
+
+/**
+ * Whether a briefing's id is used up: by the report itself, or by its deletion. Anybody can compute the
+ * ids of a member's next briefings, so what others write or delete there keeps none from appearing.
+ */
+export const isReportIdTaken = (
+  standing: StandingOf,
+  present: Pick<MaterializedRecord, 'id' | 'values' | 'deleted'>,
+  userId: string,
+): boolean =>
+  present.deleted
+    ? standing('ai-report', present.id).isDeletedBy(isNodeOr(userId)) !== false
+    : isReportFor(standing, present, userId);
 
 /** A member's own reports, the newest first. */
 export function reportsForUser({ ops, standing }: Records, userId: string): MaterializedRecord[] {

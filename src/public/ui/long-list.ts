@@ -14,7 +14,7 @@ interface LongList<Kind extends Item> {
   readonly items: readonly Kind[];
   /**
    * How many items are shown before the fold. The fold never holds a single item, since it would
-   * take up as much space itself.
+   * take up as much space itself. With 0, all of them are in the fold.
    */
   readonly most: number;
   /** What the fold's heading calls the others. */
@@ -51,7 +51,7 @@ export function createLongLists() {
     document.querySelector<HTMLDetailsElement>(`details[data-rest="${key}"]`);
 
   const draw: DrawLongList = ({ key, items, most, others, look, draw: drawItem }) => {
-    const beginning = items.length === most + 1 ? items.length : most;
+    const beginning = most > 0 && items.length === most + 1 ? items.length : most;
     const rest = items.slice(beginning);
     rests.set(key, {
       ids: rest.map(({ id }) => id),
@@ -65,7 +65,7 @@ export function createLongLists() {
     return html`${list}${
       rest.length > 0 &&
       html`<details class="fold rest" data-rest="${key}">
-        <summary>${rest.length} more ${others}</summary>
+        <summary>${rest.length}${most > 0 && ' more'} ${others}</summary>
         ${host}
       </details>`
     }`;

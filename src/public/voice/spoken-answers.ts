@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
+import { lacksGrant, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
 import { SPOKEN_ANSWER_LENGTH } from './voice-terms.js';
 
@@ -29,23 +30,25 @@ export const askVESK = (
   refusals: { readonly unsigned: string; readonly unverified: string },
   waiting: Waiting,
 ): Promise<Reply> =>
-  executeSigned({
-    request,
-    organizationId: asked.organizationId,
-    task: { employeeId: asked.employeeId, question: asked.question.trim(), runTests: false },
-    check(reply) {
-      const isSound =
-        reply.ok === true &&
-        reply.organizationId === asked.organizationId &&
-        reply.employeeId === asked.employeeId &&
-        reply.externalActionsExecuted === false &&
-        reply.nodeSoftwareSigned === true &&
-        Boolean(fieldsOf(reply.nodeSignedReceipt).signature);
-      if (!isSound) throw new Error(refusals.unsigned);
-    },
-    unverified: refusals.unverified,
-    waiting,
-  });
+  withReason(request, asked, () =>
+    executeSigned({
+      request,
+      organizationId: asked.organizationId,
+      task: { employeeId: asked.employeeId, question: asked.question.trim(), runTests: false },
+      check(reply) {
+        const isSound =
+          reply.ok === true &&
+          reply.organizationId === asked.organizationId &&
+          reply.employeeId === asked.employeeId &&
+          reply.externalActionsExecuted === false &&
+          reply.nodeSoftwareSigned === true &&
+          Boolean(fieldsOf(reply.nodeSignedReceipt).signature);
+        if (!isSound) throw new Error(refusals.unsigned);
+      },
+      unverified: refusals.unverified,
+      waiting,
+    }),
+  );
 
 /** An answer with all that the node needs to see that it signed these very words. */
 export const signedWordsOf = (reply: Reply) => ({
@@ -63,19 +66,21 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
   return textOf(readiness.voice);
 }
 
-const NOT_SET_UP =
-  /node is not enrolled for|owner-granted reasoning node|No approved role references|Training review required/;
+const NOT_SET_UP = /No approved role references|Training review required/;
+const NOT_ALLOWED = /AI execution access denied|administrator must authorize VESK execution/;
 
 /** An admin gets it too, who may order everything but monitoring. */
 const ONLY_FOR_OWNERS = /owner\/admin authority required/;
 
 /**
- * Advice for the refusal that an organization gets until it has set up VESK, and for an admin's order
- * to begin or end monitoring. Empty for any other refusal.
+ * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
+ * ask, and for an admin's order to begin or end monitoring. Empty for any other refusal, and for one that
+ * says its reason.
  */
 export function setupAdviceFor(refusal: string): string {
   if (ONLY_FOR_OWNERS.test(refusal)) return 'Only an owner can switch monitoring on or off.';
-  return NOT_SET_UP.test(refusal)
+  if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
+  return NOT_SET_UP.test(refusal) || lacksGrant(refusal)
     ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
     : '';
 }

@@ -6,10 +6,12 @@ import { tryPasswordForms } from '../common/password-forms.js';
 import { textOf } from '../common/text.js';
 import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
 import type { Waiting } from '../workforce/signed-execution.js';
+import { readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
 import { workThatGoesOn } from './next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from './request-destination.js';
 import { type NodeRequest, REPLY_DISCARDED } from './spoken-answers.js';
+import { managerIntentOf } from './vesk-manager-intent.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
 
 export type { HudTurnResult } from './vesk-standalone-session/turns.js';
@@ -216,6 +218,16 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
 
     workThatGoesOn: (organizationId: string): Promise<string> =>
       workThatGoesOn(guarded(), organizationId),
+
+    /** False when the member has given up an order that only a language model could carry out. */
+    async wantsOrder(command: string, chosenId?: string): Promise<boolean> {
+      if (!organization || managerIntentOf(command) !== 'work') return true;
+      const { organizationId } = routeRequest(command, organizations, organization.id, chosenId);
+      return wantsOrder(guarded(), organizationId);
+    },
+
+    /** Says whose permission to work has run out. The manager's status doesn't. */
+    endedWeeks: (): Promise<string> => readEndedWeeks(guarded(), organization?.id ?? ''),
 
     async queueVoice(result: HudTurnResult | null): Promise<VoiceJobHandle> {
       if (!result || !membership(result.organizationId)) {

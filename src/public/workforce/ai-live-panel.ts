@@ -6,6 +6,7 @@ import type { LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
 import { showAutonomousWorkforce } from './ai-live-panel/autonomous-missions.js';
 import { createExecution } from './ai-live-panel/execution.js';
+import { type ManyCommits, putAside } from './ai-live-panel/idle-receipts.js';
 import { showNodeAccess } from './ai-live-panel/node-access.js';
 import { delegateLog, reviewLog } from './ai-live-panel/receipt-dialogs.js';
 import { operationsSection, receiptsSection } from './ai-live-panel/sections.js';
@@ -19,7 +20,7 @@ interface MeshConsole {
   reset(): void;
 }
 
-interface LivePanelOptions extends WorkbenchCallbacks {
+interface LivePanelOptions extends WorkbenchCallbacks, ManyCommits {
   readonly onGrantsChanged: () => void;
   /** Makes the worker nodes console, when its button is first pressed. */
   readonly makeMeshUI: (callbacks: WorkbenchCallbacks) => Promise<MeshConsole>;
@@ -43,6 +44,7 @@ export function makeAILivePanel(options: LivePanelOptions) {
     supervise: () => showSupervisedQueue(panel),
     autonomy: () => showAutonomousWorkforce(panel),
     'review-log': (_, { dataset }) => reviewLog(panel, dataset.aiLog),
+    'put-aside': () => putAside(panel, execution.verified()),
     delegate: (_, { dataset }) => delegateLog(panel, dataset.aiLog),
     async mesh() {
       if (!mesh) {

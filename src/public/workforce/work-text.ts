@@ -82,6 +82,36 @@ export function readWork(delivered: unknown): WorkText {
   };
 }
 
+/** How an answer ends that quotes nothing, since no lesson matches the question. */
+export const NOTHING_MATCHES = 'Nothing of it matches this question.';
+const UNMATCHED = /^[^\n]*\n\nNothing of it matches this question\.[^\n]*$/;
+
+const [CHECKLIST] = COMPOSED;
+
+/**
+ * Whether signed work has found nothing: a checklist without an open point, or an answer without a
+ * quote. It goes by the text and the model, which the signature covers, and only by forms that the node
+ * writes itself. So a language model can't write something that passes for them.
+ */
+export function findsNothing({
+  response,
+  model,
+}: {
+  readonly response?: unknown;
+  readonly model?: unknown;
+}): boolean {
+  const text = textOf(response).trim();
+  if (model === 'source-bound-deterministic-organization-review-v1') {
+    const checks = text.lastIndexOf(CHECKLIST.first);
+    return (
+      text.startsWith(CHECKLIST.banner) &&
+      checks !== -1 &&
+      checksOf(text.slice(checks), '[needs review] ', 'Needs review') === ''
+    );
+  }
+  return textOf(model).startsWith('Wovent quotation (') && UNMATCHED.test(text);
+}
+
 /**
  * Matches the title of an assignment that the manager created. A long one was cut, and then lacks the
  * closing quotation mark.

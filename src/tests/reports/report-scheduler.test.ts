@@ -11,6 +11,7 @@ import { createWorkspaceRooms, roomPath } from '../../node-runtime/workspace/wor
 import { fieldsOf } from '../../public/common/fields.js';
 import { messageOf } from '../../public/common/text.js';
 import { reportId } from '../../public/reports/report-record.js';
+import { reportsForUser } from '../../public/reports/reporting-engine.js';
 import { requestOf } from '../support/accounts.js';
 import { refused } from '../support/node.js';
 import { runProgram } from '../support/program.js';
@@ -92,6 +93,23 @@ test('a report that a page wrote, or that was deleted, is not written again', as
   await write('ai-report', { requestedBy: userId, day: '2026-03-02', mode: 'morning' });
   await write('ai-report', null, await reportId(organizationId, userId, '2026-03-02', 'midday'));
   assert.deepEqual(await tick(at('13:00')), summary({}));
+});
+
+test('nobody keeps another member’s briefings from appearing by deleting them beforehand', async (t) => {
+  const { tick, put, write, records, addMember, loadOrganization, organizationId } =
+    await openScheduler(t);
+  const eve = await addMember('Eve', 'editor');
+  await put(requestOf(eve.token), organizationId, SCHEDULE);
+  const { userId } = eve.principal;
+  const id = await reportId(organizationId, userId, '2026-03-02', 'morning');
+  await write('ai-report', null, id);
+  assert.deepEqual(await tick(at('06:00')), summary({ checked: 2, generated: 2 }));
+  assert.ok((await records('ai-report')).some((report) => report.id === id));
+  const own = reportsForUser(await loadOrganization(organizationId), userId);
+  assert.deepEqual(
+    own.map((report) => report.id),
+    [id],
+  );
 });
 
 test('a damaged room, an outsider’s subscription and a nonsensical one stop nobody else’s report', async (t) => {

@@ -118,6 +118,26 @@ End of briefing. You can open the report to inspect the source records and assig
   }
 });
 
+test('a day’s events stand in their order, and approved work is dated and done', () => {
+  const approved = { reviewState: 'approved', assignmentId: 'a1' };
+  const { transcript } = compose([
+    ['event', 'noon', { title: 'Lunch', date: '2026-03-02', time: '12:30' }],
+    ['event', 'day', { title: 'Open day', date: '2026-03-02' }],
+    ['event', 'early', { title: 'Breakfast', date: '2026-03-02', time: '07:15' }],
+    ['ai-assignment', 'a1', { title: 'Reminder', state: 'awaiting-executor' }],
+    ['ai-assignment', 'a2', { title: 'Agenda', state: 'awaiting-executor' }],
+    worklog('w1', { ...approved, createdAt: '2026-03-01T09:00:00.000Z' }),
+  ]);
+  const places = ['Open day', 'Breakfast', 'Lunch'].map((title) => transcript.indexOf(title));
+  assert.deepEqual(
+    places.toSorted((a, b) => a - b),
+    places,
+  );
+  assert.match(transcript, /receipt dated 2026-03-01T09/);
+  assert.match(transcript, /Agenda; awaiting-executor/);
+  assert.doesNotMatch(transcript, /Reminder/);
+});
+
 test('a workspace without records still gives a briefing', () => {
   const report = compose([], { mode: 'weekly' });
   assert.deepEqual(report.transcript.split('\n').slice(2), [

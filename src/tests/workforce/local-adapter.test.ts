@@ -15,6 +15,7 @@ import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
 import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
+import { findsNothing } from '../../public/workforce/work-text.js';
 import { folderWith } from '../support/folders.js';
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
 import { until } from '../support/until.js';
@@ -58,9 +59,11 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [family, 'What is it?', null],
   ] as const;
   for (const [lessons, question, quote] of cases) {
-    const { answer, cited } = answerByQuoting(requestAbout(lessons, question));
+    const { answer, cited, model } = answerByQuoting(requestAbout(lessons, question));
     assert.ok(answer.includes(quote ?? 'Nothing of it matches'), `${question}\n${answer}`);
     assert.equal(cited.length > 0, quote !== null, question);
+    assert.equal(findsNothing({ response: answer, model }), quote === null);
+    assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
 
   const charter =

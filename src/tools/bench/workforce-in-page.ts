@@ -41,6 +41,7 @@ export async function* inPageRows(): AsyncGenerator<Row, null> {
     getRole: () => 'owner' as const,
     request: async () => ({}),
     commit: async () => true,
+    commitAll: async () => true,
     commitBatch: async () => true,
     catchUp: async () => true,
     notify: nothing,

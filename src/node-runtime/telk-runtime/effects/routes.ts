@@ -4,6 +4,7 @@
 import { type Fields, hasOnlyFields } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { hasErrorCode } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import { guard, type Route, route, withStatus } from '../../http/route.js';
 import { createCorraIndependentQualification } from './corra-independent-qualification.js';
@@ -135,7 +136,16 @@ const STEP_ROUTES: readonly StepRoute[] = [
     path: `${TELK}/sheets/audits/{graphTaskId}/peer`,
     foreign: 'Cross-origin spreadsheet peer review denied',
     otherMethod: 'Unsupported spreadsheet peer review method',
-    verify: verifyStoredSheetPeerReview,
+    async verify(call) {
+      try {
+        return await verifyStoredSheetPeerReview(call);
+      } catch (error) {
+        // Every audit begins so, and the node's log would show a fault at each look at one.
+        if (hasErrorCode(error, 'ENOENT'))
+          throw refusal(404, 'No second analyst has checked this audit yet');
+        throw error;
+      }
+    },
     act: {
       action: 'verify',
       names: 'action reviewerEmployeeId',

@@ -2,6 +2,7 @@
 // could not find, and pretends neither to review nor to plan.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
+import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
@@ -23,6 +24,8 @@ const MOST_MISSING_WORDS = 8;
 const WORDS_BEFORE = 12;
 
 const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
+
+const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
 
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
@@ -77,7 +80,7 @@ function answerText(
   asked: ReadonlyMap<string, string>,
   inFewLines: boolean,
 ): string {
-  if (passages.length === 0) return `${opening}\n\nNothing of it matches this question.`;
+  if (passages.length === 0) return `${opening}\n\n${NOTHING_MATCHES} ${ONLY_ONE_LEARNS}`;
   const blocks = quoteBlocks(passages, asked, inFewLines);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
   const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);

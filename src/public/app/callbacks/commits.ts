@@ -53,6 +53,14 @@ export function createCommits(
       return quiet(...change);
     };
 
+  /** Several changes at once. Each `commit` would draw the page anew. */
+  const several =
+    (refusal: string) =>
+    (changes: readonly Change[]): Promise<boolean> => {
+      if (!page.workspace()) throw new Error(refusal);
+      return changes.length > 0 ? write(changes) : Promise.resolve(true);
+    };
+
   const messenger: Commit = (...change) => {
     if (!isSignedIn()) throw new Error('Signed-in organization required');
     return quiet(...change);
@@ -87,5 +95,5 @@ export function createCommits(
     return write(changes);
   }
 
-  return { quiet, strict, messenger, bridge, companyBatch };
+  return { quiet, strict, several, messenger, bridge, companyBatch };
 }

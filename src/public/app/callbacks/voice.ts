@@ -4,13 +4,14 @@ import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { byId } from '../../ui/elements.js';
-import type { AccountApi, Page } from '../../ui/page.js';
+import type { AccountApi, LocalWorkspace, Page } from '../../ui/page.js';
 import { pause } from '../../ui/pause.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { askVESK } from '../../voice/spoken-answers.js';
 import { type DeliveredWork, deliveredWork } from '../../workforce/earlier-order.js';
 import type { SignedReply, Waiting } from '../../workforce/signed-execution.js';
 import { findVESK } from '../../workforce/vouched.js';
+import { NOTHING_MATCHES } from '../../workforce/work-text.js';
 import type { PageModules } from '../modules.js';
 
 const SWITCH_SYNCS = 4;
@@ -42,6 +43,16 @@ function worklogOf(reply: SignedReply) {
     origin: 'wovent-authenticated-vesk-voice-hud',
     createdAt: new Date().toISOString(),
   };
+}
+
+/** Names a colleague who was taught about a question that found nothing. */
+async function colleagueFor(workspace: LocalWorkspace, reply: SignedReply): Promise<string> {
+  if (!textOf(reply.response).includes(NOTHING_MATCHES)) return '';
+  const [{ workforceRecords }, { colleagueLine }] = await Promise.all([
+    import('../../workforce/workbench/roster.js'),
+    import('../../workforce/taught-colleague.js'),
+  ]);
+  return colleagueLine(workforceRecords(workspace), reply);
 }
 
 export function createVoiceCallbacks(
@@ -79,7 +90,8 @@ export function createVoiceCallbacks(
     }
     const entityId = crypto.randomUUID();
     void page.append(workspace, { entityType: 'ai-worklog', entityId, patch: worklogOf(reply) });
-    return reply;
+    // Whoever gets an answer may read the lessons, since only owners and admins can ask.
+    return { ...reply, colleague: await colleagueFor(workspace, reply) };
   }
 
   async function switchOrganization(id: string): Promise<void> {

@@ -32,6 +32,10 @@ const TONES = {
 const badge = ({ status }: NodeView | JobView): Markup =>
   html`<span class="badge" data-tone="${TONES[status]}">${status}</span>`;
 
+/** The node gives such a worker nothing more to do, and goes on calling it active. */
+const isOver = ({ status, expiresAt }: NodeView): boolean =>
+  status === 'active' && expiresAt <= Date.now();
+
 const option = (value: string, what: unknown, whose: string): Markup =>
   html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
 
@@ -81,9 +85,11 @@ export function listingContent(
   const employees = itemsByType(ops, 'ai-employee').filter(isActive);
   const nameOf = (id: unknown, otherwise: string): string =>
     textOf(employees.find((employee) => employee.id === id)?.values.name) || otherwise;
-  const active = nodes.filter(({ status }) => status === 'active');
-  const assignments = itemsByType(ops, 'ai-assignment').filter(({ values }) =>
-    active.some(({ employeeId }) => employeeId === values.employeeId),
+  const active = nodes.filter((node) => node.status === 'active' && !isOver(node));
+  // The node refuses one whose result has been approved.
+  const assignments = itemsByType(ops, 'ai-assignment').filter(
+    ({ values }) =>
+      values.state !== 'done' && active.some(({ employeeId }) => employeeId === values.employeeId),
   );
   const offered = assignmentChoices(
     assignments,
@@ -95,6 +101,7 @@ export function listingContent(
       <span>
         <b>${node.label}</b>
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
+        ${isOver(node) ? html`<small>Its seven days are over, so it gets no more work. Revoke it, and enroll it again.</small>` : ''}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}

@@ -21,7 +21,7 @@ const BRIEFINGS = [
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const MONDAY = 1;
 
-type Saved = Readonly<Record<string, unknown>>;
+export type Saved = Readonly<Record<string, unknown>>;
 
 /** What the member has saved. Any editor can write into that record, and that doesn't count. */
 export function savedSchedule({ workspace, userId }: Member): Saved {
@@ -34,10 +34,25 @@ export function savedSchedule({ workspace, userId }: Member): Saved {
   return Object.fromEntries(own);
 }
 
+const deviceZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 /** The saved zone, or else the device's. Either may name none that this browser knows. */
 export const zoneOf = (saved: Saved): string =>
-  [textOf(saved.timeZone), Intl.DateTimeFormat().resolvedOptions().timeZone].find(knownTimeZone) ??
-  DEFAULT_TIME_ZONE;
+  [textOf(saved.timeZone), deviceZone()].find(knownTimeZone) ?? DEFAULT_TIME_ZONE;
+
+/** A zone's present name. Many have an older one too, such as Asia/Calcutta. */
+const presentName = (timeZone: string): string =>
+  new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+
+/** The device's zone, where the briefings are made by the clock of another one. */
+export function otherZone(saved: Saved): string | undefined {
+  const zone = deviceZone();
+  const differs = knownTimeZone(zone) && presentName(zone) !== presentName(zoneOf(saved));
+  return differs ? zone : undefined;
+}
+
+/** "Europe/Berlin" as people read it. */
+const placeOf = (zone: string): string => zone.replaceAll('_', ' ');
 
 const tick = (name: string, label: string, checked: boolean): Markup =>
   html`<label class="check">
@@ -63,6 +78,13 @@ export function scheduleSection(saved: Saved, status: string): Markup {
     </div>`;
   });
   const zone = html`<p class="muted">Personal times · ${zoneOf(saved)}</p>`;
+  const here = saved.enabled === true && otherZone(saved);
+  const elsewhere =
+    here &&
+    html`<div class="panel caution stack tight">
+      <p>Your briefings come by the clock of ${placeOf(zoneOf(saved))}, and this device is in ${placeOf(here)}.</p>
+      <div><button type="button" data-report-action="take-zone">Use the time of ${placeOf(here)}</button></div>
+    </div>`;
   const schedule = html`<form class="stack" id="${SCHEDULE_FORM}">
       <div>
         ${tick('enabled', 'Enable automatic VESK reporting', saved.enabled === true)}
@@ -85,15 +107,19 @@ export function scheduleSection(saved: Saved, status: string): Markup {
   const state = saved.enabled !== true ? 'Off' : slots.length > 0 ? 'On' : 'None ticked';
   // Folded on a phone, because the reports come after it.
   return isPhone()
-    ? html`<details class="fold reports-schedule">
-        <summary>
-          <h2>Scheduled briefings</h2>
-          <span class="badge">${state}</span>
-        </summary>
-        <div class="stack">${zone} ${schedule}</div>
-      </details>`
+    ? html`<div class="stack tight reports-schedule">
+        ${elsewhere}
+        <details class="fold">
+          <summary>
+            <h2>Scheduled briefings</h2>
+            <span class="badge">${state}</span>
+          </summary>
+          <div class="stack">${zone} ${schedule}</div>
+        </details>
+      </div>`
     : html`<section class="panel stack reports-schedule">
         <header class="section-heading"><h2>Scheduled briefings</h2>${zone}</header>
+        ${elsewhere}
         ${schedule}
       </section>`;
 }

@@ -54,6 +54,10 @@ const isOpen = ({ values }: MaterializedRecord): boolean => values.status !== 'd
 const byDate = (a: MaterializedRecord, b: MaterializedRecord): number =>
   compareTexts(field(a, 'date', AFTER_EVERY_DATE), field(b, 'date', AFTER_EVERY_DATE));
 
+/** An event without a time comes first on its day, since it takes the whole of it. */
+const byDateAndTime = (a: MaterializedRecord, b: MaterializedRecord): number =>
+  byDate(a, b) || compareTexts(field(a, 'time'), field(b, 'time'));
+
 function section(
   name: string,
   limit: number,
@@ -80,7 +84,7 @@ export function reportSections(options: {
 
   const events = live('event')
     .filter(({ values }) => typeof values.date === 'string' && values.date >= day)
-    .sort(byDate);
+    .sort(byDateAndTime);
   const tasks = live('task').filter(isOpen).sort(byDate);
   const projects = live('project').filter(isOpen);
   const employees = live('ai-employee');
@@ -95,6 +99,10 @@ export function reportSections(options: {
   const pending = worklogs.filter(
     (worklog) => !reviewed.includes(worklog) && !DECIDED_REVIEWS.has(worklog.values.reviewState),
   );
+  // Until an approval also closed the assignment, that kept its first state.
+  const finished = new Set(reviewed.map(({ values }) => values.assignmentId));
+  const isUnfinished = ({ id, values }: MaterializedRecord): boolean =>
+    !CLOSED_ASSIGNMENTS.has(values.state) && !finished.has(id);
   const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
 
   const names = new Map<unknown, string>(
@@ -119,18 +127,15 @@ export function reportSections(options: {
       const title = field(project, 'title', 'Untitled project');
       return `${title}; status ${field(project, 'status', 'open')}`;
     }),
-    section(
-      'AI employee assignments',
-      8,
-      assignments.filter(({ values }) => !CLOSED_ASSIGNMENTS.has(values.state)),
-      (assignment) => {
-        const title = field(assignment, 'title', 'Untitled assignment');
-        const state = field(assignment, 'state', 'awaiting execution');
-        return `${employeeOf(assignment)}: ${title}; ${state}`;
-      },
-    ),
+    section('AI employee assignments', 8, assignments.filter(isUnfinished), (assignment) => {
+      const title = field(assignment, 'title', 'Untitled assignment');
+      const state = field(assignment, 'state', 'awaiting execution');
+      return `${employeeOf(assignment)}: ${title}; ${state}`;
+    }),
     section('Reviewed AI work receipts', 6, reviewed, (worklog) => {
-      const date = field(worklog, 'completedAt', 'date unavailable');
+      // Earlier receipts of unattended work only say when they were stored.
+      const stored = field(worklog, 'createdAt', 'date unavailable');
+      const date = field(worklog, 'completedAt', stored);
       return `${employeeOf(worklog)} has a reviewed work receipt dated ${date}; review the source receipt for conclusions`;
     }),
     section(

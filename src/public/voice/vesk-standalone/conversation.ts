@@ -5,6 +5,7 @@ import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
+import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import { isStopOrder } from '../stop-order.js';
 import { classifyVESKManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
@@ -99,6 +100,12 @@ export function createConversation(
     }
   }
 
+  /** Adds to what the manager says whose permission has run out. */
+  async function explain(result: HudTurnResult, silence: string): Promise<void> {
+    const ended = await session.endedWeeks();
+    if (ended && lastResult === result) display.showNote(`${silence} ${ended}`.trim());
+  }
+
   /** Returns whether the result is to be spoken now. */
   function showResult(result: HudTurnResult, isSpoken: boolean): boolean {
     if (result.type === 'switch') {
@@ -115,6 +122,7 @@ export function createConversation(
       ...(organizationName && { organizationName }),
     });
     display.showNote(silence);
+    if (result.type === 'manager') void explain(result, silence);
     // Whoever pressed Stop while VESK was thinking wants to hear nothing more.
     if (isSpoken && silence === '' && !microphone.isMuted()) {
       display.setMode('idle', 'VESK answered', 'Approved voice processing will start.');
@@ -164,6 +172,7 @@ export function createConversation(
       display.setMode('thinking', 'VESK thinking', isBusy ? EMPLOYEES_ARE_BUSY : work);
     showWork(false);
     try {
+      if (!(await session.wantsOrder(text, chosenId))) throw new Error(NOTHING_ORDERED);
       return await session.process(text, showWork, chosenId);
     } catch (error) {
       if (isLatest()) showFailure(error, text);

@@ -99,6 +99,7 @@ export function managerAnswer(
         field('message'),
         `VESK-managed assignments: ${field('managerAssignments')}`,
         `Employees awaiting internal permission: ${field('awaitingEnrollment')}`,
+        field('endedWeeks'),
         `Work products pending independent review: ${field('reviewRequiredWorklogs')}`,
         `Continuous monitoring: ${manager.monitoringEnabled === true ? 'enabled' : 'disabled'}`,
       ),

@@ -8,6 +8,7 @@ import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
+import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
 import {
   askManager,
   CANNOT_BE_SPOKEN,
@@ -87,6 +88,11 @@ async function coordinate(turn: Turn): Promise<Outcome> {
 
 async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
   const { text, organization, request, say } = turn;
+  if (intent === 'work') {
+    const isWanted = await wantsOrder(request, organization.id);
+    turn.requireCurrent();
+    if (!isWanted) return { status: NOTHING_ORDERED };
+  }
   say(`VESK is coordinating authorized organization work in ${organization.name}...`);
   const manager = await askManager(request, organization.id, intent, text);
   if (!manager) throw new Error('VESK manager returned the wrong organization');
@@ -98,7 +104,9 @@ async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
     const again = earlier.state === 'under-way' ? {} : { again: wordsForToday(text) };
     return { ...earlierAnswer(earlier, delivered, manager), speakable, ...again };
   }
-  const { answer, status } = managerAnswer(intent, manager, organization.name);
+  // The status itself counts only those who never had a permission.
+  const endedWeeks = intent === 'status' ? await readEndedWeeks(request, organization.id) : '';
+  const { answer, status } = managerAnswer(intent, { ...manager, endedWeeks }, organization.name);
   return {
     answer: html`${answer}${advice(await adviceBelow(turn, intent, manager))}`,
     status,
@@ -145,7 +153,7 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
     throw new Error('VESK returned an invalid tenant or unsigned response');
   }
   const response = textOf(reply.response);
-  const answer = html`${lines(response)}${advice(adviceOnQuestion(text))}`;
+  const answer = html`${lines(response, textOf(reply.colleague))}${advice(adviceOnQuestion(text))}`;
   const status = `Signed VESK reply received for ${organization.name}. Human review is required.`;
   if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
   const base = `/api/ai/orgs/${organization.id}/assistant/voice`;

@@ -4,6 +4,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import { executeSigned, type SignedReply, type Task, type Waiting } from '../signed-execution.js';
+import { withReason } from '../why-not-asked.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
@@ -79,17 +80,22 @@ export function createExecution(panel: Workbench) {
   ): Promise<void> {
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error(LEFT);
-    const reply = await executeSigned({
-      request: panel.request,
-      organizationId: dialog.organization.id,
-      task,
-      check(answer) {
-        if (!dialog.isAtHome()) throw new Error(LEFT);
-        requireLocalAndSigned(answer);
-      },
-      unverified: 'VESK work receipt was not verified against the node audit',
-      waiting: { isWanted: () => dialog.isShown() && dialog.isAtHome(), onBusy },
-    });
+    const { request } = panel;
+    const organizationId = dialog.organization.id;
+    const { employeeId } = task;
+    const reply = await withReason(request, { organizationId, employeeId }, () =>
+      executeSigned({
+        request,
+        organizationId,
+        task,
+        check(answer) {
+          if (!dialog.isAtHome()) throw new Error(LEFT);
+          requireLocalAndSigned(answer);
+        },
+        unverified: 'VESK work receipt was not verified against the node audit',
+        waiting: { isWanted: () => dialog.isShown() && dialog.isAtHome(), onBusy },
+      }),
+    );
     if (!dialog.isAtHome() || reply.organizationId !== dialog.organization.id) {
       throw new Error('VESK tenant receipt belongs to another organization');
     }

@@ -7,6 +7,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
+import { colleagueLine } from '../taught-colleague.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -24,7 +25,7 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import { isInForce, nameOf, type Records, withId } from '../workbench/roster.js';
+import { isInForce, nameOf, type Records, type Worklog, withId } from '../workbench/roster.js';
 import {
   namesOfKnowledge,
   sourceBoxes,
@@ -32,6 +33,10 @@ import {
   tickedOf,
 } from '../workbench/taught-knowledge.js';
 import { required, type Workbench } from '../workbench.js';
+import { assignmentChanges } from './finished-work.js';
+import type { ManyCommits } from './idle-receipts.js';
+
+type ReviewPanel = Workbench & ManyCommits;
 
 /** The node takes no longer text as evidence. */
 const LONGEST_TEACHING = 1100;
@@ -102,7 +107,7 @@ function rejectedSources(panel: Workbench, { values }: MaterializedRecord): Mark
   );
 }
 
-async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRecord) {
+async function approve(panel: ReviewPanel, dialog: OpenDialog, log: Worklog) {
   const { id, values } = log;
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
@@ -135,6 +140,7 @@ async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRe
       version: 1,
       modelWeightsUpdated: false,
     }),
+    panel.commitAll(assignmentChanges(panel.roster(), [log], 'closed')),
   ]);
   const notice = 'Reviewed work is now eligible for VESK organization knowledge retrieval';
   panel.conclude(dialog, stored.every(Boolean) && notice, receiptOrList(id));
@@ -142,11 +148,12 @@ async function approve(panel: Workbench, dialog: OpenDialog, log: MaterializedRe
 
 /** Rejects a receipt, and with it the knowledge that the manager got from an earlier approval. */
 async function reject(
-  panel: Workbench,
+  panel: ReviewPanel,
   dialog: OpenDialog,
-  id: string,
+  log: Worklog,
   derived: Records,
 ): Promise<void> {
+  const { id } = log;
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
   const own = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
@@ -158,11 +165,12 @@ async function reject(
   await Promise.all([
     ...taught.map((record) => dialog.commit('ai-knowledge', record.id, { reviewState })),
     dialog.commit('ai-worklog', id, { reviewState, reviewedAt: new Date().toISOString() }),
+    panel.commitAll(assignmentChanges(panel.roster(), [log], 'open')),
   ]);
   panel.conclude(dialog, false, receiptOrList(id));
 }
 
-export function reviewLog(panel: Workbench, id: string | undefined): void {
+export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
   panel.requireManager('Administrator review required');
   const { logs, creditOf } = panel.roster();
   const log = required(withId(logs, id), 'Work receipt missing');
@@ -171,6 +179,7 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
   const { employee, subject } = creditOf(log);
   const earlier = taughtBy(panel, log.id);
   const derived = taughtFrom(panel.roster().knowledge, namesOfKnowledge(earlier));
+  const colleague = colleagueLine(panel.roster(), log.values);
   const dialog = panel.shell('Review AI work receipt');
   dialog.show(html`
     ${
@@ -180,6 +189,7 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
     }
     ${askedLine(question)}
     ${isMembers ? deliveredText(response, 'No response text') : taughtText(response)}
+    ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${!isMembers && rejectedSources(panel, log)}
     ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}
     <div data-derived ${derived.length === 0 && html`hidden`}>
@@ -196,7 +206,7 @@ export function reviewLog(panel: Workbench, id: string | undefined): void {
     ${!isMembers && caution('Reviewing this result does not authorize external actions or prove model output factually correct. Verify against the sources before approving.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), !isMembers && pressButton('approve', 'Approve & teach organization VESK', 'primary'))}
   `);
-  dialog.onPress('reject', () => reject(panel, dialog, log.id, derived));
+  dialog.onPress('reject', () => reject(panel, dialog, log, derived));
   dialog.onPress('approve', () => approve(panel, dialog, log));
 }
 

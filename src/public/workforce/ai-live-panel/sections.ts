@@ -6,12 +6,14 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { localTime } from '../../ui/device-time.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { artifactButton, holds } from '../ai-workforce/signed-work.js';
+import { artifactButton, foundNothing, holds } from '../ai-workforce/signed-work.js';
 import type { Credit } from '../credit.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
+import { colleagueLine } from '../taught-colleague.js';
 import { isManagersOrder, readWork } from '../work-text.js';
 import { askedLine, badge, emptySection, heading } from '../workbench/markup.js';
 import type { Roster, Worklog } from '../workbench/roster.js';
+import { idleReceipts, waitsIdly } from './idle-receipts.js';
 
 const MOST_RECEIPTS = 10;
 const LONGEST_EXCERPT = 450;
@@ -98,6 +100,7 @@ function receiptCard(
   { employee, subject }: Credit,
   canManage: boolean,
   isJustVerified: boolean,
+  colleague: string,
 ): Markup {
   const { id, values } = log;
   const [state, metrics] = [stateOf(log), metricsOf(values)];
@@ -113,7 +116,7 @@ function receiptCard(
         <h3>${employee || 'Employee'}${subject && ` · ${subject}`}</h3>
         <small class="muted">${[timeOf(values), originOf(log)].filter(Boolean).join(' · ')}</small>
       </div>
-      ${badge(state)}
+      ${badge(state === 'rejected' && foundNothing(log) ? 'put aside' : state)}
     </header>
     ${
       isJustVerified &&
@@ -122,6 +125,7 @@ function receiptCard(
     }
     ${!(subject && isManagersOrder(values.question)) && askedLine(values.question)}
     <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && '…'}</p>
+    ${colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${values.repeatsDraft === true && html`<p class="muted" data-icon="warning"> Mostly repeats the draft or record that it was given.</p>`}
     ${metrics && html`<p>${metrics}</p>`}
     ${!isComposed && model}
@@ -146,14 +150,23 @@ function receiptCard(
 
 /** A review is an update too, so by their last update alone reviewed receipts would hide waiting ones. */
 export function receiptsSection(
-  { logs, creditOf }: Roster,
+  roster: Roster,
   canManage: boolean,
   verifiedId: string,
   longList: DrawLongList,
 ): Markup {
+  const { logs, creditOf } = roster;
   const isMembers = (log: Worklog): boolean => log.isGenuine === false;
   const receipts = logs.filter((log) => !isMembers(log));
-  const waiting = receipts.filter((log) => stateOf(log) === 'pending');
+  const pending = receipts.filter((log) => stateOf(log) === 'pending');
+  const idle = pending.filter((log) => waitsIdly(log, verifiedId));
+  const waiting = pending.filter((log) => !idle.includes(log));
+  function card(log: Worklog): Markup {
+    const isJustVerified = log.id === verifiedId;
+    // Only for the answer that was just given: the search reads every lesson.
+    const colleague = isJustVerified && canManage ? colleagueLine(roster, log.values) : '';
+    return receiptCard(log, creditOf(log), canManage, isJustVerified, colleague);
+  }
   const membersOwn = logs.filter(isMembers);
   const title = 'Verified AI work receipts';
   if (logs.length === 0) {
@@ -171,8 +184,23 @@ export function receiptsSection(
       most: MOST_RECEIPTS,
       others: 'receipts',
       look: 'grid',
-      draw: (log) => receiptCard(log, creditOf(log), canManage, log.id === verifiedId),
+      draw: card,
     })}
+    ${
+      idle.length > 0 &&
+      idleReceipts(
+        longList({
+          key: 'idle',
+          items: idle,
+          most: 0,
+          others: idle.length === 1 ? 'result that found nothing' : 'results that found nothing',
+          look: 'grid',
+          draw: card,
+        }),
+        idle.length,
+        canManage,
+      )
+    }
     ${
       membersOwn.length > 0 &&
       html`${heading('Not verified', 'A member wrote or changed these since they were stored. They can be rejected, and nothing else')}

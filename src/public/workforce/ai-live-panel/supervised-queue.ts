@@ -5,6 +5,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
+import { MISSED, missedForPermission } from '../why-not-asked.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
 import {
@@ -140,9 +141,10 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       most: 20,
       cancel: 'Cancel scheduled run',
       hasNew,
-      describe: ({ employeeId, assignmentId, dueAt }) => [
-        label(employeeId, assignmentId, ['AI employee', 'Assigned work']),
-        localTime(textOf(dueAt)),
+      describe: (job) => [
+        label(job.employeeId, job.assignmentId, ['AI employee', 'Assigned work']),
+        localTime(textOf(job.dueAt)),
+        missedForPermission(job, nodes) && MISSED,
       ],
     });
     dialog.show(html`${scheduleForm(employees, eligible)}${jobs}`);

@@ -6,6 +6,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
+import { type EndedWeek, endedWeeks, missedForPermission } from '../why-not-asked.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
@@ -16,6 +17,10 @@ export interface NodeState {
   readonly grants: readonly Grant[];
   readonly readiness: readonly Answer[];
   readonly hasFailed: boolean;
+  /** The employees whose permission has run out. */
+  readonly ended: readonly EndedWeek[];
+  /** The scheduled jobs that failed for that reason, the latest first. */
+  readonly missed: readonly Answer[];
 }
 
 /**
@@ -35,6 +40,18 @@ export function createNodeState(page: WorkforcePage) {
   let askedAbout = '';
   let isPending = false;
 
+  async function missedJobs(base: string, nodes: unknown, ended: readonly EndedWeek[]) {
+    const { items } = fieldsOf(await page.request(`${base}/jobs`).catch(() => null));
+    return listOf(items)
+      .map(fieldsOf)
+      .filter(
+        (job) =>
+          ended.some(({ employeeId }) => employeeId === job.employeeId) &&
+          missedForPermission(job, nodes),
+      )
+      .reverse();
+  }
+
   async function ask(workspace: LocalWorkspace): Promise<NodeState> {
     await page.catchUp();
     askedAbout = revisionOf(workspace);
@@ -45,9 +62,11 @@ export function createNodeState(page: WorkforcePage) {
         page.request(`${base}/readiness`),
       ]);
       const employees = listOf(fieldsOf(readiness).employees).map(fieldsOf);
-      return { grants: activeGrants(nodes), readiness: employees, hasFailed: false };
+      const ended = endedWeeks(nodes, readiness);
+      const missed = ended.length > 0 ? await missedJobs(base, nodes, ended) : [];
+      return { grants: activeGrants(nodes), readiness: employees, hasFailed: false, ended, missed };
     } catch {
-      return { grants: [], readiness: [], hasFailed: true };
+      return { grants: [], readiness: [], hasFailed: true, ended: [], missed: [] };
     }
   }
 

@@ -21,7 +21,7 @@ import {
   withId,
 } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
-import { artifactButton, awaitsExperienceReview } from './signed-work.js';
+import { artifactButton, awaitsExperienceReview, foundNothing } from './signed-work.js';
 
 export const REVIEW_QUEUE = '#aiReviewQueue';
 export const KNOWLEDGE_AND_ASSIGNMENTS = '#aiAssignments';
@@ -98,26 +98,29 @@ export function experienceBoard(
   canManage: boolean,
   longList: DrawLongList,
 ): Markup {
-  const waiting = logs.filter(
+  const all = logs.filter(
     (log) => log.values.organizationId === organizationId && awaitsExperienceReview(log),
   );
+  const idle = all.filter(foundNothing);
+  const waiting = all.filter((log) => !idle.includes(log));
   const title = 'VESK · learn from verified work';
   const history =
     canManage &&
     html`<button type="button" class="link small" data-ai-experience-history>View or revoke reviewed learning</button>`;
-  if (waiting.length === 0) {
+  if (all.length === 0) {
     return html`<section class="workforce-board is-empty">
       <div class="spread"><h2>${title}</h2>${history}</div>
       <p class="muted">No signed autonomous employee work awaits experience review.</p>
     </section>`;
   }
+  const row = (log: Worklog): Markup => experienceRow(log, creditOf(log), canManage);
   const rows = longList({
     key: 'experience',
     items: waiting,
     most: MOST_ROWS,
     others: 'results',
     look: 'rows',
-    draw: (log) => experienceRow(log, creditOf(log), canManage),
+    draw: row,
   });
   return foldedSection(
     { id: 'aiExperience', title, waiting: waiting.length, look: 'workforce-board' },
@@ -126,6 +129,17 @@ export function experienceBoard(
         ${history}
       </div>
       ${rows}
+      ${
+        idle.length > 0 &&
+        longList({
+          key: 'idle-experience',
+          items: idle,
+          most: 0,
+          others: 'results that found nothing',
+          look: 'rows',
+          draw: row,
+        })
+      }
       ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}`,
   );
 }

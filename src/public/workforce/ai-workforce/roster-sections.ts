@@ -4,20 +4,35 @@ import { listOf } from '../../common/fields.js';
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
+import { localTime } from '../../ui/device-time.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
 import { MANAGER_ROLE } from '../named-employees.js';
+import { WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
-import { isGranted, isPending, nameOf, type Records, type Roster } from '../workbench/roster.js';
+import {
+  assignmentTitle,
+  isGranted,
+  isInForce,
+  isPending,
+  nameOf,
+  type Records,
+  type Roster,
+  withId,
+} from '../workbench/roster.js';
 import type { NodeState } from './node-state.js';
 import { PACK_BUTTONS } from './pack-buttons.js';
 import { rolePlan, type WorkforcePacks, type WorkforcePage } from './page.js';
 
 const NAMED_PROJECTS = 4;
 const NO_RANK = 999;
+/** An organization can have hundreds of employees. */
+const MOST_EMPLOYEES = 24;
+/** How many are shown when VESK has hired them all. */
+const fewEmployees = (): number => (isPhone() ? 3 : 4);
 
 export function actionRow(
   page: WorkforcePage,
@@ -135,13 +150,59 @@ function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Ca
   ];
 }
 
+/** Those whom VESK has hired, and nobody has taught. */
+function strangersIn({ employees, training }: Roster): Records {
+  const taught = new Set(training.filter(isInForce).map(({ values }) => values.employeeId));
+  return employees.filter(({ id, values }) => values.managerCreated === true && !taught.has(id));
+}
+
+/**
+ * The employees in their order, and how many of them to show: those that people have hired or taught.
+ * Monitoring hires a stranger for nearly every kind of record, and whoever changed last comes first, so
+ * these would hide everybody else.
+ */
+function withStrangersLast(employees: Records, strangers: Records) {
+  const others = employees.length - strangers.length;
+  const folded = new Set(strangers.slice(Math.max(0, fewEmployees() - others)));
+  return {
+    items: [...employees.filter((each) => !folded.has(each)), ...folded],
+    most: Math.min(MOST_EMPLOYEES, employees.length - folded.size),
+  };
+}
+
+/** Says that employees have stopped for want of a permission, and what was not done for it. */
+function endedNotice(
+  node: NodeState,
+  { assignments }: Roster,
+  strangers: Records,
+  isOwner: boolean,
+): Markup | false {
+  const { missed } = node;
+  // VESK renews the permissions of those whom it has hired, for as long as it needs them.
+  const ended = node.ended.filter(({ employeeId }) => !withId(strangers, employeeId));
+  const [latest] = missed;
+  const assignment = withId(assignments, latest?.assignmentId);
+  const title = assignment ? `“${assignmentTitle(assignment)}”` : 'A scheduled job';
+  const others = missed.length - 1;
+  return (
+    ended.length > 0 &&
+    html`<div class="panel caution urgent stack tight" role="status">
+      <p>${weekLine(ended)}</p>
+      ${latest && html`<p>${title} was due on ${localTime(textOf(latest.dueAt))} and was not done for this reason${others > 0 && `, nor ${others === 1 ? 'was one other job' : `were ${others} other jobs`}`}.</p>`}
+      ${isOwner && html`<div><button type="button" data-ai-live="node-access" data-ai-employee="${ended[0]?.employeeId}">Node permissions</button></div>`}
+    </div>`
+  );
+}
+
 export function rosterSection(
   { ops }: LocalWorkspace,
-  { employees, training }: Roster,
+  roster: Roster,
   role: string,
   node: NodeState | undefined,
   longList: DrawLongList,
 ): Markup {
+  const { employees, training } = roster;
+  const strangers = strangersIn(roster);
   const projects = itemsByType(ops, 'project').filter(({ values }) => values.teamEmployeeIds);
 
   function card(employee: MaterializedRecord): Markup {
@@ -207,6 +268,8 @@ export function rosterSection(
   }
   return html`<section class="workforce-section" id="aiRoster">
     ${heading(title, 'Employee-specific roles, tasks and education stay in this organization')}
-    ${longList({ key: 'employees', items: employees, most: isPhone() ? 3 : 4, others: 'employees', look: 'grid', draw: card })}
+    ${node && endedNotice(node, roster, strangers, role === 'owner')}
+    ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
+    ${longList({ key: 'employees', ...withStrangersLast(employees, strangers), others: 'employees', look: 'grid', draw: card })}
   </section>`;
 }

@@ -145,9 +145,12 @@ export function viewVerifiedSpreadsheetAudit(
   async function peerArea(audit: Answer, peer: Answer | undefined): Promise<MarkupValue> {
     if (peer?.technicalReplayMatched === true) return peerResult(peer);
     if (page.getRole() !== 'owner' || !audit.sourceStillCurrent) {
-      return caution(
-        'Peer review unavailable while source is stale, or reviewer authorization is missing.',
-      );
+      return [
+        html`<p class="muted">No second analyst has checked this audit yet.${Boolean(audit.sourceStillCurrent) && ' The owner can ask one to.'}</p>`,
+        footnote(
+          'Peer review unavailable while source is stale, or reviewer authorization is missing.',
+        ),
+      ];
     }
     const others = page
       .roster()

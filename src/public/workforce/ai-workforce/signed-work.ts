@@ -4,6 +4,7 @@ import { fieldsOf } from '../../common/fields.js';
 import { isSha256Hex } from '../../common/identifiers.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { findsNothing } from '../work-text.js';
 import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
 import { isPending, type Worklog, withId } from '../workbench/roster.js';
 import { required } from '../workbench.js';
@@ -55,6 +56,13 @@ export const auditDigestOf = ({ values }: Log): unknown =>
 
 export const holdsAudit = (log: Log): boolean =>
   holds(log, 'audit') && isSha256Hex(auditDigestOf(log));
+
+/**
+ * Whether AI work has found nothing to mend and nothing to answer. What a member may have written is left
+ * to its reader, whatever it says.
+ */
+export const foundNothing = ({ values, isGenuine }: Log): boolean =>
+  isGenuine === true && findsNothing(values);
 
 export const awaitsExperienceReview = (log: Log): boolean =>
   log.values.mode === 'vesk-managed-autonomous-internal-work' && isSigned(log) && isPending(log);

@@ -38,9 +38,10 @@ const KINDS: readonly Choice[] = [
   ['evaluation', 'Assessment evidence'],
 ];
 
-const lessonForm = (tracks: readonly Choice[]): Markup =>
+const lessonForm = (name: string, tracks: readonly Choice[]): Markup =>
   form(
     html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed.</p>`,
+    html`<p>Only ${name} learns this. Teach it to every other employee who needs it too.</p>`,
     html`<div class="field-columns">
       ${choiceField('Training track', 'moduleId', tracks)}
       ${choiceField('Teaching material type', 'kind', KINDS)}
@@ -67,7 +68,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   );
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
-  dialog.show(lessonForm(tracks));
+  dialog.show(lessonForm(nameOf(employee), tracks));
   dialog.keepDraft(`lesson/${employee.id}`);
   const text = dialog.part('textarea', HTMLTextAreaElement);
   text.addEventListener('input', () =>

@@ -170,3 +170,25 @@ test('a scheduled report leaves a typing member alone, and needs no sound time z
     return saved?.values.timeZone;
   }, Intl.DateTimeFormat().resolvedOptions().timeZone);
 });
+
+test('a schedule from elsewhere says so, and takes the device’s time zone', async (t) => {
+  const { id, owner, node, write, openWindow } = await openOrganization(t, browser);
+  const { user } = (await node.call('GET', '/api/auth/me', owner)) as { user: { id: string } };
+  const slots = [{ mode: 'evening', at: '23:59' }];
+  const saved = { enabled: true, timeZone: 'Pacific/Auckland', slots };
+  await write(['ai-report-config', user.id, saved]);
+  const { page, press } = await openWindow(owner, 'overview');
+  await openReports(page);
+  await page.getByText('Your briefings come by the clock of Pacific/Auckland').waitFor();
+  const zone = await page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone);
+  await press(`Use the time of ${zone}`);
+  await page.getByText('Your briefings come by the clock').waitFor({ state: 'detached' });
+  const path = `/api/ai/orgs/${id}/reports/schedule`;
+  await eventually(
+    async () => {
+      const { timeZone, slots: kept } = await node.call('GET', path, owner);
+      return { timeZone, kept };
+    },
+    { timeZone: zone, kept: slots },
+  );
+});

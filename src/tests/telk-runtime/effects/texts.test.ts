@@ -7,7 +7,7 @@ import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
 import { generateVESKWorkCoaching } from '../../../node-runtime/telk-runtime/effects/verified-work-coach.js';
 import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
-import { readWork } from '../../../public/workforce/work-text.js';
+import { findsNothing, readWork } from '../../../public/workforce/work-text.js';
 import { MEETING, refusalOf, SOURCE } from '../../support/checked-work.js';
 import { contextOf } from './context.js';
 
@@ -48,6 +48,8 @@ test('each kind of record is checked for what it needs', () => {
     assert.equal(checks.map(({ passed }) => (passed ? '+' : '-')).join(''), signs, kind);
     assert.equal(missingCount, signs.replaceAll('+', '').length);
     assert.equal(response.match(/^- /gm)?.length, Math.max(missingCount, 1));
+    const model = 'source-bound-deterministic-organization-review-v1';
+    assert.equal(findsNothing({ response, model }), missingCount === 0);
     assert.equal(response.includes('- Cross-check every source entry'), missingCount === 0);
   }
 });

@@ -114,6 +114,7 @@ test('the routes ask for origin, method, role and body in their order', async (t
     ['POST', confirm, owner, long, 413, /too large/],
     ['POST', confirm, owner, '{"action":"confirm"}', 400, /exact draft hash required/],
     ['GET', peer, editor, undefined, 403, /node verifier required/],
+    ['GET', peer, admin, undefined, 404, /No second analyst has checked this audit yet/],
     ['DELETE', peer, admin, '{}', 405, /Unsupported spreadsheet peer review method/],
     ['POST', peer, admin, '{}', 403, /Only the organization owner/],
     ['POST', peer, owner, '{"action":"verify","force":1}', 400, /Explicit reviewer employee/],

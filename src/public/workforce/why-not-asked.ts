@@ -1,0 +1,160 @@
+// Why an AI employee can't be asked, or can't do what was ordered, and who changes that. The node's own
+// refusals only say that something is missing.
+
+import { fieldsOf, listOf } from '../common/fields.js';
+import { is } from '../common/shapes.js';
+import { messageOf, textOf } from '../common/text.js';
+import { localTime } from '../ui/device-time.js';
+
+export const WHO_MAY_ASK =
+  'Only the owner and the admins of this organization can ask AI employees. Tell one of them what you need.';
+
+/** An employee whose permission has run out and was neither renewed nor taken back. */
+export interface EndedWeek {
+  readonly employeeId: string;
+  readonly name: string;
+  readonly endedAt: number;
+}
+
+/** Whoever hasn't renewed a permission for so long does without the employee, and need not read of it. */
+const MISSED_FOR_MS = 30 * 86_400_000;
+
+const Grant = is.object({
+  employeeId: is.text(),
+  expiresAt: is.number(),
+  revokedAt: is.anything,
+});
+
+/**
+ * @param nodes the node's answer to GET `nodes`
+ * @param readiness its answer to GET `readiness`, which lists the present employees
+ */
+export function endedWeeks(nodes: unknown, readiness: unknown): readonly EndedWeek[] {
+  const latest = new Map(
+    listOf(fieldsOf(nodes).grants)
+      .filter(Grant)
+      .map((grant) => [grant.employeeId, grant] as const),
+  );
+  return listOf(fieldsOf(readiness).employees)
+    .map(fieldsOf)
+    .filter(({ code }) => code !== 'AI_EMPLOYEE_REVOKED')
+    .flatMap(({ employeeId, name }) => {
+      const grant = latest.get(textOf(employeeId));
+      const since = Date.now() - (grant?.expiresAt ?? Infinity);
+      if (!grant || grant.revokedAt || since < 0 || since > MISSED_FOR_MS) return [];
+      return { employeeId: grant.employeeId, name: textOf(name), endedAt: grant.expiresAt };
+    });
+}
+
+const MOST_NAMES = 3;
+const WEEK = 'A permission to work lasts a week';
+
+/** Says whose week is over and what renews it; empty when nobody's is. */
+export function weekLine(ended: readonly EndedWeek[]): string {
+  const [first] = ended;
+  if (!first) return '';
+  const names = ended.slice(0, MOST_NAMES).map(({ name }) => name || 'an AI employee');
+  const others = ended.length - names.length;
+  if (others > 0) names.push(others === 1 ? 'one other' : `${others} others`);
+  const whose = new Intl.ListFormat('en').format(names);
+  const end =
+    ended.length === 1
+      ? `that of ${whose} ended on ${localTime(first.endedAt)}. The owner renews it`
+      : `those of ${whose} are over. The owner renews them`;
+  return `${WEEK}, and ${end} in AI Workforce under “Node permissions”.`;
+}
+
+/**
+ * Whether a scheduled job failed because its employee's week was over. The queue keeps only the node's
+ * refusal, which doesn't say so.
+ */
+export function missedForPermission(
+  job: Readonly<Record<string, unknown>>,
+  nodes: unknown,
+): boolean {
+  const { status, error, employeeId, dueAt } = job;
+  const due = Date.parse(textOf(dueAt));
+  return (
+    status === 'failed' &&
+    textOf(error).includes('node is not enrolled for') &&
+    listOf(fieldsOf(nodes).grants)
+      .filter(Grant)
+      .some(
+        (grant) => grant.employeeId === employeeId && !grant.revokedAt && grant.expiresAt <= due,
+      )
+  );
+}
+
+export const MISSED =
+  'The week of this employee’s permission was over. Renew it under “Node permissions”, and schedule the work again.';
+
+type Request = (path: string) => Promise<unknown>;
+
+/** What the node says about an organization's employees. Never fails: it only explains something else. */
+async function readEmployees(request: Request, organizationId: string) {
+  const base = `/api/ai/orgs/${organizationId}`;
+  const answers = Promise.all([request(`${base}/nodes`), request(`${base}/readiness`)]);
+  const [nodes, readiness] = await answers.catch(() => []);
+  return { nodes, readiness };
+}
+
+/** Whose week is over, of all employees or of one. */
+export async function readEndedWeeks(
+  request: Request,
+  organizationId: string,
+  employeeId?: string,
+): Promise<string> {
+  const { nodes, readiness } = await readEmployees(request, organizationId);
+  return weekLine(
+    endedWeeks(nodes, readiness).filter((each) => !employeeId || each.employeeId === employeeId),
+  );
+}
+
+export const NOTHING_ORDERED = 'Nothing was ordered.';
+
+const NO_GRANT = /node is not enrolled for|owner-granted reasoning node/;
+
+/** Whether a refusal only says that a permission is missing, and not that its week is over. */
+export const lacksGrant = (refusal: string): boolean =>
+  NO_GRANT.test(refusal) && !refusal.includes(WEEK);
+
+/**
+ * Runs what asks an employee. The node refuses one whose week is over in the same words as one that was
+ * never set up, so the failure gets to say which it is.
+ */
+export async function withReason<Answer>(
+  request: Request,
+  asked: { readonly organizationId: string; readonly employeeId: string },
+  ask: () => Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await ask();
+  } catch (error) {
+    const refusal = messageOf(error);
+    const { organizationId, employeeId } = asked;
+    const ended =
+      lacksGrant(refusal) && (await readEndedWeeks(request, organizationId, employeeId));
+    throw ended ? new Error(`${refusal}. ${ended}`, { cause: error }) : error;
+  }
+}
+
+const WITHOUT_MODEL = `Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.
+
+To set one up, type this in Wovent's folder there: npm run setup -- model
+
+Order it all the same?`;
+
+/** Asks before an order that would only bring quotations. An outside provider can write, too. */
+export async function wantsOrder(request: Request, organizationId: string): Promise<boolean> {
+  const { nodes, readiness } = await readEmployees(request, organizationId);
+  const hasProvider = listOf(fieldsOf(nodes).grants)
+    .map(fieldsOf)
+    .some(
+      ({ scopes, revokedAt, expiresAt }) =>
+        listOf(scopes).includes('ai.bridge.delegate') &&
+        !revokedAt &&
+        Number(expiresAt) > Date.now(),
+    );
+  const hasNoModel = fieldsOf(readiness).hasLanguageModel === false;
+  return !hasNoModel || hasProvider || confirm(WITHOUT_MODEL);
+}
