@@ -5,7 +5,7 @@ import { fieldsOf } from '../../public/common/fields.js';
 import { isUuid } from '../../public/common/identifiers.js';
 import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { isoTime } from '../common/time.js';
-import { organizationById } from './auth-service/database.js';
+import { organizationById, userById } from './auth-service/database.js';
 import type { AccountDatabase, OrganizationRecord } from './auth-service/records.js';
 import { roleIn } from './auth-service/sessions.js';
 import { organizationManagerId } from './auth-service/views.js';
@@ -44,6 +44,14 @@ const publicBranch = (organization: OrganizationRecord, viewedId: string) => ({
   veskManager: veskManager(organization),
 });
 
+/** What one organization asks of another or hands to it, by the names of all who take part. */
+interface Exchange {
+  readonly id: string;
+  readonly from: string;
+  readonly to: string;
+  readonly by: string;
+}
+
 /** What a member sees of the organizations around theirs; open requests are for owners and admins. */
 function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
   const organization = organizationById(database.orgs, organizationId);
@@ -51,6 +59,24 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
   if (!organization || !role) throw refuse(403, 'Current organization membership required');
   const parent = organizationById(database.orgs, organization.parentOrganizationId ?? '');
   const manages = OWNERS_AND_ADMINS.includes(role);
+  const pendingLinks = database.hierarchyRequests.filter(
+    ({ state, childOrganizationId, parentOrganizationId }) =>
+      manages &&
+      state === 'pending' &&
+      [childOrganizationId, parentOrganizationId].includes(organizationId),
+  );
+  const handoffs = database.hierarchyHandoffs.filter(
+    ({ state, fromOrganizationId, toOrganizationId }) =>
+      manages &&
+      state !== 'revoked' &&
+      [fromOrganizationId, toOrganizationId].includes(organizationId),
+  );
+  const exchange = (id: string, from: string, to: string, userId: string): Exchange => ({
+    id,
+    from: organizationById(database.orgs, from)?.name ?? '',
+    to: organizationById(database.orgs, to)?.name ?? '',
+    by: userById(database.users, userId)?.displayName ?? '',
+  });
   return {
     schema: WOVENT_HIERARCHY_SCHEMA,
     organization: publicBranch(organization, organizationId),
@@ -63,20 +89,27 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
       parentOrganizationId: below.parentOrganizationId ?? null,
       veskManager: veskManager(below),
     })),
-    pendingLinks: database.hierarchyRequests.filter(
-      ({ state, childOrganizationId, parentOrganizationId }) =>
-        manages &&
-        state === 'pending' &&
-        [childOrganizationId, parentOrganizationId].includes(organizationId),
-    ),
-    handoffs: database.hierarchyHandoffs
-      .filter(
-        ({ state, fromOrganizationId, toOrganizationId }) =>
-          manages &&
-          state !== 'revoked' &&
-          [fromOrganizationId, toOrganizationId].includes(organizationId),
-      )
-      .map(sanitizeHandoff),
+    pendingLinks,
+    handoffs: handoffs.map(sanitizeHandoff),
+    // Whoever decides belongs to one side only, and can't look up the other's name.
+    exchanges: [
+      ...pendingLinks.map((link) =>
+        exchange(
+          link.id,
+          link.childOrganizationId,
+          link.parentOrganizationId,
+          link.requestedByUserId,
+        ),
+      ),
+      ...handoffs.map((handoff) =>
+        exchange(
+          handoff.id,
+          handoff.fromOrganizationId,
+          handoff.toOrganizationId,
+          handoff.initiatedByUserId,
+        ),
+      ),
+    ],
     linkGrantsAccessToData: false,
     sourceOrganizationDataMigrated: false,
   };

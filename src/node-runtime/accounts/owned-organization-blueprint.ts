@@ -3,7 +3,7 @@
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
 import { isUuid, isUuidInAnyCase } from '../../public/common/identifiers.js';
-import { cutText } from '../../public/common/text.js';
+import { cutText, isSameName } from '../../public/common/text.js';
 import { refusalsOf } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
@@ -62,8 +62,6 @@ function readNode(value: unknown, known: ReadonlyMap<string, string>): Blueprint
   return { key, name: trimmed, kind, parentKey, allowExistingReparent };
 }
 
-const comparable = (name: string): string => name.trim().toLowerCase();
-
 /** Whether one organization is an ancestor of another. Refuses parents that form a circle. */
 function isAbove(
   { orgs }: AccountDatabase,
@@ -117,7 +115,7 @@ export function applyOwnedOrganizationBlueprint(
       (organization) =>
         organization.createdByUserId === callerId &&
         isOwner(organization, callerId) &&
-        comparable(organization.name) === comparable(name),
+        isSameName(organization.name, name),
     );
     if (second) throw refuse(409, 'Ambiguous existing organization name');
     return first;

@@ -20,7 +20,7 @@ import {
   keepToOneLine,
   readHandoffForm,
 } from './organization-hierarchy-ui/handoffs.js';
-import { readSnapshot } from './organization-hierarchy-ui/snapshot.js';
+import { type HierarchySnapshot, readSnapshot } from './organization-hierarchy-ui/snapshot.js';
 import {
   introduction,
   managerSection,
@@ -32,6 +32,8 @@ useStyles('./organization-hierarchy-ui.css', import.meta.url);
 const TITLE = 'Organization structure · VESK managers';
 const UNLINK_QUESTION =
   'Disconnect this organization from its parent? All cross-organization handoffs will be revoked. Workspaces and original employees remain unchanged.';
+const unlinkChildQuestion = (name: string): string =>
+  `Disconnect “${name}” from this organization? All handoffs between the two will be revoked. Its members, records and employees remain unchanged.`;
 
 const FOOTER = html`<footer class="dialog-footer">
   <p class="message" role="status"></p>
@@ -64,7 +66,13 @@ export function makeOrganizationHierarchyUI({
   readonly workspace: () => LocalWorkspace | null;
 }): OrganizationHierarchyUI {
   const dialog = createDialog('hierarchyDialog', { emptiesOnClose: true });
-  const blueprint = createBlueprintImport(dialog, request);
+  /** What the dialog shows of the organizations around the open one. */
+  let shown: HierarchySnapshot | null = null;
+  const linked = () => shown?.children ?? [];
+  const blueprint = createBlueprintImport(dialog, request, () => ({
+    owned: organizations().filter(({ role }) => role === 'owner'),
+    linked: linked(),
+  }));
   /** The organization that the dialog was opened on. */
   let openId = '';
   let drawings = 0;
@@ -98,6 +106,7 @@ export function makeOrganizationHierarchyUI({
       dialog.close();
       return false;
     }
+    shown = snapshot;
     const isOwner = organization.role === 'owner';
     const ownedOthers = organizations().filter(
       (other) => other.role === 'owner' && other.id !== id,
@@ -152,6 +161,13 @@ export function makeOrganizationHierarchyUI({
       unlink: async () => {
         if (!confirm(UNLINK_QUESTION)) return;
         await request(`${hierarchy}/parent`, 'DELETE');
+        await refresh();
+        await redraw(id);
+      },
+      'unlink-child': async (childId) => {
+        const name = linked().find((child) => child.id === childId)?.name ?? '';
+        if (!confirm(unlinkChildQuestion(name))) return;
+        await request(`/api/orgs/${childId}/hierarchy/parent`, 'DELETE');
         await refresh();
         await redraw(id);
       },

@@ -1,11 +1,7 @@
 // Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
 // node issues both; nothing here joins an organization or sends a mail.
 
-import {
-  invitationQRPayload,
-  isInvitationCode,
-  parseWoventInvitation,
-} from '../accounts/wovent-invitation.js';
+import { invitationQRPayload, isInvitationCode } from '../accounts/wovent-invitation.js';
 import { fieldsOf } from '../common/fields.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import { messageOf, textOf } from '../common/text.js';
@@ -13,10 +9,18 @@ import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
+import { openMailDraft } from '../ui/leaving.js';
+import { isOnThisComputer } from '../ui/node-calls.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
+import { createDialogCode } from './invitations/dialog-code.js';
 
 const QR_MODULE_PIXELS = 5;
+
+/** The node's refusal of an email invitation while too many others are open. */
+const TOO_MANY_OPEN = 'Pending invitation limit reached';
+const WHAT_ENDS_ONE =
+  'An invitation ends when somebody has joined with it, and otherwise 24 hours after it was made.';
 
 /** Draws an invitation link as an image address. */
 async function drawQR(link: string): Promise<string> {
@@ -72,6 +76,11 @@ export function createInvitations(page: Page): void {
   const sayOfEmail = lineWriter(byId('emailInvitationStatus', HTMLElement));
   const emailCodeBox = byId('emailInvitationCodeBox', HTMLTextAreaElement);
   const emailCopy = byId('emailInvitationCopy', HTMLButtonElement);
+  const dialogCode = createDialogCode(page);
+  let hasMailed = false;
+
+  byId('invitationAddress', HTMLElement).textContent = location.origin;
+  byId('invitationAddressNote', HTMLElement).hidden = isOnThisComputer();
 
   function showEmailCode(code: string): void {
     emailCodeBox.value = code;
@@ -118,8 +127,7 @@ export function createInvitations(page: Page): void {
     }
     const isSameMember = rememberMember(page);
     try {
-      const code = parseWoventInvitation(fieldsOf(await account.invite(workspace.id)).code);
-      if (!code) throw new Error('Invalid invitation issued by the organization service');
+      const code = await dialogCode.obtain(workspace.id);
       empty();
       codeBox.value = code;
       await showQR(code);
@@ -165,9 +173,15 @@ export function createInvitations(page: Page): void {
       sayOfEmail(
         'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.',
       );
-      location.assign(mailDraft(invitation));
+      hasMailed = true;
+      // The next address replaces this one, which tells until then whose code is shown.
+      emailAddress.focus();
+      emailAddress.select();
+      openMailDraft(mailDraft(invitation));
     } catch (error) {
-      if (isSameMember()) sayOfEmail(messageOf(error), 'failure');
+      const message = messageOf(error);
+      const remark = message.startsWith(TOO_MANY_OPEN) ? `. ${WHAT_ENDS_ONE}` : '';
+      if (isSameMember()) sayOfEmail(message + remark, 'failure');
     }
   }
 
@@ -177,13 +191,21 @@ export function createInvitations(page: Page): void {
     else page.toast('Copy the selected invitation manually', 'failure');
   }
 
-  whenClosed(dialog, empty);
+  /** Somebody may have scanned the QR code, unless the dialog was used for an email. */
+  function close(): void {
+    if (!qrImage.hidden && !hasMailed) dialogCode.give();
+    hasMailed = false;
+    empty();
+  }
+
+  whenClosed(dialog, close);
+  codeBox.addEventListener('copy', dialogCode.give);
   inviteButton.addEventListener('click', () => void invite());
   byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
-  byId('invitationCopy', HTMLButtonElement).addEventListener(
-    'click',
-    () => void copyInvite(codeBox, 'Invitation copied'),
-  );
+  byId('invitationCopy', HTMLButtonElement).addEventListener('click', () => {
+    dialogCode.give();
+    void copyInvite(codeBox, 'Invitation copied');
+  });
   emailCopy.addEventListener(
     'click',
     () => void copyInvite(emailCodeBox, 'Email invitation code copied'),

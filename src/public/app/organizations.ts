@@ -8,8 +8,12 @@ import { update } from '../ui/render.js';
 import { rememberMember } from '../ui/same-member.js';
 import { closeRealtime } from '../workspace/realtime-client.js';
 import type { PageStore } from '../workspace/store.js';
+import { watchFormerOrganization } from './former-organization.js';
 import type { PageModules } from './modules.js';
 import type { Sections } from './sections.js';
+
+const LEAVE_MEETING =
+  'You are in a meeting. Going to another organization ends it for you. Leave the meeting?';
 
 /** The modules that work while other pages are shown. */
 const IN_BACKGROUND = ['messenger', 'reports', 'assistant', 'coach'] as const;
@@ -61,9 +65,32 @@ export function createOrganizations(
     byId('inviteButton', HTMLButtonElement).hidden = !isOwnerOrAdmin(page.role());
   };
 
+  const former = watchFormerOrganization(page, store, (id) => {
+    selector.value = id;
+    selector.dispatchEvent(new Event('change', { bubbles: true }));
+  });
+
+  // Every way to another organization goes through the selector. Others listen to it as well, and must
+  // not hear of a change that the member takes back.
+  document.addEventListener(
+    'change',
+    (event) => {
+      const active = page.workspace()?.id ?? '';
+      if (event.target !== selector || selector.value === active) return;
+      if (!modules.messenger?.meetings.roomId || confirm(LEAVE_MEETING)) return;
+      event.stopImmediatePropagation();
+      selector.value = active;
+    },
+    { capture: true },
+  );
+
   selector.addEventListener('change', () => {
     store.select(selector.value);
-    if (!closeForNewOwner()) return;
+    former.choose();
+    if (!closeForNewOwner()) {
+      page.render();
+      return;
+    }
     closeRealtime();
     renderInviteButton();
     page.render();
@@ -82,6 +109,7 @@ export function createOrganizations(
         modules.aiBridge?.clear();
         modules.coach?.clear();
       }
+      former.begin();
       renderInviteButton();
       // The memberships are also refreshed while the member works. Unless something has changed for
       // them, they stay on their page.

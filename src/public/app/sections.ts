@@ -15,6 +15,7 @@ import { byTimeOfDay } from './day-order.js';
 import { MODULE_PAGES, type ModulePage } from './module-pages.js';
 import { hasLoaded, NOT_LOADED, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
+import { createPageHistory } from './page-history.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
 import { createView } from './view.js';
@@ -124,6 +125,8 @@ export function createSections(
 
   function setPage(key: string): void {
     const next = PAGES.has(key) ? key : 'overview';
+    // First, since the browser notes with each step how far it is scrolled.
+    noteStep(next);
     if (next !== current) {
       limit = CARDS;
       // The coach's panel follows to the next page, but folded: its advice is about other work.
@@ -146,6 +149,8 @@ export function createSections(
     const drawn = MODULE_PAGES[next];
     if (drawn) void open(next, drawn);
   }
+
+  const noteStep = createPageHistory(current, setPage);
 
   const nearEnd = new IntersectionObserver(
     (entries) => {

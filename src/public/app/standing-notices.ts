@@ -33,9 +33,13 @@ export function createStandingNotices(notify: Say): StandingNotices {
     update(
       host,
       html`${notices.map(
-        ([key, { text, action }]) => html`<div class="panel caution urgent" data-key="${key}">
+        ([
+          key,
+          { text, action, otherwise },
+        ]) => html`<div class="panel caution urgent" data-key="${key}">
           <p>${text}</p>
           ${action && html`<button type="button" class="small" data-notice="${key}">${action.label}</button>`}
+          ${otherwise && html`<button type="button" class="small quiet" data-notice="${key}" data-otherwise>${otherwise.label}</button>`}
         </div>`,
       )}`,
     );
@@ -47,8 +51,10 @@ export function createStandingNotices(notify: Say): StandingNotices {
 
   host.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest<HTMLButtonElement>('[data-notice]');
-    const action = button && shown.get(button.dataset.notice ?? '')?.action;
-    if (!button || !action) return;
+    if (!button) return;
+    const { notice = '', otherwise } = button.dataset;
+    const action = shown.get(notice)?.[otherwise === undefined ? 'action' : 'otherwise'];
+    if (!action) return;
     whileDisabled(button, async () => action.run()).catch((error: unknown) =>
       notify(messageOf(error), 'failure'),
     );

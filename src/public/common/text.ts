@@ -55,3 +55,7 @@ export const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
 
 /** Any run of white space becomes one blank, and none is left at the ends. */
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** Whether two names are the same but for case and the blanks around them. */
+export const isSameName = (one: string, other: string): boolean =>
+  one.trim().toLowerCase() === other.trim().toLowerCase();

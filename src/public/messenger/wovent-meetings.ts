@@ -4,6 +4,7 @@
 import { fieldsOf, listOf } from '../common/fields.js';
 import { isUuid } from '../common/identifiers.js';
 import { messageOf } from '../common/text.js';
+import { askBeforeLeaving } from '../ui/leaving.js';
 import type { Markup } from '../ui/markup.js';
 import { callNode, statusOf } from '../ui/node-calls.js';
 import { rememberMember } from '../ui/same-member.js';
@@ -116,6 +117,7 @@ export function createWoventMeetings(options: Surroundings) {
       stopTracks(current.presented);
     }
     current = null;
+    removeEventListener('beforeunload', askBeforeLeaving);
     update(IDLE);
   }
 
@@ -186,6 +188,7 @@ export function createWoventMeetings(options: Surroundings) {
       isCameraOff: false,
     };
     current = meeting;
+    addEventListener('beforeunload', askBeforeLeaving);
     update('Checking microphone, camera and meeting connectivity…');
     showPanel();
     try {

@@ -10,12 +10,15 @@ export const statusOf = (error: unknown): number =>
     ? error.status
     : 0;
 
+/** Whether the page's address leads to this computer, whoever enters it. */
+export const isOnThisComputer = (): boolean =>
+  ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
+
 /**
  * Without a network, `navigator.onLine` is false, but a node on the same machine can still be
  * reached.
  */
-export const mayReachNode = (): boolean =>
-  navigator.onLine || ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
+export const mayReachNode = (): boolean => navigator.onLine || isOnThisComputer();
 
 const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
 const UNANSWERED =

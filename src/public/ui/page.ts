@@ -101,14 +101,17 @@ export type Commit = (
   patch: Readonly<Record<string, unknown>>,
 ) => Promise<boolean>;
 
-/** A line above every page. It takes at most one button. */
+export interface NoticeAction {
+  readonly label: string;
+  /** The button is disabled until this has completed, and a failure shows as a notice. */
+  readonly run: () => unknown;
+}
+
+/** A line above every page. It takes at most one button, or two between which the member chooses. */
 export interface StandingNotice {
   readonly text: string;
-  readonly action?: {
-    readonly label: string;
-    /** The button is disabled until this has completed, and a failure shows as a notice. */
-    readonly run: () => unknown;
-  };
+  readonly action?: NoticeAction;
+  readonly otherwise?: NoticeAction;
 }
 
 /** The page-wide functions. */

@@ -74,6 +74,13 @@ export function typingAround(element: Element): Typing | undefined {
   return dialog ? typings.get(dialog) : undefined;
 }
 
+/** Closes a dialog as Escape does: the member may keep what they typed in it. */
+export function requestClose(dialog: HTMLDialogElement): void {
+  const typing = typings.get(dialog);
+  if (typing) typing.requestClose();
+  else dialog.close();
+}
+
 function askBeforeUnload(event: Event): void {
   const dialogs = [...document.querySelectorAll('dialog[open]')];
   if (dialogs.some((dialog) => typings.get(dialog)?.isTyped())) event.preventDefault();

@@ -58,6 +58,15 @@ test('two owners link their organizations, and either one unlinks them', async (
   await admit(ada.token, parent, cy.token, 'admin');
 
   const request = await ask(child, bo.token, parent);
+  // Neither side belongs to the other, so the answer names both, and who asked.
+  const asked = [{ id: request, from: 'Choir', to: 'Parish', by: 'Bo Example' }];
+  for (const [id, token] of [
+    [parent, ada.token],
+    [parent, cy.token],
+    [child, bo.token],
+  ] as const) {
+    assert.deepEqual((await call('GET', hierarchy(id), token)).exchanges, asked);
+  }
   const accept = hierarchy(parent, `/link-requests/${request}/accept`);
   await refusesLink(
     ask(child, bo.token, parent),
@@ -76,16 +85,16 @@ test('two owners link their organizations, and either one unlinks them', async (
     kind: 'role-transfer',
     sourceEmployeeId: EMPLOYEE,
   });
-  const asked = { organizationId: sibling, requesterUserId: cy.id, handoffId: handoff.id };
+  const proof = { organizationId: sibling, requesterUserId: cy.id, handoffId: handoff.id };
   const unapproved = { status: 403, message: 'Accepted role-transfer handoff required' };
-  await assert.rejects(auth.verifyApprovedRoleHandoff(asked), unapproved);
+  await assert.rejects(auth.verifyApprovedRoleHandoff(proof), unapproved);
   await refusesLink(
     decide(child, bo.token, handoff.id, 'accept'),
     403,
     'Recipient organization owner must accept',
   );
   await decide(sibling, cy.token, handoff.id, 'accept');
-  assert.deepEqual(await auth.verifyApprovedRoleHandoff(asked), {
+  assert.deepEqual(await auth.verifyApprovedRoleHandoff(proof), {
     handoffId: handoff.id,
     fromOrganizationId: child,
     toOrganizationId: sibling,
@@ -108,7 +117,8 @@ test('two owners link their organizations, and either one unlinks them', async (
   );
   assert.deepEqual(branch.handoffs, [upward]);
   await call('PATCH', `/api/orgs/${parent}/members/${cy.id}`, ada.token, { role: 'viewer' });
-  assert.deepEqual((await call('GET', hierarchy(parent), cy.token)).handoffs, []);
+  const { handoffs, exchanges } = await call('GET', hierarchy(parent), cy.token);
+  assert.deepEqual([handoffs, exchanges], [[], []]);
 
   await refusesLink(
     call('DELETE', hierarchy(child, '/parent'), cy.token),
@@ -121,7 +131,7 @@ test('two owners link their organizations, and either one unlinks them', async (
     409,
     'Handoff no longer pending',
   );
-  await assert.rejects(auth.verifyApprovedRoleHandoff(asked), {
+  await assert.rejects(auth.verifyApprovedRoleHandoff(proof), {
     status: 403,
     message: 'Organization link no longer authorizes role mobility',
   });

@@ -13,6 +13,7 @@ const monogramOf = (name: string): string =>
 /** Makes the function that paints the active organization's brand. */
 export function createBranding(session: Session, logos: Logos): () => Promise<void> {
   const name = byId('brandName', HTMLElement);
+  const nameOnPhones = byId('headingOrganization', HTMLElement);
   const monogram = byId('brandMonogram', HTMLElement);
   const images = [byId('brandLogo', HTMLImageElement), byId('workspaceLogo', HTMLImageElement)];
   const pageIcon = byId('pageIcon', HTMLLinkElement);
@@ -36,6 +37,8 @@ export function createBranding(session: Session, logos: Logos): () => Promise<vo
     const refresh = latest;
     const organization = session.active();
     name.textContent = organization?.name || 'No organization';
+    name.title = organization?.name ?? '';
+    nameOnPhones.textContent = organization?.name ?? '';
     monogram.textContent = monogramOf(organization?.name ?? '');
     // The same organization keeps its logo while the node is asked again, so that nothing flickers.
     if (organization?.id !== paintedFor) paint(null);

@@ -3,9 +3,9 @@
 import { lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
-import { rememberAccount } from '../../ui/same-member.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
+import { createOrganizationRequests } from './lost-answer.js';
 import type { Session } from './session.js';
 
 type OrganizationDialogMode = 'join' | 'create';
@@ -51,27 +51,23 @@ export function createOrganizationDialog({
     (joins ? invitation : name).focus();
   }
 
-  /** Adds the answered organization for the member who asked; somebody else may have signed in. */
-  async function obtain(ask: () => Promise<OrganizationView>): Promise<OrganizationView> {
-    const isSameAccount = rememberAccount(() => session);
-    const organization = await ask();
-    if (!isSameAccount()) throw new Error('Your signed-in session changed');
-    session.add(organization);
-    return organization;
-  }
+  const obtain = createOrganizationRequests(session);
+  const sayReady = (organization: OrganizationView): void =>
+    notify(`${organization.name} is ready. Switch to it whenever you like.`);
 
   onSubmit(createForm, say, async () => {
-    const organization = await obtain(async () => {
-      const chosen = { name: name.value.trim(), kind: kind.value };
-      const created = readOrganization(await session.request('/api/orgs', 'POST', chosen));
-      await session.ensureManager(created.id);
-      return created;
+    const chosen = { name: name.value.trim(), kind: kind.value };
+    const organization = await obtain({
+      asked: chosen.name,
+      brings: (each) => each.role === 'owner' && each.name === chosen.name,
+      send: async () => readOrganization(await session.request('/api/orgs', 'POST', chosen)),
+      prepare: ({ id }) => session.ensureManager(id),
     });
     dialog.close();
     name.value = '';
-    if (session.active()?.id !== organization.id) {
-      notify(`${organization.name} is ready. Switch to it whenever you like.`);
-    }
+    // The first organization is shown at once, but only this makes it the chosen one.
+    if (session.active()?.id === organization.id) session.activate(organization.id);
+    else sayReady(organization);
   });
   onSubmit(joinForm, say, async () => {
     const code = parseWoventInvitation(invitation.value, location.origin);
@@ -80,12 +76,17 @@ export function createOrganizationDialog({
         'Enter a valid Wovent invitation URL or WVN- invitation code. Do not create another account to join.',
       );
     }
-    const organization = await obtain(async () =>
-      readOrganization(await session.request('/api/invitations/redeem', 'POST', { code })),
-    );
+    const organization = await obtain({
+      asked: code,
+      brings: ({ role }) => role !== 'owner',
+      send: async () =>
+        readOrganization(await session.request('/api/invitations/redeem', 'POST', { code })),
+    });
     session.activate(organization.id);
     dialog.close();
     invitation.value = '';
+    // Whoever is in a meeting may have chosen to stay there.
+    if (session.active()?.id !== organization.id) sayReady(organization);
   });
 
   start.addEventListener('click', () => open('create'));

@@ -4,6 +4,7 @@ import type { PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi } from '../../ui/page.js';
 import { type Blueprint, readBlueprint } from './blueprint.js';
+import { foresee, type Surroundings } from './blueprint-outcome.js';
 import { actionButton } from './controls.js';
 import { applyBlueprint } from './provisioning.js';
 
@@ -41,6 +42,7 @@ export const blueprintSection: Markup = html`<section class="stack section">
     ${actionButton('apply-blueprint', 'Create/link approved tree and independent VESK managers')}
   </div>
   <p class="message" data-blueprint-summary></p>
+  <p class="message" data-blueprint-outcome></p>
   <progress data-blueprint-progress aria-label="Provisioning" hidden></progress>
 </section>`;
 
@@ -56,11 +58,13 @@ interface BlueprintImport {
 export function createBlueprintImport(
   { part }: PageDialog,
   request: AccountApi['request'],
+  surroundings: () => Surroundings,
 ): BlueprintImport {
   let previewed: Blueprint | null = null;
 
   const text = (): HTMLTextAreaElement => part('[data-blueprint]', HTMLTextAreaElement);
   const summary = (): HTMLElement => part('[data-blueprint-summary]', HTMLElement);
+  const outcome = (): HTMLElement => part('[data-blueprint-outcome]', HTMLElement);
 
   return {
     reset() {
@@ -76,12 +80,14 @@ export function createBlueprintImport(
       text().value = content;
       previewed = null;
       summary().textContent = '';
+      outcome().textContent = '';
     },
 
     preview(organizationId) {
       previewed = readBlueprint(text().value, organizationId);
       summary().textContent = `${previewed.nodes.length} organization nodes and ${previewed.profiles} scoped AI employee profiles. Existing matching organizations and profiles will be reused. No source files, credentials or execution grants transfer.`;
-      summary().scrollIntoView({ block: 'nearest' });
+      outcome().textContent = foresee(previewed, surroundings());
+      outcome().scrollIntoView({ block: 'nearest' });
     },
 
     async apply(organizationId) {

@@ -1,7 +1,8 @@
 // The controls that the dialog's sections have in common.
 
+import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { LinkedOrganization } from './snapshot.js';
+import type { Exchange, LinkedOrganization } from './snapshot.js';
 
 /** A button that does one of the dialog's actions, on a record when it names one. */
 export const actionButton = (
@@ -10,6 +11,13 @@ export const actionButton = (
   { id = '', tone = '' }: { readonly id?: string; readonly tone?: 'primary' | 'danger' | '' } = {},
 ): Markup =>
   html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}">${label}</button>`;
+
+/** Who asked, and when. */
+export const askedBy = ({ by, createdAt }: Exchange): Markup =>
+  html`<span class="muted">${by && `· ${by} `}· ${timeMarkup(createdAt)}</span>`;
+
+/** An organization's name, which is empty when it has been deleted. */
+export const nameOf = (name: string): Markup => html`<b>${name || 'a deleted organization'}</b>`;
 
 /** The submit button of a form. The action that it names reads the form's fields. */
 export const submitButton = (action: string, label: string): Markup =>

@@ -5,7 +5,7 @@ import { itemsByType } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { append } from '../../ui/render.js';
-import { actionButton, choiceOrId, submitButton } from './controls.js';
+import { actionButton, askedBy, choiceOrId, nameOf, submitButton } from './controls.js';
 import type { Handoff, HierarchySnapshot } from './snapshot.js';
 
 const ROLE_TRANSFER = 'role-transfer';
@@ -43,9 +43,10 @@ function decisions({ id, kind, state, toOrganizationId }: Handoff, openId: strin
 }
 
 const handoffEntry = (handoff: Handoff, openId: string, isOwner: boolean): Markup => {
-  const { kind, title, state, summary } = handoff;
+  const { kind, title, state, summary, exchange } = handoff;
   return html`<li class="stack">
     <p>${kind} · <b>${title}</b> · ${state} · ${summary}</p>
+    <p>From ${nameOf(exchange.from)} to ${nameOf(exchange.to)} ${askedBy(exchange)}</p>
     ${isOwner && decisions(handoff, openId)}
   </li>`;
 };

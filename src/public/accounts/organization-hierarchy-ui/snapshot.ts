@@ -13,16 +13,28 @@ export interface Descendant extends LinkedOrganization {
   /** 1 for a direct child. */
   readonly depth: number;
   readonly managerId: string;
+  readonly parentOrganizationId: string;
+}
+
+/** What one organization asks of another or hands to it. */
+export interface Exchange {
+  /** The names of both organizations and of who asked. Those of deleted ones are empty. */
+  readonly from: string;
+  readonly to: string;
+  readonly by: string;
+  readonly createdAt: string;
 }
 
 export interface PendingLink {
   readonly id: string;
+  readonly exchange: Exchange;
   readonly parentOrganizationId: string;
   readonly childOrganizationId: string;
 }
 
 export interface Handoff {
   readonly id: string;
+  readonly exchange: Exchange;
   readonly kind: string;
   readonly title: string;
   readonly summary: string;
@@ -50,7 +62,12 @@ const withIds = (list: unknown) =>
   });
 
 export function readSnapshot(answer: unknown): HierarchySnapshot {
-  const { organization, parent, children, pendingLinks, handoffs } = fieldsOf(answer);
+  const { organization, parent, children, pendingLinks, handoffs, exchanges } = fieldsOf(answer);
+  const named = new Map(withIds(exchanges).map(({ id, fields }) => [id, fields]));
+  const exchange = (id: string, { createdAt }: Readonly<Record<string, unknown>>): Exchange => {
+    const { from, to, by } = named.get(id) ?? {};
+    return { from: textOf(from), to: textOf(to), by: textOf(by), createdAt: textOf(createdAt) };
+  };
   if (!isUuid(fieldsOf(organization).id)) throw new Error('The node’s answer could not be read');
   return {
     managerId: managerIdOf(organization),
@@ -61,14 +78,17 @@ export function readSnapshot(answer: unknown): HierarchySnapshot {
       name: textOf(fields.name),
       depth: Number(fields.depth) || 1,
       managerId: managerIdOf(fields),
+      parentOrganizationId: textOf(fields.parentOrganizationId),
     })),
     pendingLinks: withIds(pendingLinks).map(({ id, fields }) => ({
       id,
+      exchange: exchange(id, fields),
       parentOrganizationId: textOf(fields.parentOrganizationId),
       childOrganizationId: textOf(fields.childOrganizationId),
     })),
     handoffs: withIds(handoffs).map(({ id, fields }) => ({
       id,
+      exchange: exchange(id, fields),
       kind: textOf(fields.kind),
       title: textOf(fields.title),
       summary: textOf(fields.summary),

@@ -3,7 +3,7 @@
 
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
-import { actionButton, choiceOrId, submitButton } from './controls.js';
+import { actionButton, askedBy, choiceOrId, nameOf, submitButton } from './controls.js';
 import type { Descendant, HierarchySnapshot, PendingLink } from './snapshot.js';
 
 const short = (id: string): string => id.slice(0, 8);
@@ -31,13 +31,30 @@ export const managerSection = (managerId: string, isOwner: boolean): Markup =>
     }
   </section>`;
 
-const branch = ({ name, depth, managerId }: Descendant): Markup =>
-  html`<li><span>${'   '.repeat(depth - 1)}↳ </span><span>${name} <span class="muted">· VESK ${short(managerId)}</span></span></li>`;
+/** The list goes level by level, so what stands above a line needn't be its parent. */
+const branch = (
+  { id, name, depth, managerId }: Descendant,
+  parentName: string,
+  isOwner: boolean,
+): Markup =>
+  html`<li>
+    <span>${'   '.repeat(depth - 1)}↳ </span><span>${name} <span class="muted">· VESK ${short(managerId)}</span>${
+      depth > 1 && html` <span class="muted parent">· part of ${parentName}</span>`
+    }</span>
+    ${
+      isOwner &&
+      depth === 1 &&
+      html`<button type="button" class="small quiet" data-hierarchy="unlink-child" data-id="${id}" aria-label="Unlink ${name}">Unlink</button>`
+    }
+  </li>`;
 
 const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Markup => {
-  const { id, parentOrganizationId, childOrganizationId } = link;
+  const { id, parentOrganizationId, childOrganizationId, exchange } = link;
   const isParent = parentOrganizationId === openId;
   return html`<div class="panel notice stack">
+    <p>
+      ${nameOf(exchange.from)} asks to become part of ${nameOf(exchange.to)} ${askedBy(exchange)}
+    </p>
     <p>
       ${isParent ? 'Parent approval requested' : 'Awaiting parent approval'} · child
       ${short(childOrganizationId)} · parent ${short(parentOrganizationId)}
@@ -53,8 +70,19 @@ const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Marku
   </div>`;
 };
 
-const parentRequest = (owned: readonly OrganizationView[]): Markup => html`<form class="stack">
+/** An open request blocks every other one, which its owner has to know before they ask. */
+const parentRequest = (
+  owned: readonly OrganizationView[],
+  open: PendingLink | undefined,
+): Markup => html`<form class="stack">
   <h3>Request a parent relationship</h3>
+  <p class="muted">
+    ${
+      open
+        ? html`Your request to ${nameOf(open.exchange.to)} is still open. You can’t ask anybody else until its owner has answered.`
+        : 'You can ask one organization at a time, and can’t take the request back. Until its owner has answered, you can’t ask anybody else.'
+    }
+  </p>
   <div class="stack choice-or-id">
     ${choiceOrId({
       name: 'parentOrganizationId',
@@ -74,6 +102,8 @@ export function treeSection(
   isOwner: boolean,
   ownedOthers: readonly OrganizationView[],
 ): Markup {
+  const names = new Map(children.map(({ id, name }) => [id, name]));
+  const request = pendingLinks.find(({ childOrganizationId }) => childOrganizationId === openId);
   return html`<section class="stack section">
     <h3>Approved organization tree</h3>
     <div>
@@ -88,10 +118,12 @@ export function treeSection(
     </div>
     ${
       children.length > 0
-        ? html`<ul class="branches">${children.map(branch)}</ul>`
+        ? html`<ul class="branches">
+            ${children.map((child) => branch(child, names.get(child.parentOrganizationId) ?? '', isOwner))}
+          </ul>`
         : html`<p class="muted">No approved subsidiary organizations.</p>`
     }
-    ${isOwner && !parent && parentRequest(ownedOthers)}
+    ${isOwner && !parent && parentRequest(ownedOthers, request)}
     ${pendingLinks.map((link) => pendingLink(link, openId, isOwner))}
     ${
       isOwner &&

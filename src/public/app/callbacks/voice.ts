@@ -101,6 +101,8 @@ export function createVoiceCallbacks(
     const selector = byId('workspaceSelect', HTMLSelectElement);
     selector.value = id;
     selector.dispatchEvent(new Event('change', { bubbles: true }));
+    // Whoever is in a meeting may have chosen to stay there.
+    if (!isActive(id)) return;
     for (let attempt = 0; attempt < SWITCH_SYNCS; attempt += 1) {
       await page.catchUp();
       if (isActive(id) && employees().some(({ values }) => values.name === 'VESK')) return;

@@ -247,6 +247,70 @@ test('an owner’s page asks for the manager of each organization, and a failure
   assert.deepEqual(faults, []);
 });
 
+test('an organization whose answer was lost is neither founded nor joined a second time', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, stranger } = await node.foundOrganization();
+  const { page, dialog, account, faults } = await openWorkspacePage(browser, node.address, {
+    token: stranger,
+  });
+  /** The node does what it is asked once, and the connection is lost before it can say so. */
+  const loseAnswer = (path: string) =>
+    page.route(
+      path,
+      async (route) => {
+        await route.fetch();
+        await route.abort();
+      },
+      { times: 1 },
+    );
+  const lost = dialog.getByText('cannot be reached');
+  const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
+  const names = async () => {
+    const { organizations } = await node.call('GET', '/api/auth/me', stranger);
+    return (organizations as { name: string }[]).map(({ name }) => name);
+  };
+
+  await press('Start a new organization');
+  const name = dialog.getByLabel('Organization name');
+  await name.fill(' Beavers ');
+  await loseAnswer('**/api/orgs');
+  await press('Create organization');
+  await lost.waitFor();
+  // Still without a connection: nobody knows what is there, so nothing is asked for.
+  await page.route('**/api/auth/me', (route) => route.abort(), { times: 1 });
+  await Promise.all([page.waitForEvent('requestfailed'), press('Create organization')]);
+  await lost.waitFor();
+  await press('Create organization');
+  await dialog.waitFor({ state: 'hidden' });
+  assert.deepEqual(await names(), ['Beavers']);
+
+  await account.click();
+  await press('Create organization');
+  await name.fill('Cub');
+  await loseAnswer('**/telk/manager/ensure');
+  await press('Create organization');
+  await lost.waitFor();
+  await name.fill('Cubs');
+  await press('Create organization');
+  await dialog.getByText('“Cub” is among your organizations now.').waitFor();
+  assert.deepEqual(await names(), ['Beavers', 'Cub']);
+  await press('Create organization');
+  await dialog.waitFor({ state: 'hidden' });
+  assert.deepEqual(await names(), ['Beavers', 'Cub', 'Cubs']);
+
+  const { code } = await node.call('POST', `/api/orgs/${id}/invitations`, owner, {});
+  await account.click();
+  await press('Join an organization');
+  await dialog.getByLabel('Email invitation or QR invitation code').fill(String(code));
+  await loseAnswer('**/api/invitations/redeem');
+  await press('Join organization');
+  await lost.waitFor();
+  await press('Join organization');
+  await dialog.waitFor({ state: 'hidden' });
+  assert.equal(await page.locator('#brandName').textContent(), 'Rowing club');
+  assert.deepEqual(faults, []);
+});
+
 test('an open page learns by itself that its member may only read now', async (t) => {
   const node = await startTestNode(t);
   const { id, owner, editor } = await node.foundOrganization();

@@ -5,6 +5,7 @@ import {
   readBlueprint,
   rosterBatches,
 } from '../../../public/accounts/organization-hierarchy-ui/blueprint.js';
+import { foresee } from '../../../public/accounts/organization-hierarchy-ui/blueprint-outcome.js';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
@@ -74,13 +75,18 @@ test('two owners link their organizations, hand work over, and part again', asyn
   const parent = await openHierarchy(node.address, { token: club.stranger });
 
   await parent.dialog.getByText(harbour.id).waitFor();
+  await child.dialog.getByText('can’t take the request back').waitFor();
   await child.dialog.getByLabel('Parent organization ID').fill(` ${harbour.id} `);
   await child.press('Request parent link');
   await child.dialog.getByText('Awaiting parent approval').waitFor();
+  const asks = /Rowing club asks to become part of Harbour <b> · owner Example · .*\d/;
+  await child.dialog.getByText(asks).waitFor();
+  await child.dialog.getByText('Your request to Harbour <b> is still open.').waitFor();
   await child.dialog.getByLabel('Parent organization ID').fill(harbour.id);
   await child.press('Request parent link');
   await child.status.getByText('One pending parent request per organization').waitFor();
   await parent.reopen();
+  await parent.dialog.getByText(asks).waitFor();
   await parent.press('Accept child organization');
   await parent.dialog.getByText('↳ Rowing club · VESK').waitFor();
 
@@ -102,6 +108,7 @@ test('two owners link their organizations, hand work over, and part again', asyn
     .getByText('role-transfer · Quality reviewer · pending · Reviews boats before each season.')
     .waitFor();
   await parent.reopen();
+  await parent.dialog.getByText(/From Rowing club to Harbour <b> · owner Example · .*\d/).waitFor();
   await parent.press('Accept handoff (no automatic execution)');
   await parent.press('Instantiate approved role in this organization');
   await parent.status.getByText('Independent employee role created.').waitFor();
@@ -128,6 +135,17 @@ test('two owners link their organizations, hand work over, and part again', asyn
   await child.press('Unlink from parent and revoke active handoffs');
   await child.dialog.getByText('Parent: Independent root organization').waitFor();
   assert.equal(await child.dialog.getByText('Quality reviewer').count(), 0);
+
+  // The parent's owner can part from a child, too.
+  await child.dialog.getByLabel('Parent organization ID').fill(harbour.id);
+  await child.press('Request parent link');
+  await child.dialog.getByText(asks).waitFor();
+  await parent.reopen();
+  await parent.press('Accept child organization');
+  parent.page.once('dialog', (question) => void question.accept());
+  await parent.press('Unlink Rowing club');
+  await parent.dialog.getByText('No approved subsidiary organizations.').waitFor();
+  await child.reopen();
 
   // When the dialog cannot be drawn again, it says so and can still be closed.
   await child.page.route('**/hierarchy', (route) =>
@@ -179,6 +197,7 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
   );
   await preview();
   await dialog.getByText('35 organization nodes and 0 scoped AI employee profiles.').waitFor();
+  await dialog.getByText('New: “Unit 0”, “Unit 1”').waitFor();
   await apply();
   await status.getByText('Invalid, duplicate or out-of-order node: x').waitFor();
   assert.equal(await countOrganizations(), 1);
@@ -206,7 +225,34 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
   }
   assert.equal(await countOrganizations(), 36);
   assert.equal(await dialog.getByText('↳').count(), 35);
+  // The list goes level by level, so Unit 7 stands below Unit 6 and not below its parent.
+  assert.match(
+    (await dialog.getByRole('listitem').filter({ hasText: 'Unit 7 ' }).textContent()) ?? '',
+    /part of Unit 2/,
+  );
+  assert.equal(await dialog.getByText('part of').count(), 30);
   assert.deepEqual(faults, []);
+});
+
+test('a preview says which organizations will be new', () => {
+  const named = (...names: readonly string[]) => names.map((name) => ({ id: name, name }));
+  const cases: readonly (readonly [names: readonly string[], words: string])[] = [
+    [['Cubs', ' cubs '], 'No organization will be new.'],
+    [['CUBS', 'Otters', 'otters'], 'New: “Otters”.'],
+    [
+      ['Beavers'],
+      'New: “Beavers”. Somebody else owns the linked “Beavers”, so there will be a second one of that name.',
+    ],
+    [
+      ['Twins'],
+      'No organization will be new. You own more than one “Twins”, so the node will refuse this tree.',
+    ],
+  ];
+  const owned = named('District', 'Cubs', 'Twins', 'twins');
+  for (const [names, words] of cases) {
+    const nodes = names.map((name) => ({ name }));
+    assert.equal(foresee({ nodes }, { owned, linked: named('Beavers', 'Cubs') }), words);
+  }
 });
 
 test('a blueprint that does not hang together is refused with its reason', () => {

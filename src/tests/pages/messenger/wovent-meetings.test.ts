@@ -325,3 +325,39 @@ test('an offer whose answer would be too long costs only its sender', async (t) 
   assert(Array.isArray(cems.joined.participants) && cems.joined.participants.includes(userId));
   await shows('Another organization member joined');
 });
+
+test('a reload and another organization ask before they end a meeting; Back and an email don’t end it', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron');
+  const [ada] = people;
+  await node.call('POST', '/api/orgs', ada.token, { name: 'Choir' });
+  const { page, press, shows } = await openMessenger(t, browser, node.address, ada);
+  page.removeAllListeners('dialog');
+  const asked: string[] = [];
+  let accepts = false;
+  page.on('dialog', (question) => {
+    asked.push(question.type());
+    void (accepts ? question.accept() : question.dismiss());
+  });
+  await press('Start a meeting');
+  await shows('Live · Meeting');
+  const mark = page.getByText('In a meeting', { exact: true });
+  await page.goBack();
+  await page.locator('#pageTitle', { hasText: 'Overview' }).waitFor();
+  await page.locator('#emailButton').dispatchEvent('click');
+  assert.deepEqual(asked, []);
+
+  await page.reload({ timeout: 1500 }).catch(() => undefined);
+  const selector = page.locator('#workspaceSelect');
+  await selector.selectOption({ label: 'Choir' }, { force: true });
+  assert.deepEqual(asked, ['beforeunload', 'confirm']);
+  assert.equal(await selector.locator('option:checked').textContent(), 'Rowing club');
+  assert.equal(await page.locator('#brandName').textContent(), 'Rowing club');
+  assert.ok(await mark.isVisible());
+
+  accepts = true;
+  await selector.selectOption({ label: 'Choir' }, { force: true });
+  await mark.waitFor({ state: 'hidden' });
+  assert.equal(await page.locator('#brandName').textContent(), 'Choir');
+  await page.reload();
+  assert.equal(asked.length, 3, 'nothing is asked without a meeting');
+});

@@ -1,0 +1,120 @@
+// Members of several organizations, whose pages begin again in the one that the browser knew first.
+
+import assert from 'node:assert/strict';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { startTestNode } from '../../support/node.js';
+import { sharedBrowser } from '../support/browser.js';
+import { handOver, signInAs } from '../support/next-member.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await sharedBrowser();
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const shownIn = (page: Page) => page.locator('#brandName').textContent();
+
+async function choose(page: Page, name: string): Promise<void> {
+  await page.locator('#accountButton').click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: new RegExp(`^${name} ·`) })
+    .click();
+  await page.locator('#brandName', { hasText: name }).waitFor();
+}
+
+/** The page as it is once its member has been signed in again, and its line on where they were. */
+async function reload(page: Page): Promise<string[]> {
+  await page.reload();
+  await page.getByText('Signed in:').waitFor();
+  return page.locator('#standingNotices p').allTextContents();
+}
+
+test('after a reload every page says where one was, until one has chosen', async (t) => {
+  const node = await startTestNode(t);
+  const { owner } = await node.foundOrganization();
+  await node.call('POST', '/api/orgs', owner, { name: 'Choir' });
+  await node.call('POST', '/api/orgs', owner, { name: 'جوقة الأطفال' });
+  const { page, faults } = await openWorkspacePage(browser, node.address, { token: owner });
+  await page.getByText('Signed in:').waitFor();
+  const idle = await page.context().newPage();
+  await idle.goto(node.address);
+  await signInAs(idle, 'owner');
+
+  await choose(page, 'Choir');
+  const wasInChoir = ['You were working in “Choir”. This is “Rowing club”.'];
+  assert.deepEqual(await reload(page), wasInChoir);
+  await press(page, 'Tasks');
+  assert.deepEqual(await reload(page), wasInChoir, 'it waits for a choice');
+  await press(page, 'Back to Choir');
+  assert.equal(await shownIn(page), 'Choir');
+  assert.equal(await page.locator('#standingNotices p').count(), 0);
+
+  assert.deepEqual(await reload(idle), [], 'whoever never left is told nothing');
+
+  // Another window has its own place, and a new one learns of the last.
+  const beside = await page.context().newPage();
+  await beside.goto(node.address);
+  await signInAs(beside, 'owner');
+  await press(beside, 'Back to Choir');
+  await choose(beside, 'جوقة الأطفال');
+  assert.deepEqual(await reload(page), wasInChoir);
+  await press(page, 'Stay here');
+  assert.deepEqual(await reload(page), []);
+  assert.deepEqual(await reload(beside), [
+    'You were working in “جوقة الأطفال”. This is “Rowing club”.',
+  ]);
+  // Choosing the organization that is shown is a choice as well.
+  await choose(beside, 'Rowing club');
+  assert.equal(await beside.locator('#standingNotices p').count(), 0);
+  assert.deepEqual(faults, []);
+});
+
+test('the next member of the browser isn’t told, and a removed one learns that they can’t go back', async (t) => {
+  const node = await startTestNode(t);
+  const { owner, editor } = await node.foundOrganization();
+  const founded = await node.call('POST', '/api/orgs', owner, { name: 'Choir' });
+  const { id } = founded.organization as { readonly id: string };
+  const { code } = await node.call('POST', `/api/orgs/${id}/invitations`, owner, {});
+  await node.call('POST', '/api/invitations/redeem', editor, { code });
+  const { page } = await openWorkspacePage(browser, node.address, { token: editor });
+  await page.getByText('Signed in:').waitFor();
+  await choose(page, 'Choir');
+
+  await handOver(page, 'owner');
+  assert.equal(await page.locator('#standingNotices p').count(), 0);
+  await handOver(page, 'editor');
+  await page.getByText('You were working in “Choir”.').waitFor();
+
+  const file = join(node.root, 'wovent-accounts.json');
+  await node.restart(async () => {
+    const accounts = JSON.parse(await readFile(file, 'utf8')) as {
+      orgs: { id: string; members: unknown[] }[];
+    };
+    for (const each of accounts.orgs) if (each.id === id) each.members.length = 1;
+    await writeFile(file, JSON.stringify(accounts));
+  });
+  assert.deepEqual(await reload(page), [
+    '“Choir”, where you were working, is no longer open to you. This is “Rowing club”.',
+  ]);
+  await press(page, 'Stay here');
+  assert.deepEqual(await reload(page), []);
+});
+
+test('on a phone every page shows the organization’s whole name', async (t) => {
+  const node = await startTestNode(t);
+  const { stranger } = await node.foundOrganization();
+  const name = `${'Long'.repeat(20)} Group B`;
+  await node.call('POST', '/api/orgs', stranger, { name });
+  const { page } = await openWorkspacePage(browser, node.address, { token: stranger });
+  await page.setViewportSize({ width: 320, height: 700 });
+  await page.getByText('Signed in:').waitFor();
+  for (const key of ['tasks', 'schedule', 'documents', 'messenger']) {
+    await page.locator(`[data-page="${key}"]`).first().dispatchEvent('click');
+    const shown = page.locator('#pageHeading').getByText(name);
+    assert.ok(await shown.isVisible(), key);
+    const isWhole = await shown.evaluate((line) => line.scrollWidth <= line.clientWidth);
+    assert.ok(isWhole, 'nothing of it is cut off');
+  }
+});
