@@ -24,6 +24,12 @@ export function assembleCore(
   const rooms = createWorkspaceRooms(root);
   const withLock = createQueueLock();
   const loadOrganization = createOrganizationLoader({ root, rooms });
+  /** What the timers ask of every organization concerns its AI employees alone. */
+  const loadWorkforce = createOrganizationLoader({
+    root,
+    rooms,
+    types: new Set(['ai-employee', 'ai-training', 'ai-assignment']),
+  });
 
   const realtime = attachRealtime(server, { ...accounts, roomState: rooms.roomState, environment });
   const transfer = attachNodeTransfer(server, accounts);
@@ -43,6 +49,7 @@ export function assembleCore(
     withLock,
     notify,
     loadOrganization,
+    loadWorkforce,
     writeToRoom: createRoomWriter({ rooms, loadOrganization, withLock, notify }),
   };
 }

@@ -30,10 +30,11 @@ export function startTimers(core: Core, services: Services, { repeat }: Lifecycl
   async function manage(): Promise<void> {
     // Monitoring finds more work than a language model can do, and people's own orders wait behind it.
     if (graph.hasWaitingReviews()) return;
-    const { isAnyMonitored } = await import(
+    const { monitoredOrganizations } = await import(
       '../node-runtime/telk-runtime/work-basis/standing-approval.js'
     );
-    if (await isAnyMonitored(core)) await (await management()).manager.tick({ maxPerOrg: 2 });
+    const among = await monitoredOrganizations(core);
+    if (among.size > 0) await (await management()).manager.tick({ maxPerOrg: 2, among });
   }
 
   if (isDesktop || isService) {

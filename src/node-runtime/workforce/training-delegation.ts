@@ -140,8 +140,13 @@ export function appendTrainingDelegation(
 }
 
 export function createTrainingDelegationService(
-  services: DelegationServices & { readonly root: string },
+  services: DelegationServices & {
+    readonly root: string;
+    /** Loads at least the employees, their lessons and their assignments. */
+    readonly loadWorkforce?: LoadOrganization;
+  },
 ) {
+  const { loadWorkforce = services.loadOrganization, now = Date.now } = services;
   const tick = oneRunAtATime(async () => {
     const { orgs, users } = await readAccounts(services.root);
     const changed: (DelegationSummary | { organization: string; error: string })[] = [];
@@ -149,8 +154,12 @@ export function createTrainingDelegationService(
       if (!members.some(({ role, userId }) => role === 'owner' && userById(users, userId)))
         continue;
       try {
-        const order = { organizationId, organizationName, dryRun: false };
-        const summary = await appendTrainingDelegation({ ...services, ...order });
+        const order = { organizationId, organizationName };
+        // Nearly always there is nothing to write, which shows without the whole log.
+        const workforce = await loadWorkforce(organizationId);
+        if (planWrite(workforce, order, isoTime(now())).answer.operations === 0) continue;
+        const delegation = { ...services, ...order, dryRun: false };
+        const summary = await appendTrainingDelegation(delegation);
         if (summary.operations > 0) changed.push(summary);
       } catch (error) {
         changed.push({ organization: organizationName, error: failureText(error, 160) });

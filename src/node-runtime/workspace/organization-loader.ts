@@ -56,8 +56,9 @@ export interface LoadedOrganization {
   readonly file: string;
   readonly identity: string | null;
   /**
-   * One operation for each envelope, in the room's order. Ask it with `itemsByType`, `getRecord`,
-   * `historyOf` and `liveRecord`; it is the same list for as long as the room is the same.
+   * One operation for each envelope, in the room's order, unless the loader leaves some out. Ask it
+   * with `itemsByType`, `getRecord`, `historyOf` and `liveRecord`; it is the same list for as long as
+   * the room is the same.
    */
   readonly ops: OperationLog;
   /** Who wrote an operation, if the relay stamped it and they are still a member. */
@@ -84,12 +85,23 @@ export function createOrganizationLoader(options: {
   readonly rooms: WorkspaceRooms;
   /** For how many bytes of envelopes the operations stay in memory. */
   readonly memoryBytes?: number;
+  /**
+   * Leaves out all records of other types. What is left of all organizations together is small enough
+   * to stay in memory, where their whole logs would push each other out.
+   */
+  readonly types?: ReadonlySet<EntityType>;
 }): LoadOrganization {
-  const { root, rooms, memoryBytes = MEMORY_BYTES } = options;
+  const { root, rooms, memoryBytes = MEMORY_BYTES, types } = options;
   const logs = createRecentlyUsed<OpenedLog>(memoryBytes, ({ bytes }) => bytes);
   // Callers that arrive while an organization is first being opened wait for that, instead of doing
   // the same work again.
   const oneAtATime = createQueueLock();
+
+  async function openRoom(orgId: string, earlier: OpenedLog | undefined) {
+    const room = await rooms.openRoomFrom(orgId, earlier?.total ?? 0);
+    // Of a room that was replaced, all is read again.
+    return earlier && room?.lineage !== earlier.lineage ? rooms.openRoom(orgId) : room;
+  }
 
   async function load(orgId: string): Promise<LoadedOrganization> {
     const earlier = logs.get(orgId);
@@ -101,16 +113,18 @@ export function createOrganizationLoader(options: {
     }
     const key = organizationKey(org.secret);
     if (!key) throw new Error('Invalid organization encryption key');
-    const room = await rooms.openRoom(orgId);
+    const room = await openRoom(orgId, earlier);
     if (!room) {
       throw Object.assign(new Error('The organization has no workspace yet'), { code: 'ENOENT' });
     }
     if (!sameSecret(room.proof, roomProof(key)))
       throw new Error('Workspace integrity proof denied');
     const file = roomPath(root, orgId);
-    const log = await openLog(room, key, earlier, (place) =>
-      logDamage(file, room.identity, damagedChange(place, room.total)),
-    );
+    const log = await openLog(room, key, {
+      earlier,
+      types,
+      onDamage: (place) => logDamage(file, room.identity, damagedChange(place, room.total)),
+    });
     logs.keep(orgId, log);
 
     const verifiedWriter = (opId: string): VerifiedWriter | undefined => {

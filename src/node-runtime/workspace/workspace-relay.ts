@@ -65,7 +65,7 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
     proof: string,
     wanted: number,
   ): Promise<readonly (string | Buffer)[]> {
-    const room = await rooms.openRoom(organizationId);
+    const room = await rooms.openRoomFrom(organizationId, wanted || 0);
     if (!room) return ['{"messages":[],"cursor":0}'];
     if (!sameSecret(room.proof, proof)) throw wrongProof();
     const { total } = room;

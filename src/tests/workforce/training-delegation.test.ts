@@ -94,6 +94,26 @@ test('once enabled, pending lessons get two reviewers and a pre-check, and stay 
   assert.equal(proof, roomProof((await d.loadOrganization(organizationId)).key));
 });
 
+test('a pass opens no whole log unless there is something to write', async (t) => {
+  const d = await openDelegation(t);
+  await d.append({ enable: true });
+  for (const name of ['Ann', 'Bob']) await d.hire({ name });
+  let opened = 0;
+  const { tick } = createTrainingDelegationService({
+    ...d,
+    loadWorkforce: d.loadOrganization,
+    loadOrganization(id) {
+      opened += 1;
+      return d.loadOrganization(id);
+    },
+  });
+  assert.deepEqual([await tick(), opened], [{ checked: 1, changed: [] }, 0]);
+  const lesson = await d.submitLesson();
+  await tick();
+  assert.ok(opened > 0);
+  assert.ok((await d.valuesOf('ai-training', lesson)).delegationReviewerId);
+});
+
 test('without two colleagues nothing is written, and the pass goes on', async (t) => {
   const d = await openDelegation(t);
   await d.append({ enable: true });

@@ -8,9 +8,14 @@ import {
   type LoadedOrganization,
   liveRecord,
 } from '../../node-runtime/workspace/organization-loader.js';
-import { COPY_ORIGIN, RELAY_ORIGIN } from '../../node-runtime/workspace/workspace-rooms.js';
+import {
+  COPY_ORIGIN,
+  createWorkspaceRooms,
+  RELAY_ORIGIN,
+} from '../../node-runtime/workspace/workspace-rooms.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { historyOf, itemsByType } from '../../public/log/core.js';
+import { noteReads } from '../support/disk-calls.js';
 import { dataRoot } from '../support/sealed-organization.js';
 import { openWorkforce } from '../support/workforce.js';
 
@@ -166,4 +171,49 @@ test('a first opening is shared, lets others in between, and is forgotten when m
   await rooms.writeRoom(family.id, { proof, messages: [] });
   assert.deepEqual((await load(family.id)).ops, []);
   assert.notEqual((await load(organizationId)).ops[0], one.ops[0]);
+});
+
+test('a loader of few types keeps what whole logs would push out, and takes in what is new', async (t) => {
+  const { root, rooms, organizationId, loadOrganization, employeeId, write, accounts, token } =
+    await openWorkforce(t);
+  const { key } = await loadOrganization(organizationId);
+  const notes = (secret: Buffer) =>
+    Array.from({ length: 300 }, (_, place) => sealOperation(secret, note(place + 1)));
+  await rooms.appendToRoom(organizationId, notes(key));
+  const family = await accounts.createOrganization(token, 'Family');
+  const secret = Buffer.from(family.secret, 'base64url');
+  await rooms.writeRoom(family.id, { proof: roomProof(secret), messages: notes(secret) });
+
+  const load = createOrganizationLoader({
+    root,
+    rooms: createWorkspaceRooms(root, { memoryBytes: 1000 }),
+    memoryBytes: 10_000,
+    types: new Set(['ai-employee']),
+  });
+  const names = async () => {
+    const { ops, standing } = await load(organizationId);
+    assert.deepEqual(itemsByType(ops, 'note'), []);
+    return itemsByType(ops, 'ai-employee').map(({ id, values }) => [
+      values.name,
+      standing('ai-employee', id).isWritten(['name']),
+    ]);
+  };
+  assert.deepEqual([await names(), (await load(family.id)).ops], [[['Mara', true]], []]);
+  const reads = noteReads(t);
+  assert.deepEqual([await names(), (await load(family.id)).ops], [[['Mara', true]], []]);
+  assert.deepEqual(reads, []);
+
+  await write('ai-employee', { name: 'Tom' }, employeeId);
+  assert.deepEqual(await names(), [['Tom', true]]);
+  const employee = { ...note(1), entityType: 'ai-employee', patch: { name: 'Eve' } } as const;
+  // Another room of the same length, such as a restored one.
+  const { messages = [] } = (await rooms.readRoom(organizationId)) ?? {};
+  const restored = [
+    ...messages.slice(3, -1),
+    ...notes(key).slice(0, 3),
+    sealOperation(key, employee),
+  ];
+  assert.equal(restored.length, messages.length);
+  await rooms.writeRoom(organizationId, { proof: roomProof(key), messages: restored });
+  assert.deepEqual(await names(), [['Eve', true]]);
 });

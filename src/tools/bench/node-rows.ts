@@ -11,7 +11,12 @@ import {
 } from '../../node-runtime/common/envelopes.js';
 import { createRequestHandler } from '../../node-runtime/http/http-router.js';
 import { createRouteTable } from '../../node-runtime/http/route-table.js';
+import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createWorkspaceRelay } from '../../node-runtime/workspace/workspace-relay.js';
+import {
+  createWorkspaceRooms,
+  type WorkspaceRooms,
+} from '../../node-runtime/workspace/workspace-rooms.js';
 import { rewrite } from './plain-rewrite.js';
 import { compareTimes, nothing, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';
@@ -79,19 +84,18 @@ export async function* nodeRows(root: string): AsyncGenerator<Row> {
       log.slice(0, ROOM_ENVELOPES),
       '2026-01-01T08:00:00.000Z',
     );
-    const relay = createWorkspaceRelay({
-      ...accounts,
-      rooms,
-      withLock,
-      notify: nothing,
-    });
-    const node = await listening(
-      createRequestHandler({
-        table: createRouteTable([relay], { ...accounts, localOwnerRequest: () => true }),
-        serveStatic: async () => undefined,
-      }),
-    );
-    servers.push(node.server);
+    const serve = async (rooms: WorkspaceRooms) => {
+      const relay = createWorkspaceRelay({ ...accounts, rooms, withLock, notify: nothing });
+      const node = await listening(
+        createRequestHandler({
+          table: createRouteTable([relay], { ...accounts, localOwnerRequest: () => true }),
+          serveStatic: async () => undefined,
+        }),
+      );
+      servers.push(node.server);
+      return node;
+    };
+    const node = await serve(rooms);
     const path = `/api/workspaces/${organizationId}`;
     const options = {
       agent,
@@ -119,6 +123,36 @@ export async function* nodeRows(root: string): AsyncGenerator<Row> {
         { run: () => pullFrom(plain.address) },
       ),
       limit: 2,
+    };
+
+    // Pages that have everything ask for the last envelope again and again. The rooms of a town don't
+    // fit into memory together, and this is most of what they are asked.
+    const others = createWorkspaceRooms(root, { memoryBytes: 1 });
+    await others.roomState(organizationId);
+    await others.writeRoom(randomUUID(), { proof: roomProof(key), messages: [] });
+    const crowded = await serve(others);
+    const askAgain = async (address: string): Promise<void> => {
+      const target = `${address}${path}?cursor=${ROOM_ENVELOPES - 1}`;
+      for (let pull = 0; pull < 100; pull += 1) await exchange(target, options);
+    };
+    yield {
+      title: 'an idle pull of a room that is not in memory / of one that is',
+      ratio: await compareTimes(
+        { run: () => askAgain(crowded.address) },
+        { run: () => askAgain(node.address) },
+      ),
+      limit: 1.5,
+    };
+
+    const types = new Set(['ai-employee'] as const);
+    const loadWorkforce = createOrganizationLoader({ root, rooms: others, types });
+    yield {
+      title: 'the timers look again at a full organization / its log is opened',
+      ratio: await compareTimes(
+        { run: () => loadWorkforce(organizationId) },
+        { run: () => createOrganizationLoader({ root, rooms })(organizationId) },
+      ),
+      limit: 0.02,
     };
 
     const stored = Buffer.alloc(

@@ -49,13 +49,14 @@ export function standingApproval(organization: LoadedOrganization): StandingAppr
   };
 }
 
-/** Whether the manager's tick has any organization to look at. An unreadable one does not count. */
-export async function isAnyMonitored(node: {
+/** The organizations that the manager's tick has to look at. An unreadable one is not among them. */
+export async function monitoredOrganizations(node: {
   readonly root: string;
-  readonly loadOrganization: LoadOrganization;
-}): Promise<boolean> {
+  readonly loadWorkforce: LoadOrganization;
+}): Promise<ReadonlySet<string>> {
+  const monitored = new Set<string>();
   for (const { id } of (await readAccounts(node.root)).orgs) {
-    if (await node.loadOrganization(id).then(standingApproval, () => null)) return true;
+    if (await node.loadWorkforce(id).then(standingApproval, () => null)) monitored.add(id);
   }
-  return false;
+  return monitored;
 }

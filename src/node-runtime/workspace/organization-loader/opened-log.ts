@@ -5,9 +5,9 @@ import { canBeWritten, fieldsOf, listOf, textOrEmpty } from '../../../public/com
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
-import type { OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
+import type { EntityType, OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
 import { openEnvelope } from '../../common/envelopes.js';
-import type { OpenRoom } from '../workspace-rooms.js';
+import type { ReadableRoom } from '../workspace-rooms.js';
 
 /**
  * How many envelopes are opened without a pause. That takes a few milliseconds, and in between the
@@ -37,6 +37,8 @@ interface OpenedEnvelope {
 
 export interface OpenedLog {
   readonly lineage: symbol;
+  /** How many of the room's envelopes it has taken in. */
+  readonly total: number;
   readonly ops: OperationLog;
   /** Shared with the longer logs that are made from this one. */
   readonly envelopes: Map<string, OpenedEnvelope>;
@@ -46,7 +48,7 @@ export interface OpenedLog {
 
 export function envelopeOf(log: OpenedLog, opId: string): OpenedEnvelope | undefined {
   const envelope = log.envelopes.get(opId);
-  return envelope && envelope.place < log.ops.length ? envelope : undefined;
+  return envelope && envelope.place < log.total ? envelope : undefined;
 }
 
 function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
@@ -73,42 +75,55 @@ export function openStored(key: Buffer, envelope: unknown): unknown {
 }
 
 /**
- * The room's log. Of one that was opened earlier, only what the room has gained is opened. It fails at
- * the first damaged envelope, after `onDamage` was told which one that is, counted from 1.
+ * The room's log, or its operations on records of some types. Of one that was opened earlier, only what
+ * the room has gained is opened. It fails at the first damaged envelope.
  */
 export async function openLog(
-  room: OpenRoom,
+  room: ReadableRoom,
   key: Buffer,
-  earlier: OpenedLog | undefined,
-  onDamage: (place: number) => void,
+  options: {
+    readonly earlier?: OpenedLog | undefined;
+    readonly types?: ReadonlySet<EntityType> | undefined;
+    /** Told which envelope is damaged, counted from 1. */
+    readonly onDamage: (place: number) => void;
+  },
 ): Promise<OpenedLog> {
-  const known = earlier?.lineage === room.lineage ? earlier : undefined;
-  if (known?.ops.length === room.total) return known;
+  const { lineage, total } = room;
+  const { earlier, types, onDamage } = options;
+  const known = earlier?.lineage === lineage ? earlier : undefined;
+  if (known?.total === total) return known;
   const ops = [...(known?.ops ?? [])];
   const envelopes: OpenedLog['envelopes'] = known?.envelopes ?? new Map();
   let bytes = known?.bytes ?? 0;
+  let place = known?.total ?? 0;
   function openOrTell(envelope: unknown): unknown {
     try {
       return openStored(key, envelope);
     } catch (error) {
-      onDamage(ops.length + 1);
+      onDamage(place + 1);
       throw error;
     }
   }
-  while (ops.length < room.total) {
-    const text = room.envelopesText(ops.length, Math.min(ops.length + SLICE_ENVELOPES, room.total));
-    bytes += text.length;
-    for (const envelope of listOf(JSON.parse(`[${text.toString('utf8')}]`))) {
+  while (place < total) {
+    const text = room.envelopesText(place, Math.min(place + SLICE_ENVELOPES, total));
+    const slice = listOf(JSON.parse(`[${text.toString('utf8')}]`));
+    const opsBefore = ops.length;
+    for (const envelope of slice) {
       const operation = openOrTell(envelope);
-      const id = textOf(fieldsOf(operation).opId);
-      // Of several copies of an operation the first one counts, so its writer does too.
-      if (!envelopes.has(id)) envelopes.set(id, { place: ops.length, ...readStamp(envelope) });
-      // One that is no valid operation keeps its place in the list; whoever replays the log leaves it
-      // out. So does one that is nested too deeply to be walked through, which the pages drop as well.
-      const kept = canBeWritten(operation) ? operation : { opId: id };
-      ops.push(deepFreeze(kept as WorkspaceOperation));
+      const { opId, entityType } = fieldsOf(operation);
+      if (!types || types.has(entityType as EntityType)) {
+        const id = textOf(opId);
+        // Of several copies of an operation the first one counts, so its writer does too.
+        if (!envelopes.has(id)) envelopes.set(id, { place, ...readStamp(envelope) });
+        // One that is no valid operation keeps its place in the list; whoever replays the log leaves it
+        // out. So does one that is nested too deeply to be walked through, which the pages drop as well.
+        const kept = canBeWritten(operation) ? operation : { opId: id };
+        ops.push(deepFreeze(kept as WorkspaceOperation));
+      }
+      place += 1;
     }
-    if (ops.length < room.total) await setImmediate();
+    bytes += (text.length * (ops.length - opsBefore)) / slice.length;
+    if (place < total) await setImmediate();
   }
-  return { lineage: room.lineage, ops: Object.freeze(ops), envelopes, bytes };
+  return { lineage, total, ops: Object.freeze(ops), envelopes, bytes };
 }

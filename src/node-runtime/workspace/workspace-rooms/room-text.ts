@@ -1,6 +1,7 @@
 // A room held as the text of its own file. A page of envelopes is a slice of it, and more envelopes
 // are written behind the last one; nothing that is stored already is parsed or written out again.
 
+import { setImmediate } from 'node:timers/promises';
 import { fieldsOf } from '../../../public/common/fields.js';
 import type { Role } from '../../../public/common/roles.js';
 import type { OperationEnvelope } from '../../common/envelopes.js';
@@ -50,6 +51,8 @@ const LONGEST_OPENING = 80;
 // The text between two envelopes. It can't occur inside a JSON string, where quotes are escaped.
 const SEAM = '},{"id":"';
 const LAST_END = '"}]';
+/** How many envelopes are found without a pause, which takes a millisecond or two. */
+const SLICE_ENVELOPES = 500;
 
 const startOf = (room: RoomText, index: number): number =>
   index === 0 ? room.start : (room.ends[index - 1] ?? 0) + 1;
@@ -111,8 +114,11 @@ const idOf = (envelope: unknown): string => {
   return id;
 };
 
-/** Finds the envelopes of a file as the node writes it; throws when it has another shape. */
-function indexFile(file: Buffer): RoomText {
+/**
+ * Finds the envelopes of a file as the node writes it, and stops after each slice of them. Throws
+ * when the file has another shape.
+ */
+function* indexFile(file: Buffer): Generator<void, RoomText> {
   const [opening, proof] = OPENING.exec(file.toString('latin1', 0, LONGEST_OPENING)) ?? [];
   if (opening === undefined || proof === undefined) throw new Error('Not written by the node');
   const start = opening.length;
@@ -126,6 +132,7 @@ function indexFile(file: Buffer): RoomText {
       ids.add(idOf(JSON.parse(file.toString('utf8', from, end))));
       ends.push(end);
       from = seam === -1 ? 0 : seam + 2;
+      if (ends.length % SLICE_ENVELOPES === 0) yield;
     }
   }
   const closing = Buffer.from(file.subarray(end));
@@ -133,10 +140,9 @@ function indexFile(file: Buffer): RoomText {
   return { proof, ids, bytes: file, start, ends, closing };
 }
 
-/** Reads a room's file; throws when it is damaged. */
-export function parseRoomFile(file: Buffer): RoomText {
+function* readFile(file: Buffer): Generator<void, RoomText> {
   try {
-    return indexFile(file);
+    return yield* indexFile(file);
   } catch {
     // Another program may have written the same fields in another order or with spaces.
     const room = fieldsOf(JSON.parse(file.toString('utf8')));
@@ -146,6 +152,25 @@ export function parseRoomFile(file: Buffer): RoomText {
     for (const envelope of room.messages) idOf(envelope);
     return roomText(room as unknown as WorkspaceRoom);
   }
+}
+
+/** Reads a room's file at once; throws when it is damaged. */
+export function parseRoomFile(file: Buffer): RoomText {
+  const reading = readFile(file);
+  let step = reading.next();
+  while (!step.done) step = reading.next();
+  return step.value;
+}
+
+/** The same for a node that serves others meanwhile: a full room takes a tenth of a second. */
+export async function parseRoomFileInSlices(file: Buffer): Promise<RoomText> {
+  const reading = readFile(file);
+  let step = reading.next();
+  while (!step.done) {
+    await setImmediate();
+    step = reading.next();
+  }
+  return step.value;
 }
 
 /** A room's values, made anew for each caller. */

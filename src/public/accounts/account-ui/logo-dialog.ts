@@ -5,7 +5,8 @@ import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
 import { rememberMember } from '../../ui/same-member.js';
-import { LOGO_MAX_BYTES, LOGO_TYPES, type Logos } from './logos.js';
+import { LOGO_MAX_BYTES, showableLogo } from './logo-size.js';
+import { LOGO_TYPES, type Logos } from './logos.js';
 import type { Session } from './session.js';
 
 const TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
@@ -62,12 +63,13 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
           'Upload a PNG, JPEG or WebP logo up to 2 MB. SVG and HEIC must be converted to PNG first.',
         );
       }
-      if (!isSameMember()) throw new Error('Organization changed; upload refused');
       say('Saving organization branding…');
+      const logo = await showableLogo(file, type);
+      if (!isSameMember()) throw new Error('Organization changed; upload refused');
       const response = await send(`/api/orgs/${organization.id}/logo`, {
         method: 'POST',
-        headers: { ...bearer(session.token), 'content-type': type },
-        body: file,
+        headers: { ...bearer(session.token), 'content-type': logo.type },
+        body: logo,
       });
       await readReply(response, 'Organization branding rejected');
       await logos.fetchOrgLogo(organization.id, true);

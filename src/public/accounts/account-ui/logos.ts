@@ -1,9 +1,9 @@
 // The logos of the account's organizations, as the node's members-only store hands them out.
 
 import { bearer, send } from '../../ui/node-calls.js';
+import { isShowable, LOGO_MAX_BYTES } from './logo-size.js';
 import type { Session } from './session.js';
 
-export const LOGO_MAX_BYTES = 2_000_000;
 export const LOGO_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/webp']);
 
 export interface Logo {
@@ -30,7 +30,8 @@ export function createLogos(session: Session): Logos {
       throw new Error(`Organization brand image unavailable: ${response.status}`);
     }
     const image = await response.blob();
-    if (!LOGO_TYPES.has(image.type) || image.size > LOGO_MAX_BYTES) {
+    const isSmall = LOGO_TYPES.has(image.type) && image.size <= LOGO_MAX_BYTES;
+    if (!isSmall || !(await isShowable(image))) {
       throw new Error('Organization logo type or size invalid');
     }
     return { uri: URL.createObjectURL(image), type: image.type };

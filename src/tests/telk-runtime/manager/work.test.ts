@@ -163,6 +163,52 @@ test('what keeps monitoring from a record or an organization is noted', async (t
   for (const line of noted) assert.match(line, /^VESK organization manager: .* No space left$/);
 });
 
+test('an organization without new work is left alone until something changes', async (t) => {
+  const m = await openManager(t);
+  let minutes = 0;
+  let isOpened = false;
+  const manager = m.makeManager({
+    now: () => Date.now() + minutes * 61_000,
+    loadOrganization(id) {
+      isOpened = true;
+      return m.loadOrganization(id);
+    },
+  });
+  /** Whether a tick has opened the log, and how many records it has looked at. */
+  async function look(minutesLater = 1) {
+    minutes += minutesLater;
+    isOpened = false;
+    const { actions } = await manager.tick();
+    return [isOpened, actions.length];
+  }
+  /** Looks until the log stays closed, which takes a minute of silence. */
+  async function comeToRest() {
+    for (let count = 0; count < 3; count += 1) await look();
+    return look();
+  }
+  await m.monitor();
+  await m.write('task', { title: 'Ask', description: 'Write to ada@example.org' });
+  // A sheet counts only once nobody has typed into it for a minute.
+  const sheetId = await m.write('sheet', { title: 'Boat hours' });
+  await m.write('cell', { sheetId, value: 'Write to ada@example.org' });
+  assert.deepEqual(await look(0), [true, 1]);
+  assert.deepEqual(await look(), [true, 2]);
+  assert.deepEqual(await comeToRest(), [false, 2]);
+
+  await m.write('task', { title: 'Paint the boathouse' });
+  assert.deepEqual(await look(), [true, 3]);
+  assert.deepEqual(await comeToRest(), [false, 2]);
+  const { grants } = await m.authority.list(m.asker);
+  await m.authority.revoke({ ...m.asker, grantId: grants.at(-1)?.id });
+  assert.equal((await look())[0], true);
+  assert.deepEqual(await comeToRest(), [false, 2]);
+  await m.addMember('Ben', 'editor');
+  assert.equal((await look())[0], true);
+  assert.deepEqual(await comeToRest(), [false, 2]);
+  // A clock may have been wrong when something was written.
+  assert.deepEqual(await look(70), [true, 2]);
+});
+
 test('monitoring never gives back a permission that the owner has revoked', async (t) => {
   const m = await openManager(t);
   const task = () => m.write('task', { title: 'Paint the boathouse' });

@@ -3,6 +3,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { is } from '../../../../public/common/shapes.js';
 import { readAccounts } from '../../../accounts/auth-service/database.js';
+import type { OrganizationRecord } from '../../../accounts/auth-service/records.js';
 import { hasErrorCode } from '../../../common/files.js';
 import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
@@ -30,6 +31,14 @@ import type { ExecutionStatus, WorkHandler } from './work.js';
 
 /** How long nobody may have typed into a sheet, or a record that is taken up again. */
 const QUIET_MS = 60_000;
+/** After that an organization is looked at again in any case: a clock may have been wrong. */
+const LONGEST_REST_MS = 60 * 60_000;
+
+export interface TickOrder {
+  readonly maxPerOrg: number;
+  /** The organizations that are monitored, for a caller who has looked already. */
+  readonly among: ReadonlySet<string> | undefined;
+}
 
 interface TickAction {
   readonly organizationId: string;
@@ -68,29 +77,43 @@ export async function setMonitoring(
   return { organizationId, enabled, changed };
 }
 
+/** What a look at an organization rests on, apart from its members and the time. */
+async function basisOf(services: ManagerServices, asker: Asker, identity: string | null) {
+  const begun = await services.graphRunner.begunAssignments(asker);
+  const barred = await barredEmployees(services, asker);
+  return { begun, barred, key: JSON.stringify([identity, [...begun], [...barred]]) };
+}
+
+async function ownerOf({ resolvePrincipal }: ManagerServices, organizationId: string, id: string) {
+  const asker = { organizationId, requester: await resolvePrincipal(organizationId, id) };
+  requireAuthority(asker, 'owner');
+  return asker;
+}
+
 /** An organization's open records and the owner in whose name they are handled, if it is monitored. */
 async function observe(services: ManagerServices, organizationId: string) {
   const organization = await services.loadOrganization(organizationId);
   const approval = standingApproval(organization);
-  if (!approval || isNearlyFull(organization)) return null;
-  const requester = await services.resolvePrincipal(organizationId, approval.ownerId);
-  requireAuthority({ organizationId, requester }, 'owner');
-  const { ops, verifiedWritersByOpId, standing } = organization;
+  if (!approval) return null;
+  const asker = await ownerOf(services, organizationId, approval.ownerId);
+  const { requester } = asker;
+  const { ops, verifiedWritersByOpId, standing, identity } = organization;
   const quietSince = services.now() - QUIET_MS;
-  const begun = await services.graphRunner.begunAssignments({ organizationId, requester });
-  const barred = await barredEmployees(services, { organizationId, requester });
+  const { begun, barred, key: basis } = await basisOf(services, asker, identity);
   const unbegun = unbegunReviews(organization, begun, quietSince, barred);
   const filled = filledRoles(staffOf(organization), barred);
-  const items = observeWork({
-    ops,
-    organizationId,
-    verifiedWritersByOpId,
-    standing,
-    enabledAt: approval.since,
-    quietSince,
-    unbegun,
-  });
-  return { organization, requester, items, unbegun, filled };
+  const items = isNearlyFull(organization)
+    ? []
+    : observeWork({
+        ops,
+        organizationId,
+        verifiedWritersByOpId,
+        standing,
+        enabledAt: approval.since,
+        quietSince,
+        unbegun,
+      });
+  return { organization, requester, items, unbegun, filled, basis };
 }
 
 type Observed = NonNullable<Awaited<ReturnType<typeof observe>>>;
@@ -137,21 +160,38 @@ async function review(
 const isHeld = ({ status }: TickAction): boolean =>
   status === 'held-high-impact-work' || status === 'held-for-human-review';
 
-export async function tick(services: ManagerServices, handle: WorkHandler, maxPerOrg: number) {
-  if (!is.integer({ min: 1, max: 5 })(maxPerOrg)) {
-    throw managerRefusal(400, 'Invalid manager scan limit');
-  }
-  const isStopped = await hasStopMarker(services.root);
-  const orgs = isStopped ? [] : (await readAccounts(services.root)).orgs;
-  const actions: TickAction[] = [];
-  for (const { id } of orgs) {
-    // One organization that cannot be read must not keep the others waiting.
-    const observed = await observe(services, id).catch((error: unknown) => {
-      // A new organization has no room before its first change.
-      if (!hasErrorCode(error, 'ENOENT')) noteFailure(services, id, error);
-      return null;
-    });
-    if (!observed) continue;
+/** A look at a monitored organization after which there was nothing to do. */
+interface Rest {
+  readonly org: OrganizationRecord;
+  readonly ownerId: string;
+  readonly basis: string;
+  /** When the organization was first and last seen like this. */
+  readonly since: number;
+  readonly seenAt: number;
+  /** The records that are held at every look. */
+  readonly held: readonly TickAction[];
+}
+
+/**
+ * Whether another look would find the same. The log of each monitored organization would otherwise be
+ * opened every minute, and all of them don't fit into memory together.
+ */
+async function isStillSo(services: ManagerServices, rest: Rest, org: OrganizationRecord) {
+  const { since, seenAt, ownerId, basis } = rest;
+  const restedFor = services.now() - seenAt;
+  // Until then some records may only have waited for their writers to finish.
+  const isQuiet = seenAt - since >= QUIET_MS;
+  if (rest.org !== org || !isQuiet || restedFor < 0 || restedFor > LONGEST_REST_MS) return false;
+  const asker = await ownerOf(services, org.id, ownerId);
+  const room = await services.rooms.roomState(org.id);
+  return room !== null && (await basisOf(services, asker, room.identity)).key === basis;
+}
+
+export function createTick(services: ManagerServices, handle: WorkHandler) {
+  const rests = new Map<string, Rest>();
+
+  async function reviewSome(observed: Observed, maxPerOrg: number): Promise<TickAction[]> {
+    const actions: TickAction[] = [];
     let handled = 0;
     for (const item of observed.items) {
       if (handled === maxPerOrg) break;
@@ -162,12 +202,51 @@ export async function tick(services: ManagerServices, handle: WorkHandler, maxPe
       // There may be thousands of them, and requests are served in between.
       else await setImmediate();
     }
+    return actions;
   }
-  return {
-    schema: VESK_ORG_MANAGER_SCHEMA,
-    checkedOrganizations: orgs.length,
-    actions,
-    ...(isStopped && { reason: 'OWNER_STOP' }),
-    externalEffectsExecuted: false,
+
+  async function lookAt(
+    org: OrganizationRecord,
+    maxPerOrg: number,
+  ): Promise<readonly TickAction[]> {
+    const last = rests.get(org.id);
+    if (last && (await isStillSo(services, last, org).catch(() => false))) return last.held;
+    rests.delete(org.id);
+    const seenAt = services.now();
+    // One organization that cannot be read must not keep the others waiting.
+    const observed = await observe(services, org.id).catch((error: unknown) => {
+      // A new organization has no room before its first change.
+      if (!hasErrorCode(error, 'ENOENT')) noteFailure(services, org.id, error);
+      return null;
+    });
+    if (!observed) return [];
+    const actions = await reviewSome(observed, maxPerOrg);
+    if (actions.every(isHeld)) {
+      const { basis, requester } = observed;
+      const since = last?.org === org && last.basis === basis ? last.since : seenAt;
+      const ownerId = requester.userId;
+      rests.set(org.id, { org, ownerId, basis, since, seenAt, held: actions });
+    }
+    return actions;
+  }
+
+  return async ({ maxPerOrg, among }: TickOrder) => {
+    if (!is.integer({ min: 1, max: 5 })(maxPerOrg)) {
+      throw managerRefusal(400, 'Invalid manager scan limit');
+    }
+    const isStopped = await hasStopMarker(services.root);
+    const orgs = isStopped ? [] : (await readAccounts(services.root)).orgs;
+    const actions: TickAction[] = [];
+    for (const org of orgs) {
+      if (among && !among.has(org.id)) continue;
+      for (const action of await lookAt(org, maxPerOrg)) actions.push(action);
+    }
+    return {
+      schema: VESK_ORG_MANAGER_SCHEMA,
+      checkedOrganizations: orgs.length,
+      actions,
+      ...(isStopped && { reason: 'OWNER_STOP' }),
+      externalEffectsExecuted: false,
+    };
   };
 }
