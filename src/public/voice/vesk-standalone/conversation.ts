@@ -3,9 +3,9 @@
 import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
+import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
 import { adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
-import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import { isStopOrder } from '../stop-order.js';
 import { classifyVESKManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';

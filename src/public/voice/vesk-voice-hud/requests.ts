@@ -6,9 +6,9 @@ import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
+import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
 import { adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
-import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
 import {
   askManager,
   CANNOT_BE_SPOKEN,
