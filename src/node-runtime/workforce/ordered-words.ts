@@ -4,7 +4,7 @@
 import { textOf } from '../../public/common/text.js';
 import type { MaterializedRecord } from '../../public/log/core.js';
 import { sha256Hex } from '../common/digests.js';
-import { refusal } from '../common/refusal.js';
+import { type Refusal, refusal } from '../common/refusal.js';
 import type { LoadedOrganization } from '../workspace/organization-loader.js';
 
 /** The digest that an order keeps of its assignment's words. */
@@ -27,6 +27,16 @@ export function requireReadWords(
   );
 }
 
+/** The code of the refusal of work whose assignment a member has reworded since it was ordered. */
+export const REWORDED = 'ASSIGNMENT_REWORDED';
+
+export const rewordedRefusal = (): Refusal =>
+  refusal(
+    409,
+    'A member changed the words of this assignment after it was ordered. Review it and order it again',
+    REWORDED,
+  );
+
 /**
  * Refuses work whose assignment was reworded after the order by somebody who may not order work.
  */
@@ -38,8 +48,5 @@ export function requireOrderedWords(
 ): void {
   if (!ordered || wordsDigest(assignment) === ordered) return;
   if (standing('ai-assignment', assignment.id).isWritten(['description'])) return;
-  throw refusal(
-    409,
-    'A member changed the words of this assignment after it was ordered. Review it and order it again',
-  );
+  throw rewordedRefusal();
 }

@@ -3,6 +3,7 @@
 // would quote them to whoever asks about the same project.
 
 import { readWork } from '../../public/workforce/work-text.js';
+import { withoutNotes } from './local-adapter/answer-notes.js';
 import { withoutDraftNote } from './local-adapter/draft-note.js';
 
 /** The source that a controlled draft repeats, up to the end of its fence or to where it was cut. */
@@ -13,6 +14,6 @@ export function taughtText(content: string): string {
   const [, source, , repeated] = REPEATED_SOURCE.exec(content) ?? [];
   if (repeated !== undefined) return `${source}:\n${repeated}`;
   const { title, findings, isComposed } = readWork(content);
-  if (!isComposed) return withoutDraftNote(content);
+  if (!isComposed) return withoutNotes(withoutDraftNote(content));
   return title ? `${title}:\n${findings}` : findings;
 }

@@ -22,6 +22,20 @@ export const looksLikeCredential = (text: string): boolean =>
 export const CREDENTIAL_WARNING =
   'No employee will get to read this, since it looks as if it held a password, a key or a social insurance number. Leave that out, or write it without the “:” or “=”.';
 
+/** What shows as nothing: white space, control characters, and a few letters and signs. */
+const UNSEEN = /[\s\p{C}\u115F\u1160\u3164\uFFA0\u2800]/gu;
+const isEmpty = (line: string | undefined): boolean => line?.replace(UNSEEN, '') === '';
+
+/**
+ * A text for whoever decides on it, with no more than one empty line in a row. It stands in a box of a
+ * fixed height, and an editor could hide its end behind hundreds of them.
+ */
+export const withoutGaps = (text: string): string =>
+  text
+    .split(/\r\n|[\n\v\f\r\u0085\u2028\u2029]/)
+    .filter((line, place, lines) => !isEmpty(line) || !isEmpty(lines[place - 1] ?? ''))
+    .join('\n');
+
 const number = (count: number): string => count.toLocaleString('en');
 
 export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters: ${LONGEST_TASK_WITH_DRAFT.handoff} when it goes on from a colleague’s draft, and ${LONGEST_TASK_WITH_DRAFT.review} when it reviews one.`;

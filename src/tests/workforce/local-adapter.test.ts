@@ -143,6 +143,9 @@ test('of work that was approved it quotes what was found, and none of its contro
     'Reviewed Kai work': generateVESKWorkCoaching(order).response,
     'Reviewed Corra work': controlled.draftText,
     'Reviewed Mara work': 'A draft: nothing in it was checked.\n\nThe choir sings in the old mill.',
+    'Reviewed Ada work': answerByQuoting(
+      requestAbout({ Parking: 'Guests park on the meadow.' }, 'Where do guests park caravans?'),
+    ).answer,
   };
   // The manager is taught the beginning of each.
   const lessons = Object.fromEntries(
@@ -153,6 +156,9 @@ test('of work that was approved it quotes what was found, and none of its contro
     ['Which source SHA-256 has the project?', /Nothing of it matches/],
     ['Where is the van key?', /“Care of the van:\nThe van key hangs behind the till\./],
     ['Where does the choir sing?', /“The choir sings in the old mill\.”$/],
+    ['Where do guests park?', /Guests park on the meadow\./],
+    ['Is a language model set up?', /Nothing of it matches/],
+    ['What is mentioned about caravans?', /Nothing of it matches/],
   ] as const) {
     const { answer } = answerByQuoting(requestAbout(lessons, question));
     assert.match(answer, quote);

@@ -109,6 +109,61 @@ test('an invention is never given as an answer; the sources are quoted instead',
   assert.match(besideThePoint.answer, /^I found no answer .*“Anything over \$60 [^“]*$/s);
 });
 
+test('a sentence of the sources with another thing in it is no answer', async () => {
+  const school = {
+    Exams:
+      'The Spanish exam takes place in May and November. The Italian exam takes place in June only.',
+    Library: 'Students may borrow two books for three weeks.',
+    Fees: 'An evening course costs 240 euros. Students and pensioners get 15 percent off.',
+    Fleas:
+      'Never give a cat the flea drops for dogs. The drops for cats cost $14 and last four weeks.',
+    Operations: 'Dogs and cats must not eat for eight hours before an operation.',
+    Nights: 'At night people call the animal hospital. The night surcharge is $85.',
+  };
+  const cases = [
+    [
+      'When is the French exam?',
+      'The French exam takes place in June.',
+      'When is the Italian exam?',
+      'The Italian exam takes place in June.',
+    ],
+    [
+      'How many films may students borrow?',
+      'Students may borrow two films.',
+      'How many books may I borrow?',
+      'You may borrow two books.',
+    ],
+    [
+      'How many students are in a course?',
+      'There are 15 students in a course.',
+      'What do students get off?',
+      'Students get 15 percent off.',
+    ],
+    [
+      'What do the flea drops for dogs cost?',
+      'The flea drops for dogs cost $14.',
+      'What do the drops for cats cost?',
+      'The drops for cats cost $14.',
+    ],
+    [
+      'How long must a rabbit not eat before an operation?',
+      'A rabbit must not eat for eight hours before an operation.',
+      'How long must my dog not eat before an operation?',
+      'Your dog must not eat for eight hours.',
+    ],
+    [
+      'What does a night in the animal hospital cost?',
+      'A night in the animal hospital costs $85.',
+      'What is the night surcharge?',
+      'The surcharge at night is $85.',
+    ],
+  ] as const;
+  for (const [question, wrong, other, right] of cases) {
+    assert.equal((await ask(school, question, wrong)).citationStatus, WITHHELD, wrong);
+    assert.equal((await ask(school, other, right)).citationStatus, SUPPORTED, right);
+  }
+});
+
 test('a number passes only as the number of what was asked about', async () => {
   const cases = [
     ['What does it cost to spay a dog of 18 kg?', 'It costs $340.', 'It costs $210.'],

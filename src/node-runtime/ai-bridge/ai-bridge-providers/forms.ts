@@ -60,6 +60,9 @@ const EARLY_ENDS = new Set([
   'blocklist',
   'prohibited_content',
   'spii',
+  'language',
+  'refusal',
+  'other',
 ]);
 
 const isEarlyEnd = (reason: unknown): boolean => EARLY_ENDS.has(textOf(reason).toLowerCase());

@@ -25,6 +25,12 @@ const GRANTS_NOTHING = { externalEffectsGranted: false, professionalCompetenceCe
 
 const admissionRefusal = refusalsOf('TELK_GOAL_ADMISSION');
 
+/**
+ * The digest of an assignment's description as a JSON string. In a dispatch's portable task it is that of
+ * the bare text.
+ */
+const plannedWords = (description: unknown): string => sha256Hex(JSON.stringify(description));
+
 /** The steps in terms of assignments, since step ids are random and differ with every planning. */
 function proposeSteps(steps: readonly MissionStep[], eligible: readonly PlannableAssignment[]) {
   if (steps.length < 1 || steps.length > 20) {
@@ -44,9 +50,7 @@ function proposeSteps(steps: readonly MissionStep[], eligible: readonly Plannabl
       assignmentId,
       employeeId,
       dependsOn: dependsOn.flatMap((id) => assignmentIds.get(id) ?? []),
-      // The digest of the description as a JSON string. In a dispatch's portable task it is that of
-      // the bare text.
-      assignmentSha256: sha256Hex(JSON.stringify(entry.description)),
+      assignmentSha256: plannedWords(entry.description),
       assignmentTitle: cutText(entry.title, 140),
       assignmentSummary: cutText(entry.description, 240),
       role: cutText(entry.role, 80),
@@ -144,16 +148,24 @@ export function createTELKGoalAdmission(
       if (!is.digest(expectedPlanSha256)) {
         throw admissionRefusal(400, 'exact reviewed plan hash is mandatory');
       }
+      const changed = () => admissionRefusal(409, 'model plan changed after review; preview again');
       const { mission, plan } = await generatePlan(goal);
-      if (plan.planSha256 !== expectedPlanSha256) {
-        throw admissionRefusal(409, 'model plan changed after review; preview again');
-      }
+      if (plan.planSha256 !== expectedPlanSha256) throw changed();
+      const planned = new Map(
+        plan.proposedSteps.map((step) => [step.assignmentId, step.assignmentSha256]),
+      );
       return {
         schema: TELK_GOAL_ADMISSION_SCHEMA,
         mode: 'submitted',
         organizationId: goal.organizationId,
         planSha256: plan.planSha256,
-        mission: await runner.submit(mission),
+        // A model takes its time to plan, and an editor may have reworded an assignment meanwhile.
+        mission: await runner.submit({
+          ...mission,
+          requireWords(_, { id, values }) {
+            if (planned.get(id) !== plannedWords(values.description)) throw changed();
+          },
+        }),
         ...GRANTS_NOTHING,
       };
     },

@@ -17,7 +17,7 @@ import {
 } from '../../workforce/unattended-work.js';
 import { NOT_BEGUN, type StepResult } from '../effects/skill-result.js';
 import { type StepClaim, TELK_GRAPH_SCHEMA } from './durable-graph.js';
-import { admitMission, requireAsker } from './graph-runner/admission.js';
+import { admitMission, type MissionOrder, requireAsker } from './graph-runner/admission.js';
 import { runBranch } from './graph-runner/branches.js';
 import { authorizeClaim, type Dispatch } from './graph-runner/dispatch.js';
 import { type RunnerServices, runnerRefusal } from './graph-runner/services.js';
@@ -189,12 +189,7 @@ export function createTELKGraphRunner(services: RunnerServices) {
     };
 
   return {
-    /**
-     * `isMonitored` marks work that monitoring has ordered. It no longer runs once monitoring is
-     * switched off.
-     */
-    submit: (order: Asker & { readonly steps: unknown; readonly isMonitored?: boolean }) =>
-      admitMission(services, order),
+    submit: (order: MissionOrder) => admitMission(services, order),
     list: reader((asker: Asker) => ({
       schema: TELK_GRAPH_SCHEMA,
       missions: graph.list(asker),

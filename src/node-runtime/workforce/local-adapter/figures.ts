@@ -3,7 +3,7 @@
 
 import { digitsOf, numbersOf, withPlainNumbers } from './numbers.js';
 import { type Source, subjectOf } from './sources.js';
-import { askedTerms, isAmong, stemsOf } from './terms.js';
+import { askedTerms, isAmong, PLAIN_WORDS, stemsOf } from './terms.js';
 
 type Stems = ReadonlySet<string>;
 
@@ -26,14 +26,8 @@ interface Figure {
 const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
 const CLAUSE = /[,;] +|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
 const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
-/** Words that go with any number, those for anybody who asks or pays, and verbs that say little. */
-const PLAIN = stemsOf(`
-  kg kilo km kilometre minute hour day night week month year date number amount total
-  cost pay owe person people customer client come see find put keep late early
-  一 時間 週間 日 円 料金 費用 小时 小時 天 元 价格 價格 ค่า ราคา บาท`);
-
 const meaningOf = (text: string): string[] =>
-  [...askedTerms(text).keys()].filter((stem) => !/^\d/.test(stem) && !PLAIN.has(stem));
+  [...askedTerms(text).keys()].filter((stem) => !/^\d/.test(stem) && !PLAIN_WORDS.has(stem));
 
 /** "A rabbit", or "a male dog". In "does a lesson end", the second word is a verb. */
 const THING =
@@ -114,16 +108,22 @@ export function figureCheck(
   const askedIn = (stems: Stems): string[] => asked.filter((stem) => isAmong(stem, stems));
   const figures = sources.flatMap((source) => figuresOf(source, askedIn));
 
-  /** "Neutering a rabbit costs $130" puts another word in the place of the source's "cat". */
-  function isReplaced({ source, subject }: Figure): boolean {
+  /**
+   * "Neutering a rabbit costs $130" puts another word in the place of the source's "cat", and "A night in
+   * the hospital costs $85" in the place of its "night surcharge".
+   */
+  function isReplaced({ source, subject, isMoney, askedInClause }: Figure): boolean {
+    const title = stemsOf(subjectOf(source));
     const known = stemsOf(`${subjectOf(source)}\n${source.content}`);
     const hasOwnSubject = subject.some((stem) => said.has(stem) && !questioned.has(stem));
     const unknown = asked
       .filter((stem) => !hasOwnSubject || isAmong(stem, said))
       .filter((stem) => !isAmong(stem, known));
+    const isElsewhere = (stem: string): boolean =>
+      isAmong(stem, said) && !askedInClause.includes(stem) && !isAmong(stem, title);
     return (
       unknown.some((stem) => things.includes(stem)) ||
-      (unknown.length > 0 &&
+      ((unknown.length > 0 || (isMoney && asked.some(isElsewhere))) &&
         subject.some((stem) => !isAmong(stem, said) && !isAmong(stem, questioned)))
     );
   }

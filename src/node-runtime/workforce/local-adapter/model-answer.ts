@@ -10,6 +10,7 @@ import {
   type ReasoningRequest,
 } from '../reasoning.js';
 import { mostlyRepeats } from '../repetition.js';
+import { TO_CHECK } from './answer-notes.js';
 import { draftNote } from './draft-note.js';
 import { unnamedThings } from './figures.js';
 import { planWithModel } from './model-plan.js';
@@ -114,10 +115,7 @@ function notedDraft(
   const unfounded = unfoundedFacts(draft, [...given, ...texts].join('\n'));
   const named = unfounded.slice(0, MOST_NAMED_FACTS).map((fact) => cutText(fact, 30));
   const more = unfounded.length > named.length ? ' and more' : '';
-  const doubts =
-    named.length > 0
-      ? `\n\nTo check, since neither the task nor a source has it: ${named.join(', ')}${more}.`
-      : '';
+  const doubts = named.length > 0 ? `\n\n${TO_CHECK}${named.join(', ')}${more}.` : '';
   const lessons = shown.filter(({ id }) => evidence.some((lesson) => lesson.id === id));
   const note = `${draftNote(kind === 'review', lessons.map(subjectOf))}\n\n`;
   const text = fitText(draft, longestAnswerTo(request) - note.length - doubts.length);

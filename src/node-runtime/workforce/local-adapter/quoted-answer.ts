@@ -6,14 +6,14 @@ import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
+import { NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
 import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, isAmong, stemsOf } from './terms.js';
 
 const MODEL = 'Wovent quotation (no language model)';
-/** What is said when the model found no answer, or one that no source supports. */
-const WITHHELD = {
-  opening: 'I found no answer that my sources bear out, so I can only quote what I was taught.',
+const INSTEAD_OF_MODEL = {
+  opening: WITHHELD,
   model: 'Wovent quotation (the language model had no supported answer)',
   citationStatus: 'quoted_sources_no_supported_answer',
 };
@@ -22,10 +22,6 @@ const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
 /** How many words before a word of the question are quoted with it. */
 const WORDS_BEFORE = 12;
-
-const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
-
-const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
 
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
@@ -71,7 +67,7 @@ export function quoteBlocks(
 export function gapLine(missing: readonly string[]): string[] {
   const named = missing.slice(0, MOST_MISSING_WORDS).map((word) => cutText(word, 30));
   const more = missing.length > named.length ? ' and more' : '';
-  return named.length > 0 ? [`Not mentioned there: ${named.join(', ')}${more}.`] : [];
+  return named.length > 0 ? [`${NOT_MENTIONED}${named.join(', ')}${more}.`] : [];
 }
 
 function answerText(
@@ -91,7 +87,7 @@ function answerText(
 
 function quotedAnswer(
   request: ReasoningRequest,
-  { opening, model, citationStatus }: typeof WITHHELD,
+  { opening, model, citationStatus }: typeof INSTEAD_OF_MODEL,
 ): Draft {
   const asked = askedTerms(readTaskText(request.question).assignment);
   const passages = bestPassages(taughtSources(request), [...asked.keys()]);
@@ -102,7 +98,7 @@ function quotedAnswer(
 
 /** The quotes that a question gets in place of a model's answer. */
 export const answerInsteadOfModel = (request: ReasoningRequest): Draft =>
-  quotedAnswer(request, WITHHELD);
+  quotedAnswer(request, INSTEAD_OF_MODEL);
 
 export function answerByQuoting(request: ReasoningRequest): Draft {
   const unquoted = { model: MODEL, cited: [] };

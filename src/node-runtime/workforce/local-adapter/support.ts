@@ -5,6 +5,7 @@ import { figureCheck } from './figures.js';
 import { digitsOf, isNumber, numbersOf } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
+import { swapsWord } from './swapped-word.js';
 import { askedTerms, isAmong, stemsOf, wordsOf } from './terms.js';
 
 /**
@@ -55,7 +56,8 @@ function supporterOf(
       // Helen is not enough.
       (restated.length === 0 || restated.filter(isFound).length * 2 > restated.length) &&
       (added.length === 0 || weightOf(added.filter(isFound)) * 2 > weightOf(added)) &&
-      hasRightFigures(source);
+      hasRightFigures(source) &&
+      !swapsWord(statement, question, source);
     return { source, found: isBorneOut ? found : 0 };
   });
   // Equal ones keep their order, best first.

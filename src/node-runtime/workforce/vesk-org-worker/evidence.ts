@@ -3,11 +3,7 @@
 
 import { is } from '../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../public/common/text.js';
-import {
-  itemsByType,
-  type MaterializedRecord,
-  type OperationLog,
-} from '../../../public/log/core.js';
+import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
 import { TRAINING_KINDS } from '../../../public/workforce/ai-directory/training.js';
 import {
   awaitsReview,
@@ -28,75 +24,98 @@ const KnowledgeText = is.text({ min: 1, max: 1200 });
 const LessonText = is.text({ min: 12, max: 12_000 });
 const LessonKind = is.oneOf(...TRAINING_KINDS);
 
+type Log = Pick<LoadedOrganization, 'orgId' | 'ops' | 'standing'>;
+type Records = readonly MaterializedRecord[];
+
 interface Sources {
-  readonly knowledge: readonly MaterializedRecord[];
-  readonly lessons: readonly MaterializedRecord[];
+  /** By the employee whom they name. */
+  readonly knowledge: ReadonlyMap<unknown, Records>;
+  readonly lessons: ReadonlyMap<unknown, Records>;
+  /** Approved knowledge for every employee, whomever it names. */
+  readonly everybodys: Records;
+  /** Where each piece of knowledge stands in the log's list. */
+  readonly places: ReadonlyMap<MaterializedRecord, number>;
+  readonly isApproved: (source: MaterializedRecord) => boolean;
+}
+
+const isEverybodys = ({ values }: MaterializedRecord): boolean =>
+  values.provenance === EVERYBODYS_PROVENANCE;
+
+function byEmployee(records: Records): ReadonlyMap<unknown, Records> {
+  const groups = new Map<unknown, MaterializedRecord[]>();
+  for (const record of records) {
+    const { employeeId } = record.values;
+    const group = groups.get(employeeId);
+    if (group) group.push(record);
+    else groups.set(employeeId, [record]);
+  }
+  return groups;
+}
+
+/** Whether a source is approved, unchanged and fit for AI work in its organization. */
+function approvalsIn({ orgId, standing }: Log): Sources['isApproved'] {
+  const known = new Map<MaterializedRecord, boolean>();
+  return (source) => {
+    const { scopeOrganizationId, sourceSha256, content } = source.values;
+    const answer =
+      known.get(source) ??
+      (scopeOrganizationId === orgId &&
+        isApprovedSource(standing, source) === true &&
+        redactForAIEvidence(source.values) &&
+        sourceSha256 === sha256Hex(textOf(content)));
+    known.set(source, answer);
+    return answer;
+  };
 }
 
 /**
- * Kept for each log, because listing copies every record and the readiness check asks for hundreds
- * of employees.
+ * Kept for each loaded organization. The readiness check asks for all employees, of whom an editor can
+ * write thousands, and looking through all sources for each of them would hold up the node.
  */
-const sourcesOfLogs = new WeakMap<OperationLog, Sources>();
+const sourcesOfLogs = new WeakMap<Log['standing'], Sources>();
 
-function sourcesOf(ops: OperationLog): Sources {
-  const sources = sourcesOfLogs.get(ops) ?? {
-    knowledge: itemsByType(ops, 'ai-knowledge'),
-    lessons: itemsByType(ops, 'ai-training'),
+function sourcesOf(log: Log): Sources {
+  const earlier = sourcesOfLogs.get(log.standing);
+  if (earlier) return earlier;
+  const knowledge = itemsByType(log.ops, 'ai-knowledge');
+  const isApproved = approvalsIn(log);
+  const sources = {
+    knowledge: byEmployee(knowledge.filter((source) => !isEverybodys(source))),
+    lessons: byEmployee(itemsByType(log.ops, 'ai-training')),
+    everybodys: knowledge.filter((source) => isEverybodys(source) && isApproved(source)),
+    places: new Map(knowledge.map((source, place) => [source, place])),
+    isApproved,
   };
-  sourcesOfLogs.set(ops, sources);
+  sourcesOfLogs.set(log.standing, sources);
   return sources;
 }
 
-type Log = Pick<LoadedOrganization, 'orgId' | 'ops' | 'standing'>;
-
-export const countPendingLessons = ({ ops, standing }: Log, employeeId: string): number =>
-  sourcesOf(ops).lessons.filter(
-    (lesson) => lesson.values.employeeId === employeeId && awaitsReview(standing, lesson),
+export const countPendingLessons = (log: Log, employeeId: string): number =>
+  (sourcesOf(log).lessons.get(employeeId) ?? []).filter((lesson) =>
+    awaitsReview(log.standing, lesson),
   ).length;
-
-/**
- * The answers of `isApproved`, for each loaded organization. Knowledge may be for everybody, and the
- * readiness check would otherwise read and hash all of it anew for each employee.
- */
-const approvals = new WeakMap<Log['standing'], Map<MaterializedRecord, boolean>>();
-
-/** Whether a source is approved, unchanged and fit for AI work in its organization. */
-function isApproved({ orgId, standing }: Log, source: MaterializedRecord): boolean {
-  const known = approvals.get(standing) ?? new Map<MaterializedRecord, boolean>();
-  approvals.set(standing, known);
-  const { scopeOrganizationId, sourceSha256, content } = source.values;
-  const answer =
-    known.get(source) ??
-    (scopeOrganizationId === orgId &&
-      isApprovedSource(standing, source) === true &&
-      redactForAIEvidence(source.values) &&
-      sourceSha256 === sha256Hex(textOf(content)));
-  known.set(source, answer);
-  return answer;
-}
 
 /** Knowledge first, then lessons, each the last changed first. */
 export function approvedEvidence(log: Log, employeeId: string, max = 8): EvidenceItem[] {
-  const { orgId, ops } = log;
-  const { knowledge, lessons } = sourcesOf(ops);
+  const { orgId } = log;
+  const { knowledge, lessons, everybodys, places, isApproved } = sourcesOf(log);
+  const placeOf = (source: MaterializedRecord): number => places.get(source) ?? 0;
+  const own = knowledge.get(employeeId) ?? [];
 
   const rows: EvidenceItem[] = [];
-  for (const source of knowledge) {
+  for (const source of [...own, ...everybodys].sort((a, b) => placeOf(a) - placeOf(b))) {
     if (rows.length >= max) return rows;
     const { id, values } = source;
     const { content } = values;
-    if (values.employeeId !== employeeId && values.provenance !== EVERYBODYS_PROVENANCE) continue;
-    if (!KnowledgeText(content) || !isApproved(log, source)) continue;
+    if (!KnowledgeText(content) || !isApproved(source)) continue;
     const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
     rows.push({ organizationId: orgId, id, title, content, approved: true });
   }
-  for (const source of lessons) {
+  for (const source of lessons.get(employeeId) ?? []) {
     if (rows.length >= max) return rows;
     const { id, values } = source;
     const { content } = values;
-    if (values.employeeId !== employeeId || !LessonKind(values.kind)) continue;
-    if (!LessonText(content) || !isApproved(log, source)) continue;
+    if (!LessonKind(values.kind) || !LessonText(content) || !isApproved(source)) continue;
     rows.push({
       organizationId: orgId,
       id,

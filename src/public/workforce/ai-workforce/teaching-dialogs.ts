@@ -5,7 +5,13 @@ import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
-import { CREDENTIAL_WARNING, LESSON_HINT, looksLikeCredential, TASK_HINT } from '../read-text.js';
+import {
+  CREDENTIAL_WARNING,
+  LESSON_HINT,
+  looksLikeCredential,
+  TASK_HINT,
+  withoutGaps,
+} from '../read-text.js';
 import { approvalOf } from '../vouched.js';
 import {
   actions,
@@ -103,7 +109,7 @@ export async function reviewTraining(
   const outdated = await findOutdated(page, lesson);
   dialog.show(html`
     <p class="muted"><b class="ink">${employeeOf(lesson, employees)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
-    <div class="output" tabindex="0">${textOf(values.content)}</div>
+    <div class="output" tabindex="0">${withoutGaps(textOf(values.content))}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${looksLikeCredential(textOf(values.content)) && warning(CREDENTIAL_WARNING)}
     ${outdated.markup}

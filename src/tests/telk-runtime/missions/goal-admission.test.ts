@@ -63,6 +63,24 @@ test('only the plan that was reviewed becomes a mission', async (t) => {
   );
 });
 
+test('words that an editor changes while the model plans are not ordered', async (t) => {
+  const { admission, goal, modelSays, b, ...m } = await openPlanning(t);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  const plan = { answer: JSON.stringify({ steps: [planStep(b)] }) };
+  modelSays(plan.answer);
+  const { planSha256: expectedPlanSha256 } = await admission.preview(goal);
+  m.model.answer = async () => {
+    await m.writeAs(editor.userId, 'ai-assignment', { description: 'Sell the trailers' }, b);
+    return plan;
+  };
+  await refuses(
+    admission.submit({ ...goal, expectedPlanSha256 }),
+    409,
+    'TELK_GOAL_ADMISSION: model plan changed after review; preview again',
+  );
+  assert.deepEqual(await m.missions(), []);
+});
+
 test('the model can only choose and order what it was offered', async (t) => {
   const { admission, goal, modelSays, a, b, ...m } = await openPlanning(t);
   const ungranted = await m.assign(await m.hire());

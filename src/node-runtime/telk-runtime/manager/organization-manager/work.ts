@@ -7,9 +7,10 @@ import { classifyVESKInternalWork } from '../../../common/internal-work-policy.j
 import { createQueueLock } from '../../../common/queue-lock.js';
 import { isRefusal } from '../../../common/refusal.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
+import { REWORDED, rewordedRefusal } from '../../../workforce/ordered-words.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { hasStopped, type MissionHeading, type MissionStep } from '../../missions/durable-graph.js';
-import { isSourceType } from '../../work-basis/organization-work-context.js';
+import { isManagersOwn, isSourceType } from '../../work-basis/organization-work-context.js';
 import {
   type PreparedAssignment,
   prepareAssignments,
@@ -95,11 +96,14 @@ async function startMission(
       ...asker,
       steps: chain(authorized),
       isMonitored,
+      requireWords({ standing }, assignment) {
+        if (!isManagersOwn(standing, assignment)) throw rewordedRefusal();
+      },
     });
     return { mission, executionStatus: 'queued-autonomous-internal-work' };
   } catch (error) {
     // A database that cannot be written must not pass for a missing grant.
-    if (isRefusal(error)) return AWAITING;
+    if (isRefusal(error) && error.code !== REWORDED) return AWAITING;
     throw error;
   }
 }

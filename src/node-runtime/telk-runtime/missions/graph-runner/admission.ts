@@ -3,6 +3,7 @@
 
 import { fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
+import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { requireAdministrator } from '../../../workforce/administrator.js';
 import {
@@ -54,12 +55,26 @@ function withLowerCaseIds(step: unknown): unknown {
   };
 }
 
+export interface MissionOrder extends Asker {
+  readonly steps: unknown;
+  /** Marks work that monitoring has ordered. It no longer runs once monitoring is switched off. */
+  readonly isMonitored?: boolean;
+  /**
+   * Refuses an assignment that no longer says what was ordered. Without it the words that an editor has
+   * written while the order was on its way would count as the ordered ones.
+   */
+  readonly requireWords?: (
+    organization: LoadedOrganization,
+    assignment: MaterializedRecord,
+  ) => void;
+}
+
 export async function admitMission(
   { root, graph, authority, loadOrganization }: RunnerServices,
-  order: Asker & { readonly steps: unknown; readonly isMonitored?: boolean },
+  order: MissionOrder,
 ) {
   requireAsker(order);
-  const { organizationId, requester, steps, isMonitored = false } = order;
+  const { organizationId, requester, steps, isMonitored = false, requireWords } = order;
   if (!isStepList(steps)) throw runnerRefusal(400, '1 to 256 assigned steps required');
   if (await hasStopMarker(root)) throw runnerRefusal(409, 'OWNER_STOP: TELK admission paused');
   const organization = await loadOrganization(organizationId);
@@ -70,6 +85,7 @@ export async function admitMission(
   for (const step of steps.map(withLowerCaseIds)) {
     const { employee, assignment } = assignedWork(organization, step);
     const employeeId = employee.id;
+    requireWords?.(organization, assignment);
     orders.set(fieldsOf(step).id, { wordsSha256: wordsDigest(assignment), isMonitored });
     if (granted.has(employeeId)) continue;
     await authority.requireGrant({ organizationId, employeeId, scope: 'ai.reason', requester });
