@@ -80,6 +80,10 @@ const modules: PageModules = createModules(handOut, {
     const { createHeldEdits } = await import('./app/held-edits.js');
     return createHeldEdits(page, edits);
   },
+  async reviewReplacedTexts({ page, replaced }) {
+    const { createReplacedTextsReview } = await import('./app/replaced-texts.js');
+    return createReplacedTextsReview(page, replaced);
+  },
   printing: () => import('./app/editor/printing.js'),
 });
 

@@ -1,7 +1,7 @@
 // The review of edits that wait on this device: each is listed with what stands in its place now, and
 // the member decides what becomes of them.
 //
-//   const reviewHeldEdits = createHeldEdits(page, { store, waiting });
+//   const reviewHeldEdits = createHeldEdits(page, { store, waiting, replaced });
 //   reviewHeldEdits('held');
 
 import { cutText, textOf } from '../common/text.js';
@@ -11,6 +11,7 @@ import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
+import { type ReplacedTexts, textsUnder } from '../workspace/replaced-texts.js';
 import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
 import { DIALOGS } from './held-edits/texts.js';
@@ -72,7 +73,15 @@ interface Review {
 /** Makes the function that opens a review for the active workspace. */
 export function createHeldEdits(
   page: Page,
-  { store, waiting }: { readonly store: PageStore; readonly waiting: WaitingEdits },
+  {
+    store,
+    waiting,
+    replaced,
+  }: {
+    readonly store: PageStore;
+    readonly waiting: WaitingEdits;
+    readonly replaced: ReplacedTexts;
+  },
 ): (kind?: WaitingKind) => void {
   let dialog: PageDialog | null = null;
   let current: Review | null = null;
@@ -167,10 +176,13 @@ export function createHeldEdits(
     const remark =
       stay > 0 ? ` Left out, because of what the others have done there since: ${stay}.` : '';
     if (!confirm(texts.question(considered.length) + remark)) return;
+    const under = textsUnder(workspace, reapplied);
     const saved =
       kind === 'held'
         ? store.reviewHeldEdits(workspace, action, reapplied)
         : store.replaceUnsent(workspace, waiting(kind), reapplied);
+    // The list shows the beginning of what stands there now. Nobody has to copy the rest of it first.
+    replaced.keep({ workspace, userId: page.account().user?.id ?? '' }, under);
     dialog?.close();
     page.render();
     void page.syncNow();

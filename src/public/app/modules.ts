@@ -51,6 +51,8 @@ export interface ModuleTypes {
    * a key change.
    */
   readonly reviewHeldEdits: (kind?: WaitingKind) => void;
+  /** Shows the texts that somebody replaced without having seen them. */
+  readonly reviewReplacedTexts: () => void;
 }
 
 export type ModuleName = keyof ModuleTypes;

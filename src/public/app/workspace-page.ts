@@ -9,6 +9,7 @@ import * as deviceChannel from '../workspace/device-channel-client.js';
 import { createDeviceMembers } from '../workspace/device-members.js';
 import { createOnlyWindow } from '../workspace/only-window.js';
 import { ensureRealtime } from '../workspace/realtime-client.js';
+import { createReplacedTexts } from '../workspace/replaced-texts.js';
 import { openDeviceDatabase } from '../workspace/store/database.js';
 import { withFormerEdits } from '../workspace/store/former-edits.js';
 import { createQuietMoments } from '../workspace/store/quiet-moments.js';
@@ -27,6 +28,7 @@ import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
 import { createOrganizations } from './organizations.js';
 import { installHooks } from './page-hooks.js';
+import { showReplacedTexts } from './replaced-notice.js';
 import { createDraftResumption } from './resume-draft.js';
 import { keepInStep } from './rhythm.js';
 import { createSections } from './sections.js';
@@ -53,6 +55,7 @@ export function createWorkspacePage(
   const whileOnlyWindow = createOnlyWindow();
 
   const members = createDeviceMembers(localStorage);
+  const replaced = createReplacedTexts(localStorage);
   const notices = createStandingNotices(notify);
   const { toast, holdBack } = createConfirmations(notify);
 
@@ -86,6 +89,7 @@ export function createWorkspacePage(
 
   const sync = createSync({
     onCondition: watchRooms(page),
+    onConcurrentTexts: replaced.keep,
     store,
     account: page.account,
     redraw: page.render,
@@ -97,6 +101,7 @@ export function createWorkspacePage(
 
   const waiting = createWaitingEdits(page, store, members);
   showWaitingEdits(page, waiting, modules);
+  showReplacedTexts(page, replaced, modules);
 
   installProfiles();
   const organizations = createOrganizations(page, {
@@ -147,7 +152,8 @@ export function createWorkspacePage(
     handOut: async () => ({
       ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),
       templateActions: { page, editor },
-      reviewHeldEdits: { page, store, waiting },
+      reviewHeldEdits: { page, store, waiting, replaced },
+      reviewReplacedTexts: { page, replaced },
     }),
   };
 }

@@ -5,7 +5,8 @@
 //   2. Each operation in it is one of three kinds:
 //        sent         in `sent`: the relay accepted it from this device or delivered it in a pull
 //        transferred  in `transferred`: only the device channel brought it. Any editor can forge such
-//                     an operation, so it is shown, but never stored, pushed or held
+//                     an operation, so it is shown, but never stored, pushed or held. After a key
+//                     change, what the room had under the last key is shown in the same way
 //        unsent       in neither: the next push takes it, or that of the member who made it
 //   3. The operations of the room's first `cursor` envelopes are in `ops` and `sent`, and `lastIv` is
 //      the IV of the last of those envelopes.
@@ -26,7 +27,14 @@ import {
 } from '../log/core.js';
 import type { OperationEnvelope } from '../log/crypto.js';
 import type { Change, KeyEpochQuarantine, LocalWorkspace } from '../ui/page.js';
-import { type Authors, authorIn, readStamp, type SignedIn, type Stamp } from './authors.js';
+import {
+  type Authors,
+  authorIn,
+  needsAuthor,
+  readStamp,
+  type SignedIn,
+  type Stamp,
+} from './authors.js';
 import { dateEdits } from './edit-clocks.js';
 import { groupByMember, type HeldEdits, heldForAnybody, holdEdits } from './held-edits.js';
 import { byId, displacedEdits, isDisplaced, madeAgain } from './taken-ids.js';
@@ -56,6 +64,8 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly writers: ReadonlyMap<string, string>;
   /** In memory only. */
   readonly transferred: ReadonlySet<string>;
+  /** What the room had before its key changed, until it has been downloaded anew. In memory only. */
+  readonly carried: Operations;
   /** In memory only. */
   readonly restarts: number;
 }
@@ -80,6 +90,7 @@ export function newWorkspace(fields: Identity & Partial<WorkspaceState>): Worksp
     makers: new Map(),
     writers: new Map(),
     transferred: new Set(),
+    carried: [],
     restarts: 0,
     writerOf: (opId) => workspace.stamps.get(opId)?.userId ?? workspace.writers.get(opId) ?? '',
     standing(type, id) {
@@ -220,10 +231,16 @@ export function takeStamps(
   const stampedTo = isNext
     ? Math.max(workspace.stampedTo, from + envelopes.length)
     : workspace.stampedTo;
-  const delivered = envelopes.filter(({ id }) => workspace.makers.has(id));
-  const makers = delivered.length > 0 ? new Map(workspace.makers) : workspace.makers;
-  for (const { id } of delivered) (makers as Map<string, string>).delete(id);
-  assign(workspace, { stampedTo, makers, writers });
+  assign(workspace, { stampedTo, writers });
+}
+
+/** Notes that the room has delivered edits, so that nobody has to remember who made them. */
+export function confirmMakers(workspace: WorkspaceState, delivered: Operations): void {
+  const confirmed = delivered.filter(({ opId }) => workspace.makers.has(opId));
+  if (confirmed.length === 0) return;
+  const makers = new Map(workspace.makers);
+  for (const { opId } of confirmed) makers.delete(opId);
+  assign(workspace, { makers });
 }
 
 /** Makes unsent operations of a member's changes, with clocks above everything in the log. */
@@ -369,15 +386,66 @@ export function advanceCursor(
   }
 }
 
-/** Shows operations from the device channel until a pull confirms them; tells whether any was new. */
+/**
+ * Shows operations from the device channel until a pull confirms them; tells whether any was new. Where
+ * the room has yet to confirm an edit of this device, they wait for the pull: it tells whether the two
+ * were written at the same time.
+ */
 export function takeTransferred(workspace: WorkspaceState, operations: Operations): boolean {
-  const arrived = operations.filter(({ opId }) => !workspace.ops.some((op) => op.opId === opId));
+  const findHistory = historyOf(workspace.ops);
+  const isUnconfirmed = ({ opId }: WorkspaceOperation): boolean => workspace.makers.has(opId);
+  return showForNow(
+    workspace,
+    operations.filter(
+      ({ entityType, entityId }) => !findHistory(entityType, entityId).some(isUnconfirmed),
+    ),
+  );
+}
+
+function showForNow(workspace: WorkspaceState, operations: Operations): boolean {
+  const news = new Map(operations.map((operation) => [operation.opId, operation]));
+  for (const { opId } of workspace.ops) news.delete(opId);
+  const arrived = [...news.values()];
   if (arrived.length === 0) return false;
   assign(workspace, {
     ops: mergeOperationLogs(workspace.ops, arrived),
-    transferred: new Set([...workspace.transferred, ...arrived.map(idOf)]),
+    transferred: new Set([...workspace.transferred, ...news.keys()]),
   });
   return true;
+}
+
+/** What the room had under the present key, and under earlier ones if that is still to be downloaded. */
+export function operationsInRoom({ ops, sent, carried }: WorkspaceState): Operations {
+  const inRoom = ops.filter(({ opId }) => sent.has(opId));
+  return carried.length > 0 ? mergeOperationLogs(inRoom, carried) : inRoom;
+}
+
+/**
+ * Carries over what the room had under the last key until it has been downloaded under the new one. The
+ * device may lose its connection before that, and its member would find everything gone.
+ */
+export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
+  assign(workspace, { carried: inRoom });
+  showForNow(
+    workspace,
+    inRoom.filter((operation) => !needsAuthor(operation)),
+  );
+}
+
+/**
+ * After the download, what the room no longer has counts as unsent: the node was restored from a backup
+ * before the key changed, and this may be the last copy.
+ */
+export function giveBackWhatIsLost(workspace: WorkspaceState): void {
+  const { carried, sent, reviewedEdits = [] } = workspace;
+  if (carried.length === 0) return;
+  assign(workspace, { carried: [] });
+  const held = heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf));
+  const settled = new Set([...held, ...reviewedEdits]);
+  mergeTrusted(
+    workspace,
+    carried.filter(({ opId }) => !sent.has(opId) && !settled.has(opId)),
+  );
 }
 
 /** Removes those of the given operations that still are only transferred. */

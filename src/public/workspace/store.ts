@@ -25,17 +25,19 @@ import {
 import {
   appendChanges,
   appendQuietly,
+  carryOver,
   dateNewEdits,
   dropUnsent,
   forgetRoom,
   idOf,
   markReviewed,
+  mergeTrusted,
   newWorkspace,
   noteMakers,
+  operationsInRoom,
   setDetails,
   setQuarantine,
   showHeldEditsTo,
-  takeFromRoom,
   type WorkspaceState,
 } from './state.js';
 import type { DeviceDatabase } from './store/database.js';
@@ -203,10 +205,10 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       forgetRoom(workspace);
       setDetails(workspace, { keyRestored: now(), restoredTo: 1 });
     }
-    const { id, ops, sent } = workspace;
+    const inRoom = operationsInRoom(workspace);
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
-    const inRoom = ops.filter(({ opId }) => sent.has(opId));
-    takeFromRoom(workspace, anchorsOf(id, inRoom));
+    mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));
+    carryOver(workspace, inRoom);
   }
 
   function useMembership(organization: OrganizationView, previousKey: string | undefined): void {

@@ -18,6 +18,7 @@ import { needsAuthor } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
 import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
+import type { ReplacedText } from './replaced-texts.js';
 import { editsToSend, takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
 import { exchangeWithRoom, fetchMissingStamps, headersOf } from './sync/exchange.js';
@@ -46,6 +47,11 @@ interface SyncOptions {
   readonly onRefused?: (status: 401 | 403) => void;
   /** Told after each step whether the node's copy of the workspace turned out to be damaged. */
   readonly onCondition?: (record: WorkspaceState, isDamaged: boolean) => void;
+  /** Told what a member and others have written at the same time; see `replaced-texts.ts`. */
+  readonly onConcurrentTexts?: (
+    owner: { readonly workspace: WorkspaceState; readonly userId: string },
+    texts: readonly ReplacedText[],
+  ) => void;
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
@@ -124,6 +130,8 @@ export function createSync(options: SyncOptions): Sync {
         channels.broadcastNodeChanges(envelopes).catch(() => {});
       },
       onDownloaded: store.saveDownload,
+      onConcurrentTexts: (texts) =>
+        options.onConcurrentTexts?.({ workspace: record, userId: credentials.userId }, texts),
     });
   }
 

@@ -4,10 +4,12 @@
 import { compareTexts } from '../../common/text.js';
 import { FIRST_EPOCH, heldForAnybody } from '../held-edits.js';
 import {
+  carryOver,
   holdForMakers,
   idOf,
   joinLog,
   markReviewed,
+  operationsInRoom,
   restartUnderKey,
   setDetails,
   showHeldEditsTo,
@@ -59,8 +61,10 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
     return;
   }
   if (older === mine) {
+    const inRoom = operationsInRoom(mine);
     restartUnderKey(mine, theirs);
     joinLog(mine, theirs);
+    carryOver(mine, inRoom);
     setDetails(mine, { keyRestored: theirs.keyRestored, restoredTo: theirs.restoredTo });
   }
   showHeldEditsTo(userId, mine, [...held, ...late]);

@@ -4,13 +4,16 @@
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
 import type { NodeClock } from '../../ui/node-clock.js';
-import { needsAuthor } from '../authors.js';
+import { needsAuthor, readStamp } from '../authors.js';
 import { heldEdits } from '../held-edits.js';
+import { findConcurrentTexts, type ReplacedText } from '../replaced-texts.js';
 import {
   advanceCursor,
+  confirmMakers,
   dropTransferred,
   editsToSend,
   forgetRoom,
+  giveBackWhatIsLost,
   idOf,
   isEditBy,
   markSent,
@@ -48,6 +51,11 @@ interface Exchange {
   readonly onProgress: () => void;
   /** Told how many envelopes were pulled when the cursor reaches the room's end; the step waits. */
   readonly onDownloaded: (envelopes: number) => Promise<void>;
+  /**
+   * Told what this member and others have written in the same places without having seen each other's
+   * texts, once all of it is in the log.
+   */
+  readonly onConcurrentTexts: (texts: readonly ReplacedText[]) => void;
   /** Told of envelopes that the relay has just accepted. */
   readonly onPushed: (envelopes: readonly OperationEnvelope[]) => void;
 }
@@ -97,6 +105,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   const { workspace, url, secret, key, userId, clock, onProgress } = exchange;
   const headers = headersOf(exchange);
   const tooLong = new Set<string>();
+  /** The edit that `takeLatest` has fetched before its turn. */
+  let ahead: string | undefined;
 
   const requireSameKey = (failure: string): void => {
     if (workspace.secret !== secret) throw new Error(failure);
@@ -151,6 +161,18 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const latest = mergeOperationLogs(page.operations).slice(-1);
     takeAuthors(page, latest);
     takeFromRoom(workspace, latest);
+    ahead = latest[0]?.opId;
+  }
+
+  /** What this member and others have written at the same time, as the next page shows. */
+  function concurrentTextsIn({ operations, messages }: PulledPage): readonly ReplacedText[] {
+    if (!exchange.mayPush()) return [];
+    const writerOf = (opId: string): string =>
+      readStamp(
+        messages.find(({ id }) => id === opId),
+        0,
+      ).userId;
+    return findConcurrentTexts(workspace, operations, { userId, writerOf, ahead });
   }
 
   /** Pulls the page beyond the cursor, and completes with the number of envelopes in the room. */
@@ -172,8 +194,11 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const hasNews = page.cursor > cursor;
     // An answer that announces more envelopes but contains none would be requested again for ever.
     if (!hasNews && page.total > page.cursor) throw new Error('Relay unavailable');
+    const concurrent = hasNews ? concurrentTextsIn(page) : [];
     takeAuthors(page, page.operations);
+    confirmMakers(workspace, page.operations);
     if (hasNews) takeFromRoom(workspace, page.operations);
+    if (concurrent.length > 0) exchange.onConcurrentTexts(concurrent);
     advanceCursor(workspace, { cursor: page.cursor, lastIv: page.messages.at(-1)?.iv });
     if (hasNews) onProgress();
     return page.total;
@@ -194,6 +219,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
       // A notice that came while the request was out may be about an envelope that its answer lacks.
     } while (total > workspace.cursor || exchange.noticeCount() !== notices);
+    if (exchange.mayPush()) giveBackWhatIsLost(workspace);
     // An honest device transfers only what the relay has accepted. So what arrived before this pull
     // and is not in the room was forged, or was lost when the node was restored. In that case its
     // author's device pushes it again.

@@ -108,6 +108,10 @@ test('while older changes wait, every page and every “Saved” says that nobod
   await dialog.getByRole('button', reapply).click();
   await noticed(page, 'Reviewed edits queued under the current organization key');
   await notices(page).getByText('older change').waitFor({ state: 'detached' });
+  // What it has replaced can still be put back.
+  await notices(page).getByRole('button', { name: 'Look at it' }).click();
+  await dialog.getByText('Bring twenty tents').waitFor();
+  await dialog.getByRole('button', { name: 'Keep for later' }).click();
 
   await notices(beside).getByText('older change').waitFor({ state: 'detached' });
   await beside.getByRole('dialog').getByRole('button', reapply).click();

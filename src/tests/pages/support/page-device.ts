@@ -7,6 +7,10 @@ import { itemsByType } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
 import { createNodeClock } from '../../../public/ui/node-clock.js';
 import type { OrganizationView } from '../../../public/ui/page.js';
+import {
+  createReplacedTexts,
+  type ReplacedText,
+} from '../../../public/workspace/replaced-texts.js';
 import type { WorkspaceState } from '../../../public/workspace/state.js';
 import type { DeviceDatabase } from '../../../public/workspace/store/database.js';
 import { createPageStore, type PageStore, STORE_KEY } from '../../../public/workspace/store.js';
@@ -29,6 +33,8 @@ export interface Window {
   /** Sets a task's title and synchronizes nothing. */
   edit(entityId: string, title: string): void;
   titles(): unknown[];
+  /** What is missing since somebody replaced it unseen. */
+  replaced(): readonly ReplacedText[];
 }
 
 export interface Device {
@@ -134,7 +140,12 @@ export function makeDevice(): Device {
         if (!active) throw new Error('No workspace is active');
         return active;
       };
+      const replaced = createReplacedTexts({
+        getItem: (key) => stored.get(key) ?? null,
+        setItem: (key, value) => void stored.set(key, value),
+      });
       const sync = createSync({
+        onConcurrentTexts: replaced.keep,
         store,
         account: () => ({ token: tokenOf(member), organizations, user: { id: userId } }),
         redraw: () => undefined,
@@ -172,6 +183,7 @@ export function makeDevice(): Device {
         edit: (entityId, title) =>
           void store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
         titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
+        replaced: () => replaced.read({ workspace: workspace(), userId }),
       };
       store.useMemberships(organizations, userId);
       windows.push(window);

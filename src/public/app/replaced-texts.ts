@@ -1,0 +1,146 @@
+// Shows what is missing since a text was replaced by somebody who had not seen it. The member puts it
+// back, or leaves it as it is.
+//
+//   const reviewReplacedTexts = createReplacedTextsReview(page, replaced);
+//   reviewReplacedTexts();
+
+import { textOf } from '../common/text.js';
+import { getFormTemplate } from '../documents/form-catalog.js';
+import { getRecord } from '../log/core.js';
+import { hearOfOthers } from '../ui/conflict.js';
+import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
+import { html, type Markup } from '../ui/markup.js';
+import type { LocalWorkspace, Page } from '../ui/page.js';
+import { rememberMember } from '../ui/same-member.js';
+import { describeWriter } from '../workspace/last-writer.js';
+import {
+  missingLines,
+  type ReplacedText,
+  type ReplacedTexts,
+} from '../workspace/replaced-texts.js';
+import { titleOf } from './replaced-notice.js';
+
+const LABELS: Readonly<Record<string, string>> = {
+  title: 'Title',
+  body: 'Details',
+  owner: 'Contact',
+  date: 'Date',
+  time: 'Start time',
+  quantity: 'Quantity',
+  unit: 'Unit',
+  estimatedCost: 'Estimated cost',
+};
+
+/** A field's name, and whether it takes several lines. */
+function fieldOf({ ops }: LocalWorkspace, { entityType, entityId, field }: ReplacedText) {
+  const values = getRecord(ops, entityType, entityId)?.values ?? {};
+  if (entityType === 'cell') return { label: textOf(values.address), isLong: false };
+  const filled = getFormTemplate(textOf(values.templateId))?.fields.find(
+    ({ id }) => `f_${id}` === field,
+  );
+  return {
+    label: filled?.label ?? LABELS[field] ?? field,
+    isLong: field === 'body' || filled?.type === 'textarea',
+  };
+}
+
+/** Makes the function that opens the review for the active workspace. */
+export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): () => void {
+  let dialog: PageDialog | null = null;
+
+  function entry(workspace: LocalWorkspace, text: ReplacedText, index: number): Markup {
+    const { label, isLong } = fieldOf(workspace, text);
+    const record = getRecord(workspace.ops, text.entityType, text.entityId);
+    const present = record?.deleted ? '' : textOf(record?.values[text.field]);
+    return html`<li class="row">
+      <div class="stack tight">
+        <b>${titleOf(workspace, text)}</b>
+        <p>${label}, as <span data-writer="${text.userId}">somebody saved it</span>:</p>
+        <div class="output" tabindex="0">${text.lines.join('\n')}</div>
+        ${record?.deleted && html`<p>This has been deleted. It comes back with the text.</p>`}
+        ${!isLong && present !== '' && html`<p class="muted">Stands there now: ${present}</p>`}
+      </div>
+      <button type="button" class="quiet" data-put-back="${index}">
+        ${isLong || present === '' ? 'Add it again' : 'Use this instead'}
+      </button>
+    </li>`;
+  }
+
+  async function nameWriter({ id }: LocalWorkspace, userId: string): Promise<void> {
+    const words = await describeWriter(page.account(), id, userId);
+    const lines = dialog?.element.querySelectorAll<HTMLElement>('[data-writer]') ?? [];
+    for (const line of lines) if (line.dataset.writer === userId) line.replaceChildren(words);
+  }
+
+  /** Writes a text where it was; what stands there now stays where there is room for both. */
+  async function putBack(workspace: LocalWorkspace, text: ReplacedText): Promise<boolean> {
+    const { entityType, entityId, field } = text;
+    const value = textOf(getRecord(workspace.ops, entityType, entityId)?.values[field]);
+    // A deleted record still has its text, which only has to be written again.
+    const shown = new Set(value.split('\n').map((line) => line.trimEnd()));
+    const lines = missingLines(workspace, text).filter((line) => !shown.has(line));
+    const isAdded = lines.length === 0 || fieldOf(workspace, text).isLong;
+    const whole = (isAdded ? [value, ...lines] : lines).filter((line) => line !== '').join('\n');
+    return page.append(workspace, { entityType, entityId, patch: { [field]: whole } });
+  }
+
+  return function reviewReplacedTexts() {
+    const [workspace, userId] = [page.workspace(), page.account().user?.id];
+    if (!workspace || userId === undefined) return;
+    const owner = { workspace, userId };
+    const isSameMember = rememberMember(page);
+    dialog ??= createDialog('replacedTextsDialog', { emptiesOnClose: true });
+    const { element, part, fill, close, open } = dialog;
+
+    async function act(action: () => unknown): Promise<void> {
+      await hearOfOthers(page.catchUp);
+      if (!isSameMember()) throw new Error('Your identity or organization changed');
+      await action();
+      page.render();
+      draw();
+    }
+
+    function draw(): void {
+      // The member may have closed it while an action waited.
+      if (!workspace || !element.open) return;
+      const texts = replaced.read(owner);
+      if (texts.length === 0) {
+        close();
+        return;
+      }
+      fill(
+        'Changed on two devices at the same time',
+        html`
+          <p class="muted">
+            One of the devices was offline, or both saved at the same moment. The later text stands. This
+            was written too, and is missing now.
+          </p>
+          <ul class="rows">${texts.map((text, index) => entry(workspace, text, index))}</ul>
+          <div class="actions">
+            <button type="button" class="quiet" data-leave>Leave it as it is</button>
+            <button type="button" data-dialog-action="close">Keep for later</button>
+            <p class="message error" role="alert"></p>
+          </div>
+        `,
+      );
+      const writers = new Set(texts.map((text) => text.userId));
+      for (const writer of writers) void nameWriter(workspace, writer);
+      const say = lineWriter(part('[role="alert"]', HTMLElement));
+      const on = (button: HTMLButtonElement, action: () => unknown): void =>
+        button.addEventListener('click', () => void attempt(button, say, () => act(action)));
+      on(part('[data-leave]', HTMLButtonElement), () => replaced.settle(owner, texts));
+      for (const button of element.querySelectorAll<HTMLButtonElement>('[data-put-back]')) {
+        const text = texts[Number(button.dataset.putBack)];
+        if (!text) continue;
+        on(button, async () => {
+          if (!(await putBack(workspace, text))) return;
+          replaced.settle(owner, [text]);
+          page.toast('Saved on this device');
+        });
+      }
+    }
+
+    open();
+    draw();
+  };
+}
