@@ -144,7 +144,7 @@ export function createWorkspacePage(
     },
     removeCopies: () =>
       whileOnlyWindow(async () => {
-        const { removed, kept } = await store.removeSettledCopies();
+        const { removed, kept } = await store.removeSettledCopies(replaced.hasAny);
         members.forget(removed);
         return { removed: removed.length, kept };
       }),

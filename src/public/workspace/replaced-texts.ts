@@ -155,6 +155,8 @@ export interface ReplacedTexts {
   read(owner: Owner): readonly ReplacedText[];
   /** The member has decided on these. */
   settle(owner: Owner, texts: readonly ReplacedText[]): void;
+  /** Whether any member has yet to decide on texts of an organization. */
+  hasAny(organizationId: string): boolean;
 }
 
 const isSamePlace = (one: ReplacedText, other: ReplacedText): boolean =>
@@ -214,6 +216,9 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
       if (JSON.stringify(missing) !== JSON.stringify(kept)) write(owner, missing);
       return missing;
     },
+
+    hasAny: (organizationId) =>
+      Object.keys(readAll()).some((key) => key.startsWith(`${organizationId}/`)),
 
     settle(owner, texts) {
       const isOpen = (kept: ReplacedText) => !texts.some((text) => isSamePlace(kept, text));

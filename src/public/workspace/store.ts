@@ -106,7 +106,10 @@ export interface PageStore {
    * Removes the copies in which nobody's change waits, while nobody is signed in and no other window is
    * open; completes with the ids of those that are gone and how many stay.
    */
-  removeSettledCopies(): Promise<{ readonly removed: readonly string[]; readonly kept: number }>;
+  removeSettledCopies(
+    /** Whether something else waits on this device in an organization. */
+    isNeeded?: (organizationId: string) => boolean,
+  ): Promise<{ readonly removed: readonly string[]; readonly kept: number }>;
 }
 
 /** Who this device is in every operation that it makes. */
@@ -320,13 +323,14 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       if (isMissingSomething) persist();
     },
 
-    async removeSettledCopies() {
+    async removeSettledCopies(isNeeded = () => false) {
       // What the relay has accepted a moment ago must not look as if it still waited.
       await save();
       const settled = await findSettledCopies(storage.getItem(STORE_KEY), options.database);
       if (memberships.size > 0) throw new Error('Somebody has signed in; nothing was removed');
       const removed = stored.workspaces.filter(
-        (workspace) => isSettled(workspace) && settled.ids.has(workspace.id),
+        (workspace) =>
+          isSettled(workspace) && settled.ids.has(workspace.id) && !isNeeded(workspace.id),
       );
       const kept = stored.workspaces.filter((workspace) => !removed.includes(workspace));
       stored.workspaces = kept;
