@@ -24,6 +24,7 @@ const ASSET_MS = 1700;
 const POLL_MS = 170;
 const STALE_LOCK_MS = 60_000;
 const LARGEST_ASSET = 100_000;
+export const LAUNCH_JOURNAL = 'launch.json';
 const FEATURE_NAME = /^[a-z][a-zA-Z\d]{1,60}$/;
 const ASSET_SEGMENT = /^[a-z\d][\w.-]{0,90}$/i;
 
@@ -52,6 +53,10 @@ interface LocalNode {
   readonly started: boolean;
   readonly pid?: number | undefined;
 }
+
+/** The folder whose creation lets one program alone start the node. */
+export const launchLockIn = (dataRoot: string): string =>
+  join(dataRoot, 'wovent-local-node-launch.lock');
 
 /** Always asks the node itself, since Node's `fetch` has no cache. */
 const get = (address: string, timeoutMs: number): Promise<Response> =>
@@ -136,7 +141,7 @@ export async function ensureWoventLocalNode(options: LaunchOptions): Promise<Loc
   const { dataRoot, port = DESKTOP_PORT, timeLimitMs = 12_000 } = options;
   if (!is.integer({ min: 1024, max: 65_535 })(port)) throw new Error('Invalid local Wovent port');
   const base = nodeBase(port);
-  const lock = join(dataRoot, 'wovent-local-node-launch.lock');
+  const lock = launchLockIn(dataRoot);
 
   async function becomesReady(hasEnded = () => false): Promise<boolean> {
     for (let polls = Math.ceil(timeLimitMs / POLL_MS); polls > 0; polls -= 1) {
@@ -149,7 +154,7 @@ export async function ensureWoventLocalNode(options: LaunchOptions): Promise<Loc
 
   async function launch(): Promise<LocalNode> {
     const journal = { pid: process.pid, startedAt: Date.now() };
-    await createFile(join(lock, 'launch.json'), JSON.stringify(journal));
+    await createFile(join(lock, LAUNCH_JOURNAL), JSON.stringify(journal));
     // Another launcher may have finished between the first check and the lock.
     if (await isReady(base, options)) return { base, started: false };
     const node = startDetachedNode(port, options);

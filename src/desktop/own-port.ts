@@ -1,8 +1,9 @@
 // On a computer with several users, each has a node of their own, and only one of them can listen on
-// the usual port. The others' nodes get a port that is always the same for its user, because a browser
-// keeps what it stores by the address of a page.
+// the usual port. The others' nodes get a port of their own and keep it, because a browser keeps what it
+// stores by the address of a page: unsent changes, drafts, and the keys of the device's chats.
 
 import { FOLDER_HEADER, folderDigest } from '../node-runtime/common/desktop-folders.js';
+import { notedPort } from '../node-runtime/common/listeners.js';
 import { DESKTOP_PORT, nodeBase } from './addresses.js';
 
 const PROBE_MS = 1400;
@@ -23,14 +24,17 @@ async function folderOn(port: number): Promise<string | null> {
   }
 }
 
-/** The port for a user's node: the usual one, unless it is taken by the node of another user. */
+/**
+ * The port for a user's node: the usual one, unless it is taken by the node of another user, or was so
+ * once before.
+ */
 export async function ownPort(dataRoot: string, usual = DESKTOP_PORT): Promise<number> {
   const own = folderDigest(dataRoot);
   const other = OTHER_PORTS.first + (Number.parseInt(own.slice(0, 8), 16) % OTHER_PORTS.count);
   const [onUsual, onOther] = await Promise.all([folderOn(usual), folderOn(other)]);
   if (onUsual === own) return usual;
-  // The own node may still run there, although the usual port has become free.
-  if (onOther === own) return other;
+  // Whoever starts first would otherwise change from day to day, and each user's address with it.
+  if (onOther === own || (await notedPort(dataRoot)) === other) return other;
   return onUsual === null ? usual : other;
 }
 

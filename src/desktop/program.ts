@@ -8,6 +8,7 @@ import { INSTALLATION_ROOT } from '../node-runtime/common/installation.js';
 import { createLifecycle } from '../node-runtime/common/lifecycle.js';
 import type { Environment } from '../node-runtime/common/settings.js';
 import { messageOf } from '../public/common/text.js';
+import { clearAbandonedLaunch } from './abandoned-launch.js';
 import { DESKTOP_PORT } from './addresses.js';
 import { findBrowser } from './browser/finder.js';
 import { type Browser, launchBrowser } from './browser.js';
@@ -130,6 +131,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
     installVoice,
     onQuit: lifecycle.onClose,
     async ensureNode(requiredAssets: readonly string[], requiredFeatures: readonly string[] = []) {
+      await clearAbandonedLaunch(dataRoot);
       const node = await ensureWoventLocalNode({
         appRoot: INSTALLATION_ROOT,
         dataRoot,

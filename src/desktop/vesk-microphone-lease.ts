@@ -28,7 +28,7 @@ export function leaseDirectory(temporary = tmpdir()): string {
   return join(temporary, `krt-wovent-vesk-microphone-lease${user}`);
 }
 
-const startOfMachine = (): number => Date.now() - uptime() * 1000;
+export const startOfMachine = (): number => Date.now() - uptime() * 1000;
 
 /**
  * Whether this process may take over the lease, which only the creator of the marker file may. When
@@ -71,7 +71,8 @@ export function createVESKMicrophoneLease(
     // now, even to this one.
     if (createdAt > 0 && createdAt < machineStart()) return true;
     if (owner.pid === pid) return false;
-    const age = Date.now() - createdAt;
+    // The clock may have been set back since, and then the lease seems to be made in the future.
+    const age = Math.abs(Date.now() - createdAt);
     return age > GRACE_MS && !(ProcessId(owner.pid) && alive(owner.pid));
   }
 

@@ -137,6 +137,18 @@ const ASKS = new RegExp(
 const isQuestion = (text: string): boolean =>
   /\w\s*\?\s*$/.test(text) || ASKS.test(text.trimStart());
 
+/**
+ * Without the other organizations that are called like the present one. Whoever belongs to two that are
+ * called "Our family" means the present one by that name, and no question could tell the two apart.
+ */
+function withoutNamesakes(memberships: readonly Organization[], presentId: unknown) {
+  const present = memberships.find(({ id }) => id === presentId);
+  if (!present) return memberships;
+  const isNamesake = ({ name }: Organization): boolean =>
+    plain(name).trim() === plain(present.name).trim();
+  return memberships.filter((each) => each === present || !isNamesake(each));
+}
+
 function route(
   request: string,
   memberships: readonly Organization[],
@@ -181,7 +193,8 @@ export function routeRequest(
   if (chosenId !== undefined && !memberships.some(({ id }) => id === chosenId)) {
     throw new Error('Your account is not a member of that organization');
   }
-  return route(request, memberships, currentId, chosenId).intent;
+  const distinct = withoutNamesakes(memberships, chosenId ?? currentId);
+  return route(request, distinct, currentId, chosenId).intent;
 }
 
 /** The organizations that a request names without being clearly meant for one of them. */
@@ -211,7 +224,8 @@ export function questionBefore(
   memberships: readonly Organization[],
   current: Organization | null,
 ): OpenQuestion | null {
-  const mentioned = current ? mentionedIn(request, memberships, current.id) : [];
+  const distinct = withoutNamesakes(memberships, current?.id);
+  const mentioned = current ? mentionedIn(request, distinct, current.id) : [];
   if (!current || mentioned.length === 0) return null;
   const names = inWords.format(mentioned.map(({ name }) => name));
   return {

@@ -189,7 +189,8 @@ test('a lease is taken over only from a holder that is surely dead, and by one t
 
   for (const [owner, pid] of [
     [{ pid: 7, createdAt: 0 }, 1],
-    [{ pid: 666, createdAt: Date.now() + 60_000 }, 1],
+    // Too young, for as long as possible.
+    [{ pid: 666, createdAt: Date.now() + 900 }, 1],
     [{ pid: 666, createdAt: 0 }, 666],
     ['{', 1],
   ] as const) {
@@ -208,6 +209,10 @@ test('a lease is taken over only from a holder that is surely dead, and by one t
     outcomes.filter((outcome) => outcome !== IN_USE),
     ['held'],
   );
+
+  // Made while the clock was an hour ahead.
+  await leave({ pid: 666, createdAt: Date.now() + 3_600_000 });
+  await leaseOf(1).acquire();
 
   // A faster program takes over while this one is still looking at the dead holder.
   await leave({ pid: 666 });

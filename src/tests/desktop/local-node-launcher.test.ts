@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { clearAbandonedLaunch } from '../../desktop/abandoned-launch.js';
 import {
   ensureWoventLocalNode,
   type LaunchOptions,
@@ -12,8 +14,9 @@ import {
 import { waitForHealth } from '../../desktop/node-requests.js';
 import { ownPort, requireOwnNode } from '../../desktop/own-port.js';
 import { programFolders } from '../../node-runtime/common/desktop-folders.js';
-import { createFile } from '../../node-runtime/common/files.js';
+import { createFile, removeFolder } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
+import { notePort } from '../../node-runtime/common/listeners.js';
 import { endProcesses, freePort, nodesOn, scratchFolder, serve } from '../support/desktop.js';
 
 const LOCK = 'wovent-local-node-launch.lock';
@@ -61,6 +64,10 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.notEqual(others, port);
   assert.equal(await ownPort(another, port), others);
   await assert.rejects(requireOwnNode(another, port ?? 0), /Another user/);
+
+  // On another day they may be the first to start, and must find their pages where they were.
+  await notePort(another, others);
+  assert.equal(await ownPort(another, await freePort()), others);
 });
 
 test('a node that serves no user’s desktop folder is for every user', async (t) => {
@@ -126,6 +133,29 @@ test("a launch that fails gives its lock back, and another launcher's lock stays
   await utimes(lock, new Date(), new Date(Date.now() - 61_000));
   await assert.rejects(launch({}), /lock is stale/);
   assert.ok(existsSync(lock));
+});
+
+test('the lock of a launch that was killed is cleared away, and that of a living one stays', async (t) => {
+  const dataRoot = await scratchFolder(t);
+  const lock = join(dataRoot, LOCK);
+  const killed = spawn(process.execPath, ['-e', '']);
+  await once(killed, 'exit');
+  for (const [pid, madeAt, isLeft] of [
+    [process.pid, Date.now(), true],
+    // Just made, with its journal still to come.
+    [undefined, Date.now(), true],
+    [killed.pid, Date.now(), false],
+    // A power cut can leave the journal empty.
+    [undefined, Date.now() - 10_000, false],
+    // Before the machine's last start, the id was another process's.
+    [process.pid, 1000, false],
+  ] as const) {
+    await createFile(join(lock, 'launch.json'), JSON.stringify({ pid }));
+    await utimes(lock, new Date(), new Date(madeAt));
+    await clearAbandonedLaunch(dataRoot);
+    assert.equal(existsSync(lock), isLeft);
+    await removeFolder(lock);
+  }
 });
 
 test('the health wait outlasts a bad start, and otherwise names the last issue', async (t) => {

@@ -14,7 +14,8 @@ import {
   workerLoop,
 } from '../../node-runtime/mesh/mesh-worker.js';
 import { whatLocalModelLacks } from '../../node-runtime/workforce/local-model.js';
-import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
+import { BLOCKED_OUTPUT, REASONING_SCHEMA } from '../../node-runtime/workforce/reasoning.js';
+import { messageOf } from '../../public/common/text.js';
 import { isEnrolment, isListing } from '../../public/mesh/mesh-listing.js';
 import { folderWith } from '../support/folders.js';
 import { runWorker, serve, WORKER } from '../support/mesh-worker.js';
@@ -187,6 +188,44 @@ test('a job that is not bound to this worker and its organization never reaches 
     });
     await assert.rejects(client.executeOne(), message);
   }
+});
+
+test('a finished answer outlasts a line that is down, and is refused only once', async () => {
+  const [nodeId, id, identity] = [randomUUID(), randomUUID(), workerIdentity()];
+  const tenant = { organizationId: randomUUID(), employeeId: randomUUID() };
+  const context = jobContext(tenant.organizationId, id, nodeId);
+  const request = { ...tenant, question: 'Why?', evidence: [{ id: 'a', content: LESSON }] };
+  const sealed = sealForWorker(request, identity.encryptionPublicKey, context);
+  const receipt = {
+    ...tenant,
+    schema: REASONING_SCHEMA,
+    answer: 'Salt eats the varnish.',
+    model: 'm',
+    sourceHashes: [sha256Hex(LESSON)],
+    externalActionExecuted: false,
+  };
+  const lineDown = () => Promise.reject(new TypeError('fetch failed'));
+  const refusal = async () => Response.json({ error: 'Not leased' }, { status: 409 });
+  const accepted = async () => Response.json({ reviewState: 'pending' });
+  async function complete(...answers: readonly (() => Promise<Response>)[]) {
+    const left = [
+      async () => Response.json({ job: { id, context, ...tenant, sealed } }),
+      ...answers,
+    ];
+    const client = createRemoteWorkerClient({
+      url: 'https://mesh.example',
+      nodeId,
+      identity,
+      fetch: () => left.shift()?.() ?? lineDown(),
+      reason: async () => receipt,
+      wait: async () => undefined,
+    });
+    const outcome = await client.executeOne().then(({ processed }) => processed, messageOf);
+    return [outcome, left.length];
+  }
+  assert.deepEqual(await complete(lineDown, lineDown, accepted), [true, 0]);
+  assert.deepEqual(await complete(refusal, accepted), ['Not leased', 1]);
+  assert.deepEqual(await complete(), ['mesh.example could not be reached, or redirects', 0]);
 });
 
 test('the worker loads nothing that opens accounts or rooms', async () => {

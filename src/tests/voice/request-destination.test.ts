@@ -81,6 +81,16 @@ test('a request that clearly addresses an organization goes there, and a questio
   );
 });
 
+test('a name that several organizations share means the present one', () => {
+  const namesakes = [FAMILY, { id: 'inLaws', name: 'family ' }, CHOIR];
+  for (const present of namesakes.slice(0, 2)) {
+    for (const request of ['Prepare a dinner plan for our family', 'Family, what is due today?']) {
+      assert.equal(questionBefore(request, namesakes, present), null);
+      assert.equal(routeRequest(request, namesakes, present.id).organizationId, present.id);
+    }
+  }
+});
+
 test('an answer decides where the request goes, whatever else it mentions', () => {
   const request = 'Use the choir hall, and tell the rowing club';
   for (const id of ['family', 'choir', 'club']) {

@@ -1,5 +1,6 @@
 // A worker's side of the protocol: signed calls to the coordinator, and one job from claim to result.
 
+import { setTimeout } from 'node:timers/promises';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is, read } from '../../../public/common/shapes.js';
@@ -17,6 +18,8 @@ import { normalizeVerifiedSourceHashes } from './citations.js';
 import type { WorkerIdentity } from './identity.js';
 
 const CALL_LIMITS = { timeoutMs: 30_000, mostBytes: 256 * 1024 };
+/** A connection that was down for a moment must not cost a finished answer, nor block its worker. */
+const DELIVERIES = { most: 12, pauseMs: 5000 };
 const NO_RECEIPT = 'VESK node result is not a verified bounded model receipt';
 
 const isClaimedJob = is.object({
@@ -34,7 +37,10 @@ interface WorkerClientOptions {
   readonly fetch?: Fetch;
   readonly reason?: (request: ReasoningRequest) => Promise<unknown>;
   readonly environment?: Environment;
+  readonly wait?: (milliseconds: number) => Promise<unknown>;
 }
+
+class Unreachable extends Error {}
 
 function gatewayOf(url: string): URL {
   const gateway = new URL(url);
@@ -57,7 +63,8 @@ function accessHeaders(environment?: Environment): Record<string, string> {
 }
 
 export function createRemoteWorkerClient(options: WorkerClientOptions) {
-  const { nodeId, identity, fetch, environment, reason = runPinnedVESK } = options;
+  const { nodeId, identity, fetch, environment } = options;
+  const { reason = runPinnedVESK, wait = setTimeout } = options;
   if (!isUuidInAnyCase(nodeId)) throw new Error('Enrolled worker node ID is required');
   const gateway = gatewayOf(options.url);
   const commonHeaders = { accept: 'application/json', ...accessHeaders(environment) };
@@ -79,7 +86,7 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
     const { ok, status, value, failure } = await postJson({ ...call, ...CALL_LIMITS }).catch(
       (error: unknown) => {
         // The client's own error can quote a header, and so the access secret.
-        throw new Error(
+        throw new Unreachable(
           `${gateway.host} ${isTimeout(error) ? 'did not answer in time' : 'could not be reached, or redirects'}`,
         );
       },
@@ -94,6 +101,18 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
       return openWorkerEnvelope(sealed, identity.encryptionPrivateKey, context);
     } catch {
       throw new Error('Job cryptographic envelope failed verification');
+    }
+  }
+
+  /** The coordinator refuses what comes after the job's lease, which ends the attempts. */
+  async function deliver(completion: object): Promise<Readonly<Record<string, unknown>>> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await post('complete', completion);
+      } catch (error) {
+        if (!(error instanceof Unreachable) || attempt === DELIVERIES.most) throw error;
+        await wait(DELIVERIES.pauseMs);
+      }
     }
   }
 
@@ -134,7 +153,7 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
       citationStatus: receipt.citationStatus || 'unverified',
       externalActionExecuted: false,
     };
-    const { reviewState } = await post('complete', { jobId, result });
+    const { reviewState } = await deliver({ jobId, result });
     return { processed: true, jobId, reviewState };
   }
 

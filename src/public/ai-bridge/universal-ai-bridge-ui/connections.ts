@@ -69,7 +69,9 @@ export async function disconnect(acting: Acting, key: string): Promise<void> {
     return;
   }
   await call('connections', 'DELETE', { provider, scope });
-  state.receipt = null;
+  // Another provider's answer stays: nobody could get it back.
+  const isItsAnswer = state.receipt?.provider === provider && state.receipt.scope === scope;
+  if (isItsAnswer) state.receipt = null;
   notify('Provider disconnected');
   await refresh(acting);
 }

@@ -4,7 +4,7 @@ import type { Role } from '../../common/roles.js';
 import type { DocumentControl } from '../../documents/document-control.js';
 import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
-import { type Draft, newDraft } from './draft.js';
+import { type Draft, newDraft, setField } from './draft.js';
 
 export interface BridgePageOptions {
   workspace(): LocalWorkspace | null;
@@ -115,6 +115,8 @@ export async function whileBusy({ state, onUpdated }: Acting, work: () => Promis
   onUpdated();
   try {
     await work();
+    // The member has agreed to send this request, and not the next one.
+    setField(state.draft, 'bridgeTransfer', false);
     state.error = '';
   } finally {
     state.busy = false;

@@ -18,6 +18,9 @@ import {
 } from '../mesh-listing.js';
 
 const SHOWN_JOBS = 20;
+/** The node refuses a worker's answer after this time, and hands no job out a day after it was due. */
+const LEASE_MS = 180_000;
+const OFFERED_MS = 24 * 60 * 60_000;
 
 const TONES = {
   pending: 'caution',
@@ -64,6 +67,17 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
     </form>
   </details>`;
 
+/** What an open job needs from people, since neither state ever ends by itself. */
+function adviceOn({ status, createdAt, dueAt }: JobView): string {
+  if (status === 'queued' && Date.now() - Date.parse(dueAt) > OFFERED_MS) {
+    return 'No worker took this within 24 hours, and none will any more. Revoke its worker, and you can order it again.';
+  }
+  if (status === 'leased' && Date.now() - Date.parse(createdAt) > LEASE_MS) {
+    return 'A worker has three minutes. If this takes longer, it has failed: revoke the worker or restart the node, and order it again.';
+  }
+  return '';
+}
+
 const jobRow = (job: JobView): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
@@ -71,6 +85,7 @@ const jobRow = (job: JobView): Markup =>
       <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${timeMarkup(job.createdAt)}</small>
       ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
       ${job.error ? html`<small>${job.error}</small>` : ''}
+      ${adviceOn(job) && html`<small>${adviceOn(job)}</small>`}
     </span>
   </li>`;
 
@@ -103,6 +118,7 @@ export function listingContent(
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
         ${isOver(node) ? html`<small>Its seven days are over, so it gets no more work. Revoke it, and enroll it again.</small>` : ''}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
+        ${node.status === 'active' && node.expiresAt <= Date.now() && html`<small>Its seven days are over, so it gets no work. Revoke it, and enroll its keys again.</small>`}
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
     </li>`;

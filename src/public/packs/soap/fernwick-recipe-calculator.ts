@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { html } from '../../ui/markup.js';
-import { closeButton, entered, submitButton } from '../../workforce/workbench/markup.js';
+import { closeButton, entered, footnote, submitButton } from '../../workforce/workbench/markup.js';
 import { SETTING_FIELDS } from './fernwick-recipe-calculator/fields.js';
 import {
   linesField,
@@ -80,7 +80,8 @@ export function openFernwickRecipeCalculator(context: ResearchContext): void {
     closeLabel: 'Close calculation',
     caution:
       'Research estimate only. Not a production formula, batch release, or substitute for the qualified Thistlewood Soap Studio. Every SAP, purity, input and outcome needs controlled source verification by the soap specialist and owner/QA.',
-    fields: html`${OILS_FIELD}${SETTING_FIELDS}`,
+    // Their labels say "batch", and yet a triple one has them once.
+    fields: html`${OILS_FIELD}${SETTING_FIELDS}${footnote('Enter labour and overhead for the entire run: they are counted once, however many batches it has.')}`,
     buttons: html`${closeButton('Close')}${submitButton('Calculate R&D estimate')}`,
   });
   dialog?.onSubmit((data) =>

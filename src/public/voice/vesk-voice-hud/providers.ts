@@ -27,6 +27,31 @@ export const spokenProviderMentions = (request: string): string[] =>
     .filter(([, words]) => words.test(request))
     .map(([provider]) => provider);
 
+/** Providers' names that people, boats and stars have as well. */
+const ALSO_OTHERS = 'claude|gemini|mistral|grok|perplexity';
+const NAMES_OF_OTHERS = new RegExp(`\\b(?:${ALSO_OTHERS})\\b`, 'gi');
+/** "Ask Claude for a draft", "Have Gemini and Mistral compare the offers". */
+const AS_A_HELPER = new RegExp(
+  `\\b(?:ask|have|let|get|use|using|consult|coordinate|via|through)[\\s,]+(?:${ALSO_OTHERS})\\b`,
+  'i',
+);
+
+/**
+ * Whether a request that holds a provider's name may only speak of somebody else who is called so, as in
+ * "What has Claude promised for the party?".
+ */
+export const mayMeanSomebodyElse = (request: string): boolean =>
+  spokenProviderMentions(request.replaceAll(NAMES_OF_OTHERS, '')).length === 0 &&
+  !AS_A_HELPER.test(request);
+
+/** Whether any of the providers that a request names is connected. */
+export function isAnyConnected(request: string, connections: unknown): boolean {
+  const named: readonly unknown[] = spokenProviderMentions(request);
+  return listOf(fieldsOf(connections).connected).some((entry) =>
+    named.includes(fieldsOf(entry).provider),
+  );
+}
+
 function purposeOf(provider: string, request: string): ProviderAssignment['purpose'] {
   if (provider === 'anthropic' && /\b(?:legal|contract|review)\b/i.test(request)) return 'review';
   return /\b(?:document|draft|proposal)\b/i.test(request) ? 'document' : 'general';

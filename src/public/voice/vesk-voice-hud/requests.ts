@@ -22,7 +22,13 @@ import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import type { VoiceIntent } from '../vesk-voice-routing.js';
 import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
-import { assignmentsFor, consentQuestion, spokenProviderMentions } from './providers.js';
+import {
+  assignmentsFor,
+  consentQuestion,
+  isAnyConnected,
+  mayMeanSomebodyElse,
+  spokenProviderMentions,
+} from './providers.js';
 
 /** A reply that the node can speak, with the route and the body of the request for that. */
 export interface Speakable {
@@ -56,9 +62,18 @@ interface Turn extends VoiceHudOptions {
   readonly requireCurrent: () => void;
 }
 
+const bridgeOf = ({ id }: Organization): string => `/api/ai-bridge/orgs/${id}`;
+
+/** In an organization that has never connected Claude, Claude is a member. */
+async function isForProviders({ text, organization, request }: Turn): Promise<boolean> {
+  if (spokenProviderMentions(text).length === 0) return false;
+  if (!mayMeanSomebodyElse(text)) return true;
+  return isAnyConnected(text, await request(`${bridgeOf(organization)}/connections`));
+}
+
 async function coordinate(turn: Turn): Promise<Outcome> {
   const { text, organization, request, say } = turn;
-  const routes = `/api/ai-bridge/orgs/${organization.id}`;
+  const routes = bridgeOf(organization);
   say(`VESK is selecting permitted AI connections for ${organization.name}`);
   const assignments = assignmentsFor(text, await request(`${routes}/connections`));
   turn.requireCurrent();
@@ -166,7 +181,8 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
 
 async function dispatch(turn: Turn, action: VoiceIntent['action']): Promise<Outcome> {
   if (isStopOrder(turn.text)) return manage(turn, 'stop');
-  if (spokenProviderMentions(turn.text).length > 0) return coordinate(turn);
+  if (await isForProviders(turn)) return coordinate(turn);
+  turn.requireCurrent();
   const managerIntent = managerIntentOf(turn.text);
   if (managerIntent) return manage(turn, managerIntent);
   if (action === 'switch') return switched(turn.organization);

@@ -126,7 +126,12 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
     [mara, sha256Hex(text), 'pending', task.bridgeReceiptId],
   );
 
+  // The consent was for the first request alone.
+  await page.locator('#bridgePrompt').fill('Plan our divorce');
+  await press(RUN);
+  await notice('AI Bridge: External data transfer must be explicitly approved for this request');
   const held = providers.hold();
+  await bridge.enter('Plan the regatta');
   await press(RUN);
   const answer = await held;
   assert.ok(await page.getByRole('button', { name: 'Running model…' }).isDisabled());
@@ -147,6 +152,19 @@ test('an answer that the provider cut off says so on the page and in what is kep
   await bridge.press('Create review task');
   const task = await bridge.saved('task', 'External AI task proposal');
   assert.match(String(task.body), /but never\n\n\[The AI service’s answer was cut off here\.\]$/);
+
+  // It can't be had again, so it stays when another service is disconnected.
+  const { node, id, owner, page } = bridge;
+  await node.call('POST', `/api/ai-bridge/orgs/${id}/connections`, owner, CONNECTION);
+  await bridge.press('Refresh');
+  for (const [provider, left] of [
+    ['openai', 1],
+    ['mistral', 0],
+  ] as const) {
+    await page.locator('li', { hasText: provider }).getByRole('button').click();
+    await page.getByText(`Connected providers (${left})`).waitFor();
+    assert.equal(await page.locator('#bridgeResult').count(), left);
+  }
 });
 
 test('whoever waits too long for a model on this computer reads what helps', async (t) => {

@@ -89,6 +89,9 @@ test(
         printing: { print_preview_sticky_settings: { appState: JSON.stringify(printer) } },
       }),
     );
+    // An earlier start lost its power in the middle.
+    const launch = join(machine.dataRoot, 'wovent-local-node-launch.lock', 'launch.json');
+    await createFile(launch, JSON.stringify({ pid: 2 ** 30 }));
     const shell = await machine.start('shell', { hasStore: false });
     const { page } = shell;
 

@@ -9,7 +9,10 @@ import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { registryPath } from '../../../node-runtime/mesh/mesh-coordinator/registry.js';
 import { rotateOfflineOrganizationKey } from '../../../node-runtime/telk-runtime/org-key-rotation.js';
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
-import { WORKER_COMMAND } from '../../../public/mesh/mesh-listing.js';
+import { type Listing, WORKER_COMMAND } from '../../../public/mesh/mesh-listing.js';
+import { listingContent } from '../../../public/mesh/mesh-ui/content.js';
+import { markupText } from '../../../public/ui/markup.js';
+import type { LocalWorkspace } from '../../../public/ui/page.js';
 import { runWorker, serve } from '../../support/mesh-worker.js';
 import { SCRIPTED_ANSWER, scriptedAdapter } from '../../support/scripted-model.js';
 import { until } from '../../support/until.js';
@@ -20,6 +23,7 @@ import { holdAnswers, LESSON, openWorkforcePage, QUESTION } from '../support/wor
 
 const ENROLL = 'Enroll worker for AI reasoning';
 const LISTING = '**/api/ai/mesh/orgs/*/nodes';
+const HOUR_MS = 3_600_000;
 
 const browser = await sharedBrowser();
 
@@ -202,6 +206,31 @@ test('a changed source, a removed requester and a revoked worker each show their
   await newestJobIs('interrupted', 'Node revoked; reapproval required');
   assert.equal(await club.button('Revoke node').count(), 0);
   assert.deepEqual([club.adapter.calls(), await club.records('ai-worklog')], [[], []]);
+});
+
+test('what no worker will do any more says so, and how to go on', () => {
+  const workspace: Partial<LocalWorkspace> = { ops: [] };
+  function shownAfter(hours: number): string {
+    const createdAt = new Date(Date.now() - hours * HOUR_MS).toISOString();
+    const job = { id: 'q', assignmentId: 'a', status: 'queued', createdAt, dueAt: createdAt };
+    const expiresAt = Date.parse(createdAt) + 7 * 24 * HOUR_MS;
+    const node = { id: 'n', status: 'active', fingerprint: '', capabilities: [], expiresAt };
+    const listing = { nodes: [node], jobs: [job, { ...job, id: 'l', status: 'leased' }] };
+    return markupText(
+      listingContent(listing as unknown as Listing, workspace as LocalWorkspace, true),
+    );
+  }
+  const remarks = ['it has failed', 'within 24 hours', 'seven days are over'];
+  for (const [hours, count] of [
+    [0, 0],
+    [1, 1],
+    [25, 2],
+    [169, 3],
+  ] as const) {
+    const shown = shownAfter(hours);
+    const found = remarks.filter((remark) => shown.includes(remark));
+    assert.deepEqual(found, remarks.slice(0, count));
+  }
 });
 
 test('a refused enrolment keeps its input, and a slow refresh does not wipe the challenge', async (t) => {

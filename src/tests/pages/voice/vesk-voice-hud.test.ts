@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
-import { assignmentsFor } from '../../../public/voice/vesk-voice-hud/providers.js';
+import {
+  assignmentsFor,
+  mayMeanSomebodyElse,
+} from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
 import { QUESTION } from '../../support/workforce.js';
 import { NEEDS_PYTHON, standInEngine } from '../../voice/stand-ins/engine.js';
@@ -318,6 +321,10 @@ test('stopping, closing and switching let nothing sound late or in another organ
 test('providers get a request only with consent, and VESK speaks for them', async (t) => {
   const providers = await startProviders(t);
   const { node, page, dialog, press, ask, says } = await openPage(t);
+  await press(BUTTON);
+  await ask('Draft a thank-you letter to Claude');
+  await dialog.getByText('Assigned team: ').waitFor();
+  await press('Close VESK');
   await node.call('POST', `/api/ai-bridge/orgs/${node.organizationId}/connections`, node.owner, {
     provider: 'mistral',
     model: 'small',
@@ -347,6 +354,16 @@ test('a named provider needs exactly one connection, and its purpose follows the
   assert.deepEqual(purposes('Claudette groks the draft'), []);
   assert.throws(() => purposes('Ask Claude and ChatGPT'), /exactly one authorized openai/);
   assert.throws(() => purposes('Ask Gemini'), /exactly one authorized gemini/);
+
+  for (const [request, isPossible] of [
+    ['What has Claude promised for the summer party?', true],
+    ['When does the Mistral go to the boatyard?', true],
+    ['Ask Claude for a draft', false],
+    ['Have Gemini and Mistral compare the offers', false],
+    ['Claude and ChatGPT: this contract', false],
+  ] as const) {
+    assert.equal(mayMeanSomebodyElse(request), isPossible, request);
+  }
 });
 
 test('on the desktop the button opens the voice window, whose voice the header then shows', async (t) => {
