@@ -47,8 +47,8 @@ async function openMaker(t: TestContext) {
   const post = (path: string, body: object) =>
     node.call('POST', `/api/ai/orgs/${id}/${path}`, owner, body);
   const employees = seeds.filter(([type]) => type === 'ai-employee').length;
-  // The heading of the fold behind the first four employees. It has this count once all have arrived.
-  const othersFold = `${employees - 4} more employees`;
+  // The heading of the fold behind the employees that are always in view. It has this count once all have arrived.
+  const othersFold = `${employees - 24} more employees`;
   return { ...firm, adapter, files, idOf, post, othersFold };
 }
 
