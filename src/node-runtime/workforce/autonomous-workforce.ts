@@ -1,5 +1,6 @@
-// Missions: chains of one to five existing assignments that the node runs unattended, each with an
-// optional peer review. A mission approves nothing; its worklogs and draft notes wait for a person.
+// Autonomous missions: chains of one to five existing assignments that the node runs unattended, each
+// with an optional peer review. A mission approves nothing; its worklogs and draft notes wait for a
+// person. What VESK orders goes into the mission graph (`telk-runtime/missions`), which has other rules.
 
 import { amend } from '../common/journal-file.js';
 import { refusal } from '../common/refusal.js';

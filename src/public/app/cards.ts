@@ -1,5 +1,6 @@
 // How one record looks: as a card of its section, and as a row of the overview's lists.
 
+import { isFinished } from '../common/finished.js';
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
@@ -38,8 +39,13 @@ export function fieldBadge(record: MaterializedRecord): Markup {
       return html`<span class="badge" data-tone="done">Completed</span>`;
     case 'in-progress':
       return html`<span class="badge" data-tone="progress">In progress</span>`;
-    default:
-      return html`<span class="badge">Open</span>`;
+    default: {
+      const status = fieldOf(record, 'status').trim();
+      if (!isFinished(status)) return html`<span class="badge">Open</span>`;
+      // In its own word, since what was cancelled or archived isn't completed.
+      const word = status.charAt(0).toUpperCase() + status.slice(1).toLowerCase();
+      return html`<span class="badge" data-tone="done">${word}</span>`;
+    }
   }
 }
 

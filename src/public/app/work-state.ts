@@ -1,10 +1,9 @@
 // Whether a piece of work is open, overdue or done, and the icon that shows it.
 
+import { isFinished } from '../common/finished.js';
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import type { IconName } from '../ui/icons.js';
-
-const CLOSED: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
 
 /** The types whose date is a deadline. */
 const DUE: ReadonlySet<string> = new Set(['task', 'project']);
@@ -12,8 +11,7 @@ const DUE: ReadonlySet<string> = new Set(['task', 'project']);
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
 /** Whether a piece of work still waits for somebody. */
-export const isOpen = ({ values }: MaterializedRecord): boolean =>
-  !CLOSED.has((textOf(values.status) || 'open').toLowerCase());
+export const isOpen = ({ values }: MaterializedRecord): boolean => !isFinished(values.status);
 
 /** @param today YYYY-MM-DD */
 export function isOverdue(record: MaterializedRecord, today: string): boolean {

@@ -2,6 +2,7 @@
 
 import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
+import { whyNotBegun } from '../workforce/why-not-asked.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
@@ -24,10 +25,14 @@ const BY_HAND: readonly (readonly [order: RegExp, advice: string])[] = [
 const WHERE_TEXTS_ARE =
   'You find them under More, AI Workforce, among the receipts, where they wait for your review.';
 
-/** Below the manager's answer to an order, which says no more than that somebody is at work. */
-export function adviceOnOrder(order: string, { mission }: Reply): string {
+/**
+ * Below the manager's answer to an order, which says no more than that somebody is at work or that
+ * something is missing.
+ */
+export function adviceOnOrder(order: string, manager: Reply): string {
   const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
-  return byHand || mission ? `${ONLY_WRITES} ${byHand ?? WHERE_TEXTS_ARE}` : '';
+  const place = byHand ?? (manager.mission ? WHERE_TEXTS_ARE : '');
+  return [place && `${ONLY_WRITES} ${place}`, whyNotBegun(manager)].filter(Boolean).join(' ');
 }
 
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;

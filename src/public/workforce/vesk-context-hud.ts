@@ -17,6 +17,7 @@ import {
   type CoachProposal,
   proposeVESKContext,
 } from './vesk-context-coach.js';
+import { whyNotBegun } from './why-not-asked.js';
 
 useStyles('./vesk-context-hud.css', import.meta.url);
 
@@ -205,6 +206,8 @@ export function mountVESKContextHUD({
         return;
       }
       notify(message);
+      const missing = whyNotBegun(manager);
+      if (missing) notify(missing);
       dismissed.add(keyOf(proposal));
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;

@@ -112,6 +112,16 @@ export async function readEndedWeeks(
 
 export const NOTHING_ORDERED = 'Nothing was ordered.';
 
+const MAY_NOT_WORK =
+  'Nothing of this has begun, since these AI employees may not work yet. The owner has to say “Start monitoring” to VESK and then order this again. If they still do nothing, give them their permission and their work in AI Workforce.';
+
+/**
+ * What an order needs that VESK has assigned without a mission; empty when it began. Only the owner's own
+ * order brings employees whom VESK has hired to work, and only while monitoring is on.
+ */
+export const whyNotBegun = ({ mission, assignments }: Readonly<Record<string, unknown>>): string =>
+  mission || listOf(assignments).length === 0 ? '' : MAY_NOT_WORK;
+
 const NO_GRANT = /node is not enrolled for|owner-granted reasoning node/;
 
 /** Whether a refusal only says that a permission is missing, and not that its week is over. */

@@ -54,6 +54,7 @@ test('a report states each record once, in fixed words, and AI work only as far 
     ['event', 'gala', { title: 'Gala', date: '2026-04-01', time: '19:00' }],
     ['event', 'today', { title: 'Call\nthe hall', date: '2026-03-02' }],
     ['task', 'done', { title: 'Done', status: 'done' }],
+    ['task', 'elsewhere', { title: 'Done elsewhere', status: 'Completed' }],
     ['task', 'someday', { title: 'Sort scores' }],
     ['task', 'dated', { title: 'Book bus', owner: 'Ana', date: '2026-03-09' }],
     ['project', 'tour', { title: 'Tour', status: 'planning' }],

@@ -1,6 +1,7 @@
 // The open records of a workspace that the manager may put up for an internal review, newest first.
 
 import type { Fields } from '../../../public/common/fields.js';
+import { isFinished } from '../../../public/common/finished.js';
 import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import type { StandingOf } from '../../../public/log/authorship.js';
@@ -35,7 +36,6 @@ const SAFE_TITLE =
   /^(?=.*[\p{L}\p{N}])(?!.*["＂\\<>＜＞])[\p{L}\p{M}\p{N}\p{Po}\p{Pd}\p{Pc}\p{Sc}\p{Sm}\p{So}\p{Emoji_Modifier}\s()（）’´\u200C\u200D]+$/u;
 const RESTRICTED_WORD =
   /\b(?:secret|confidential|personal|protected|credential|password|payroll|salary|medical|patient|child.?s private|bank account|credit card|SIN|social insurance|passport)\b/i;
-const CLOSED = new Set(['done', 'completed', 'cancelled', 'archived']);
 
 export interface ObservedWork {
   readonly organizationId: string;
@@ -72,7 +72,7 @@ function isOpenAndShared(values: Fields, organizationId: string) {
     isInScope(values.scopeOrganizationId, organizationId) &&
     ![values.deleted, values.private, values.protected].includes(true) &&
     isSharedClassification(values.classification) &&
-    !CLOSED.has(textOf(values.status || values.state).toLowerCase())
+    !isFinished(values.status || values.state)
   );
 }
 

@@ -1,6 +1,7 @@
 // The crash-safe ledger of missions: which steps there are, what each waits for, and how far it has
 // come. It holds ids, times and digests, never content, and it checks no grant and runs no work.
-// Nothing is ever replayed: a step that failed or outlived its lease stays that way.
+// Nothing is ever replayed: a step that failed or outlived its lease stays that way. Autonomous missions
+// (`workforce/autonomous-workforce.ts`) are not in here, and may be tried again.
 
 import { randomUUID } from 'node:crypto';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';

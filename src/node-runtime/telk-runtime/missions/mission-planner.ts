@@ -9,6 +9,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { isWorkDescription } from '../../workforce/employees.js';
+import { finderOf, stemsOf } from '../../workforce/local-adapter/terms.js';
 import type { PlannableAssignment } from '../../workforce/planning-resolvers.js';
 import {
   LONGEST_QUESTION,
@@ -60,17 +61,30 @@ const isPlanStep = is.exact({
   dependsOn: is.list(is.text(), { max: 20 }),
 });
 
+/** Counts an objective's words in other scripts that a text shares. The relevance knows only Latin ones. */
+function sharedWordsCounter(objective: string): (text: string) => number {
+  const words = [...stemsOf(objective)].filter((stem) => /\P{ASCII}/u.test(stem));
+  const find = finderOf(words);
+  return (text) => (words.length > 0 ? find(stemsOf(text)).length : 0);
+}
+
 function rank(assignments: readonly PlannableAssignment[], objective: string): Option[] {
   const words = new Set(objective.toLowerCase().match(/[a-z]{4,}/g));
   const terms = [...words].filter((word) => !STOP_WORDS.has(word));
+  const countShared = sharedWordsCounter(objective);
   return assignments
     .filter((assignment) => isPlannable(assignment))
     .map((assignment) => {
       const text = `${assignment.description} ${assignment.title} ${assignment.role}`.toLowerCase();
       const relevance = terms.filter((term) => text.includes(term)).length;
-      return Object.assign({ relevance }, assignment);
+      return Object.assign({ relevance, shared: countShared(text) }, assignment);
     })
-    .sort((a, b) => b.relevance - a.relevance || compareTexts(a.assignmentId, b.assignmentId));
+    .sort(
+      (a, b) =>
+        b.relevance - a.relevance ||
+        b.shared - a.shared ||
+        compareTexts(a.assignmentId, b.assignmentId),
+    );
 }
 
 const promptFor = (objective: string, options: readonly Option[]): string =>

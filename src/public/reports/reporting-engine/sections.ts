@@ -2,6 +2,7 @@
 
 // What a report speaks of: the workspace's records, chosen, counted and put into words.
 
+import { isFinished } from '../../common/finished.js';
 import { compareTexts, cutText, textOf } from '../../common/text.js';
 import type { StandingOf } from '../../log/authorship.js';
 import {
@@ -40,7 +41,6 @@ export interface ReportCounts {
 
 export const ITEM_LENGTH = 350;
 const AFTER_EVERY_DATE = '9999';
-const CLOSED_ASSIGNMENTS: ReadonlySet<unknown> = new Set(['done', 'cancelled', 'rejected']);
 const DECIDED_REVIEWS: ReadonlySet<unknown> = new Set(['approved', 'rejected', 'owner-accepted']);
 
 /** A field's text, or what stands for it in a record that leaves it blank. */
@@ -49,7 +49,7 @@ function field({ values }: MaterializedRecord, name: string, otherwise = ''): st
   return clean(text) === '' ? otherwise : text;
 }
 
-const isOpen = ({ values }: MaterializedRecord): boolean => values.status !== 'done';
+const isOpen = ({ values }: MaterializedRecord): boolean => !isFinished(values.status);
 
 const byDate = (a: MaterializedRecord, b: MaterializedRecord): number =>
   compareTexts(field(a, 'date', AFTER_EVERY_DATE), field(b, 'date', AFTER_EVERY_DATE));
@@ -102,7 +102,7 @@ export function reportSections(options: {
   // Until an approval also closed the assignment, that kept its first state.
   const finished = new Set(reviewed.map(({ values }) => values.assignmentId));
   const isUnfinished = ({ id, values }: MaterializedRecord): boolean =>
-    !CLOSED_ASSIGNMENTS.has(values.state) && !finished.has(id);
+    !isFinished(values.state) && !finished.has(id);
   const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
 
   const names = new Map<unknown, string>(

@@ -100,6 +100,7 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
   await recognize(page, 'VESK, draft a proposal for the new boathouse');
   await dialog.getByText(/Assigned team: (?!None)\w.*\sExecution status: \w/).waitFor();
   await dialog.getByText(/\d employee profile\(s\) created/).waitFor();
+  await dialog.getByText('say “Start monitoring” to VESK and then order this again').waitFor();
   await ask('Turn on continuous monitoring');
   await dialog.getByText('VESK continuous monitoring is enabled.').waitFor();
   await ask('Status');

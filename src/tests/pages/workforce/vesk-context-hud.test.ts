@@ -89,6 +89,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
     await ask.click();
     await noticed(page, outcome);
   }
+  await noticed(page, /^Nothing of this has begun/);
   await onPage.waitFor({ state: 'detached' });
   assert.equal(requests.length, 4);
   assert.match(JSON.stringify(requests[3]), /without review\. \(.*\d{4}\)"/);

@@ -135,4 +135,6 @@ test('the best assignments are offered, as many as fit beside the objective', as
   assert.equal(await offered(OBJECTIVE), 8);
   assert.ok((await offered(OBJECTIVE.padEnd(900, '!'))) < 8);
   await assert.rejects(offered('"'.repeat(900)), { status: 413 });
+  await m.write('ai-assignment', { description: 'Змастити осі причепів' }, b);
+  assert.equal(await offered('Підготувати причепи до регати'), 8);
 });

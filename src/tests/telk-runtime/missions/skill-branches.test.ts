@@ -216,6 +216,13 @@ test('a sheet is audited only under its own grant, and a second analyst checks t
   );
   const [mission] = await m.missions();
   assert.deepEqual([mission?.state, mission?.steps[0]?.outputRef], ['done', checked?.taskId]);
+
+  // A missing permission is no failure, but a check that came to another result is.
+  assert.deepEqual(m.logged, []);
+  await m.addSheet({ A1: '2', A2: '3', A3: '=SUM((A1:A2))' });
+  const [doubted] = await m.review();
+  assert.equal(doubted?.verifiedSheetAuditWritten, true);
+  assert.match(m.logged.join(), /second analyst.* disagree/);
 });
 
 test('a sound event gets one tentative draft, and any other a checklist', async (t) => {

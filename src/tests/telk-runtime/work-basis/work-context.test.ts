@@ -122,6 +122,8 @@ test('open tasks are observed however old, other records once they change', () =
   write('note', { title, veskContextUpdatedAt: at(9) }, 11);
   for (const values of [
     { status: 'Done' },
+    { status: 'closed' },
+    { state: 'canceled' },
     { private: true },
     { scopeOrganizationId: randomUUID() },
   ]) {

@@ -1,11 +1,10 @@
 // What a shared event proposes for the calendar, if it is fit to propose anything.
 
+import { isFinished } from '../../../../public/common/finished.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
 import { snapshotFields } from '../shared/snapshot.js';
 import { refuse, VESK_CALENDAR_DRAFT_SCHEMA } from './tentative-event.js';
-
-const CLOSED = /^(?:done|completed?|cancell?ed|archived|rejected)$/i;
 
 function localDate(value: unknown): string {
   if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) {
@@ -46,7 +45,7 @@ export function proposeSourceBoundCalendarDraft(input: {
   if (title.length < 5 || title.length > 150 || /[\r\n<>]/.test(title)) {
     throw refuse(422, 'source meeting title not eligible for an internal draft');
   }
-  if (CLOSED.test(textOf(fields.status))) {
+  if (isFinished(fields.status)) {
     throw refuse(409, 'closed or canceled event cannot generate a new scheduling draft');
   }
   const agenda = textOf(fields.body || fields.agenda).trim();

@@ -4,6 +4,7 @@
 import { compareTexts } from '../../../../public/common/text.js';
 import { itemsByType } from '../../../../public/log/core.js';
 import { isAnalyst } from '../../../../public/workforce/named-employees.js';
+import { logFailure } from '../../../common/log.js';
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { isRevoked } from '../../../workforce/employees.js';
 import { failureText } from '../../../workforce/unattended-work.js';
@@ -20,7 +21,15 @@ async function reviewBy(dispatch: Dispatch, reviewerEmployeeId: string) {
   if (await hasStopMarker(order.root)) {
     throw runnerRefusal(409, 'OWNER_STOP prevents VESK peer delegation');
   }
-  const review = await executeVerifiedSheetPeerReview({ ...order, reviewerEmployeeId });
+  const review = await executeVerifiedSheetPeerReview({ ...order, reviewerEmployeeId }).catch(
+    (error: unknown) => {
+      // The audit's page only says that nobody has checked it, and this may be a wrong result.
+      const { services, claim } = dispatch;
+      const subject = `the second analyst's check of step ${claim.taskId} failed`;
+      (services.log ?? logFailure)(`TELK continuity: ${subject}: ${failureText(error, 200)}`);
+      throw error;
+    },
+  );
   if (!review.mathematicallyCrossChecked || review.originalEmployeeId !== order.employeeId) {
     throw runnerRefusal(502, 'VESK second-specialist result failed source-bound validation');
   }
