@@ -118,7 +118,6 @@ export function listingContent(
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
         ${isOver(node) ? html`<small>Its seven days are over, so it gets no more work. Revoke it, and enroll it again.</small>` : ''}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
-        ${node.status === 'active' && node.expiresAt <= Date.now() && html`<small>Its seven days are over, so it gets no work. Revoke it, and enroll its keys again.</small>`}
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
     </li>`;
