@@ -48,9 +48,13 @@ export function createRequestHandler({
 
   function fail(response: ServerResponse, call: string, error: unknown): void {
     const known = isRefusal(error);
-    // A refusal is somebody else's mistake and needs a line; anything else needs its stack.
-    if (known) logError(`Refused: ${call} ${error.status} ${error.message.replace(/\s+/g, ' ')}`);
-    else logError(`Failed: ${call} 500`, error);
+    // A refusal is somebody else's mistake and needs a line; anything else needs its stack. Where a
+    // damaged file is the reason, whoever runs the node has to know which one.
+    if (known) {
+      const message = error.message.replace(/\s+/g, ' ');
+      const file = 'path' in error ? `: ${String(error.path)}` : '';
+      logError(`Refused: ${call} ${error.status} ${message}${file}`);
+    } else logError(`Failed: ${call} 500`, error);
     if (response.headersSent) response.destroy();
     else if (known) json(response, error.status, { error: error.message });
     else json(response, 500, { error: 'Server error' });

@@ -18,7 +18,7 @@ const BLANK = new RegExp(`[${BLANKS}]`, 'g');
 const NUMBER = new RegExp(`\\.?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
 
 const CURRENCY =
-  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|kr\\.?|zł|Kč|Ft|Fr\\.?)?';
+  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|kr\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
 const NEGATIVE = new RegExp(
@@ -29,6 +29,22 @@ const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u'
 
 /** Telephone numbers with blanks in them, which are longer than most amounts, and "5-". */
 const SOMETHING_ELSE = /^(?:\+[\d ]+|(?:\d *){6,}|\d+-)$/;
+
+/** The signs of Japanese keyboards, which are twice as wide, stand this far behind the usual ones. */
+const WIDE_SIGNS = /[\uff01-\uff5e]/g;
+const WIDE_OFFSET = 0xfee0;
+/** Other signs for "minus": printed ones, and the triangles of Japanese bookkeepers. */
+const MINUS_SIGNS = /[−–▲△]/g;
+/** "50.-" and "50,--" say that there are no cents. */
+const NO_CENTS = /(?<=\d[.,])(?:--?|—)(?!\d)/;
+
+/** An amount in the signs that its rules know. */
+const withUsualSigns = (text: string): string =>
+  text
+    .replace(WIDE_SIGNS, (sign) => String.fromCharCode(sign.charCodeAt(0) - WIDE_OFFSET))
+    .replace(MINUS_SIGNS, '-')
+    .replace(NO_CENTS, '00')
+    .trim();
 
 const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
 /** Groups of three, and the Indian ones of two. */
@@ -68,16 +84,16 @@ export function readAmount(whole: string): Amount | null {
   if (whole.length > LONGEST_AMOUNT || whole.startsWith('=') || Number.isFinite(Number(whole))) {
     return null;
   }
-  const text = whole.trim();
+  const text = withUsualSigns(whole);
   const [number] = NUMBER.exec(text) ?? [];
   if (number === undefined || SOMETHING_ELSE.test(text)) return null;
   const start = text.indexOf(number);
   const around = [text.slice(0, start), text.slice(start + number.length)] as const;
-  const frame = around.join('0').replace(BLANK, '').replace('−', '-');
+  const frame = around.join('0').replace(BLANK, '');
   const isInBrackets = frame.endsWith(')') && IN_BRACKETS.test(frame);
   const isNegative = isInBrackets || (frame.includes('-') && NEGATIVE.test(frame));
   if (!isNegative && frame !== '0' && !POSITIVE.test(frame)) return null;
-  const [before = '', after = ''] = around.map((part) => part.replace(/[-−+()]/g, ''));
+  const [before = '', after = ''] = around.map((part) => part.replace(/[-+()]/g, ''));
   const digits = plainDigits(number, before.trim(), after.trim());
   return digits === null
     ? null

@@ -14,6 +14,15 @@ export interface MessageRecord extends StoredMessage {
   readonly refusal?: string | undefined;
 }
 
+/** An unfinished message, for the conversation with this id. */
+export interface KeptDraft {
+  readonly id: string;
+  readonly participants: readonly string[];
+  readonly key: CryptoKey;
+  readonly iv: Uint8Array<ArrayBuffer>;
+  readonly data: ArrayBuffer;
+}
+
 /**
  * What is stored for one member in one organization. Each property is an entry of its own in the
  * database.
@@ -36,6 +45,9 @@ export interface CachedSession {
    * have to be handed in again.
    */
   readonly lost: readonly string[];
+  /** The ids of those that the relay has accepted, and that haven't come back with the inbox yet. */
+  readonly accepted: readonly string[];
+  readonly drafts: readonly KeptDraft[];
 }
 
 type Kind = keyof CachedSession;
@@ -49,6 +61,8 @@ const ABSENT: CachedSession = {
   cursor: 0,
   mark: '',
   lost: [],
+  accepted: [],
+  drafts: [],
 };
 
 let connection: Promise<IDBDatabase> | null = null;

@@ -50,6 +50,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   const meetings = createWoventMeetings(options);
   const connection = createConnection({
     ...options,
+    onOpened: (session) => drafts.takeUp(session),
     onUpdated() {
       const members = connection.state().session?.members;
       if (!members || members === namedMembers) return onUpdated();
@@ -58,7 +59,10 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     },
   });
   let namedMembers: readonly Member[] = [];
-  const drafts = createDrafts(() => currentOwner(options));
+  const drafts = createDrafts(
+    () => currentOwner(options),
+    () => connection.state().session,
+  );
   let selected: Conversation | null = null;
   /** The first message that the member has scrolled up to. */
   let oldest: string | null = null;

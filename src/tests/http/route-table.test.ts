@@ -4,10 +4,12 @@ import { createServer, type IncomingMessage } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { ManagerPrincipal } from '../../node-runtime/accounts/auth-service/principals.js';
-import { refusal } from '../../node-runtime/common/refusal.js';
+import { withPath } from '../../node-runtime/common/files.js';
+import { demand, refusal } from '../../node-runtime/common/refusal.js';
 import { createRequestHandler } from '../../node-runtime/http/http-router.js';
 import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { guard, type Route, route, withStatus } from '../../node-runtime/http/route.js';
+import { is } from '../../public/common/shapes.js';
 import { tableOf } from '../support/route-table.js';
 
 const ID = 'a1b2c3d4-2222-4333-8444-555555555555';
@@ -109,6 +111,13 @@ test('the first row that matches path and id owns a request, unless it passes a 
       guards: [],
       serve: () => Promise.reject(new Error('the password is 123')),
     }),
+    route({
+      path: '/api/damaged',
+      methods: 'any',
+      otherMethods: 'pass',
+      guards: [],
+      serve: () => withPath('/data/7.json', () => demand(is.id, 7, 500, 'Integrity failure')),
+    }),
   );
   const unknown = [404, { error: 'Unknown endpoint' }];
   for (const [method, path, expected] of [
@@ -124,6 +133,15 @@ test('the first row that matches path and id owns a request, unless it passes a 
     assert.deepEqual(await outcome(ask(method, path)), expected, path);
   }
   assert.equal(logged.pop(), 'Refused: GET (no route) 404 Unknown endpoint');
+  assert.deepEqual(await outcome(ask('GET', '/api/damaged')), [
+    500,
+    { error: 'Integrity failure' },
+  ]);
+  assert.equal(
+    logged.pop(),
+    'Refused: GET /api/damaged 500 Integrity failure: /data/7.json',
+    'only the log names the file',
+  );
 });
 
 test('a node that stops lets a request finish its write', async (t) => {

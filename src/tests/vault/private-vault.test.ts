@@ -188,6 +188,8 @@ test('edits to a record or to the audit list are noticed while the vault runs, a
   writeFileSync(fileOf(id), record.replace('"allowedUserIds":[', `$&"${ben}",`));
   for (const action of ['list', 'read']) {
     await refuses(call(ben, action, id), 500, 'Private record integrity validation failed');
+    // For the node's log: somebody has to mend it.
+    await assert.rejects(call(ben, action, id), { path: fileOf(id) });
   }
   writeFileSync(fileOf(id), record);
   const copy = randomUUID();

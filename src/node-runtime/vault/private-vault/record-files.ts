@@ -3,7 +3,13 @@
 
 import { join } from 'node:path';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import { namesIn, type RememberedFile, readTextFile, rememberFile } from '../../common/files.js';
+import {
+  namesIn,
+  type RememberedFile,
+  readTextFile,
+  rememberFile,
+  withPath,
+} from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import { type AuditList, openAuditList, type VaultEvent } from './audit-list.js';
 import {
@@ -74,9 +80,11 @@ export function openRecordFiles(
       return headings;
     },
     async get(id) {
-      const text = await readTextFile(pathOf(id));
+      const path = pathOf(id);
+      const text = await readTextFile(path);
       if (text === null) throw refusal(404, 'Private record unavailable');
-      return verifiedRecord(await master(), text, organizationId, id);
+      const key = await master();
+      return withPath(path, () => verifiedRecord(key, text, organizationId, id));
     },
     async save(record, event) {
       const file = await fileOf(record.id);

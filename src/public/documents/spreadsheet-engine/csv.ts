@@ -3,7 +3,11 @@
 type CsvValue = string | number | boolean | null | undefined;
 
 /** Reads CSV text into rows of texts. Every text is CSV of some kind, so nothing is refused. */
-export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): string[][] {
+export function parseCsv(
+  text: string,
+  mostRows = Number.POSITIVE_INFINITY,
+  separator = ',',
+): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
@@ -27,7 +31,7 @@ export function parseCsv(text: string, mostRows = Number.POSITIVE_INFINITY): str
     } else if (character === '"' && mayOpen) {
       quoted = true;
       mayOpen = false;
-    } else if (character === ',') {
+    } else if (character === separator) {
       row.push(cell);
       cell = '';
       mayOpen = true;

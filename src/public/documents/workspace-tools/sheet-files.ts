@@ -4,17 +4,11 @@ import { XLSX_TYPE } from '../../common/media-types.js';
 import { cutText } from '../../common/text.js';
 import { CELL_LENGTH, openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
-import { parseCsv, ROWS, textOfValue, toCsv } from '../spreadsheet-engine.js';
+import { textOfValue, toCsv } from '../spreadsheet-engine.js';
+import { readCsvFile } from './csv-files.js';
 import { addressAt, type Block, calculate, namesOf, type SheetTexts } from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
-/**
- * How many bytes of a CSV file are read, and how many of its rows are searched for values that
- * don't fit into the grid.
- */
-const CSV_BYTES = 12 * 1024 * 1024;
-const CSV_ROWS = 10 * ROWS;
-
 const BEYOND_ASCII = /[\u0080-\uffff]/;
 
 export interface FileFormat {
@@ -35,37 +29,9 @@ const download = (content: BlobPart, title: string, extension: string, type: str
     keptMs: DOWNLOAD_KEPT_MS,
   });
 
-/**
- * Reads the bytes of a text file, whose last character may be incomplete if the file was cut. Spreadsheet
- * programs save CSV in the machine's old encoding, which in most of the West is Windows-1252.
- */
-function decodeText(
-  bytes: Uint8Array,
-  isCut: boolean,
-): { readonly text: string; readonly assumedEncoding?: string } {
-  const decode = (encoding: string, fatal = false): string =>
-    new TextDecoder(encoding, { fatal }).decode(bytes, { stream: isCut });
-  const [first, second] = bytes;
-  if (first === 0xff && second === 0xfe) return { text: decode('utf-16le') };
-  if (first === 0xfe && second === 0xff) return { text: decode('utf-16be') };
-  try {
-    return { text: decode('utf-8', true) };
-  } catch {
-    return { text: decode('windows-1252'), assumedEncoding: 'Windows-1252' };
-  }
-}
-
 export const CSV: FileFormat = {
   accept: '.csv,text/csv',
-  async read(file) {
-    const isCut = file.size > CSV_BYTES;
-    const bytes = new Uint8Array(await file.slice(0, CSV_BYTES).arrayBuffer());
-    const { text, assumedEncoding } = decodeText(bytes, isCut);
-    if (text.includes('\0')) throw new Error('This file is not CSV text');
-    const rows = parseCsv(text, CSV_ROWS);
-    if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');
-    return { rows, hasMore: rows.length === CSV_ROWS || isCut, assumedEncoding };
-  },
+  read: (file) => readCsvFile(file, navigator.language),
   imported: 'CSV imported and queued for synchronization',
 };
 

@@ -30,8 +30,13 @@ interface Visit {
   due: 'all' | 'inbox' | null;
 }
 
-export function createConnection(surroundings: Surroundings) {
-  const { account, onUpdated } = surroundings;
+export function createConnection(
+  surroundings: Surroundings & {
+    /** Called with each new session before the page shows it. */
+    readonly onOpened: (session: Session) => Promise<void>;
+  },
+) {
+  const { account, onUpdated, onOpened } = surroundings;
   const clock = createNodeClock();
   let held: Visit | null = null;
 
@@ -64,6 +69,7 @@ export function createConnection(surroundings: Surroundings) {
       changed: onUpdated,
       clock,
     });
+    await onOpened(session);
     of.session = session;
     onUpdated();
     // Shows the messages that are stored on this device without waiting for the network.
@@ -91,7 +97,12 @@ export function createConnection(surroundings: Surroundings) {
         await enrol(session);
         await deliver(session);
       }
-      await fetchInbox(session);
+      // A node that was restored may have forgotten this device. Nobody could write to its owner, or get
+      // what waits here, until they opened the messenger again.
+      if (await fetchInbox(session)) {
+        await enrol(session);
+        await deliver(session);
+      }
       of.isConnected = true;
       of.lastError = '';
       handInLost(session).catch((error: unknown) => {
@@ -146,14 +157,15 @@ export function createConnection(surroundings: Surroundings) {
       const of = visit();
       if (of.session) void ask(of, 'inbox');
     },
-    /** Delivers what an earlier visit left waiting, without the messenger being opened. */
+    /** Delivers what an earlier visit left waiting or unconfirmed, without the messenger being opened. */
     async resume(): Promise<void> {
       const of = visit();
       if (!isSignedIn(of)) return;
       const scope = messengerCache.scope(of.owner.orgId, of.owner.userId);
       // A failure of the cache is reported when the member opens the messenger.
-      const stored = await messengerCache.read(scope, ['outbox', 'lost']).catch(() => null);
-      const isWaiting = stored !== null && stored.outbox.length + stored.lost.length > 0;
+      const kinds = ['outbox', 'lost', 'accepted'] as const;
+      const stored = await messengerCache.read(scope, kinds).catch(() => null);
+      const isWaiting = stored !== null && kinds.some((kind) => stored[kind].length > 0);
       if (isWaiting && visit() === of) await refresh();
     },
     close(): void {

@@ -1,5 +1,6 @@
 // Messages grouped into conversations, and what members and conversations are called.
 
+import { compareTexts } from '../../common/text.js';
 import { MOST_ENVELOPES, MOST_RECIPIENTS } from '../message-format.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { devicesOf, type Session } from './session.js';
@@ -28,7 +29,13 @@ function group(records: readonly MessageRecord[], orgId: string): readonly Conve
     groups.set(conversationId, group);
   }
   return Array.from(groups, ([id, { participants, dated }]) => {
-    const messages = dated.sort(([first], [second]) => first - second).map(([, record]) => record);
+    const messages = dated
+      // Two people can write at the same moment, and every device shows the same order.
+      .sort(
+        ([first, { payload: one }], [second, { payload: other }]) =>
+          first - second || compareTexts(one.id, other.id),
+      )
+      .map(([, record]) => record);
     return { id, participants, messages, date: messages.at(-1)?.payload.createdAt ?? '' };
   }).sort((first, second) => instantOf(second.date) - instantOf(first.date));
 }

@@ -1,8 +1,10 @@
-// What the member has begun to write, for each conversation. Like all texts of the messenger, drafts
-// are kept in memory only, and the next member to sign in here never gets to see them.
+// What the member has begun to write, for each conversation. The next member to sign in here never gets
+// to see it.
 
 import type { Owner } from '../surroundings.js';
 import type { Conversation } from './conversations.js';
+import { keepDraft, openDraft } from './draft-cache.js';
+import type { Session } from './session.js';
 
 interface Draft {
   readonly orgId: string;
@@ -10,9 +12,13 @@ interface Draft {
   readonly text: string;
 }
 
-export function createDrafts(owner: () => Owner) {
+/** Which conversation a draft belongs to. */
+type Place = Pick<Conversation, 'id' | 'participants'>;
+
+export function createDrafts(owner: () => Owner, session: () => Session | null) {
   const drafts = new Map<string, Draft>();
   let writer = '';
+  let keeping = Promise.resolve();
 
   /** The drafts of whoever is signed in; none while nobody is. */
   function own(): Map<string, Draft> | null {
@@ -23,17 +29,30 @@ export function createDrafts(owner: () => Owner) {
     return drafts;
   }
 
-  const textIn = (conversation: Conversation | null): string =>
+  const textIn = (conversation: Place | null): string =>
     (conversation && own()?.get(conversation.id)?.text) ?? '';
+
+  function hold({ id, participants }: Place, text: string): void {
+    // Without its messages: they would stay in memory, and are needed only where there are none.
+    const conversation = { id, participants, date: '', messages: [] };
+    own()?.set(id, { orgId: owner().orgId, conversation, text });
+  }
+
+  /** Stores the drafts one after another; of those that wait, only the newest of each place counts. */
+  function keep(conversation: Conversation): void {
+    const writing = session();
+    const text = textIn(conversation);
+    const keepNewest = async (): Promise<void> => {
+      if (writing && textIn(conversation) === text) await keepDraft(writing, conversation, text);
+    };
+    // On a full device, a draft lasts as long as the page.
+    keeping = keeping.then(keepNewest).catch(() => undefined);
+  }
 
   function put(conversation: Conversation, text: string): void {
     if (text === '') own()?.delete(conversation.id);
-    else {
-      const { id, participants } = conversation;
-      // Without its messages: they would stay in memory, and are needed only where there are none.
-      const bare = { id, participants, date: '', messages: [] };
-      own()?.set(id, { orgId: owner().orgId, conversation: bare, text });
-    }
+    else hold(conversation, text);
+    keep(conversation);
   }
 
   return {
@@ -43,6 +62,13 @@ export function createDrafts(owner: () => Owner) {
     sent(conversation: Conversation, text: string): void {
       const written = textIn(conversation);
       if (written.startsWith(text)) put(conversation, written.slice(text.length));
+    },
+    /** Takes up what an earlier page left. */
+    async takeUp(opened: Session): Promise<void> {
+      for (const draft of opened.drafts) {
+        const text = await openDraft(draft).catch(() => '');
+        if (opened.isCurrent() && text !== '' && textIn(draft) === '') hold(draft, text);
+      }
     },
     /** Where something is begun in the present organization. */
     conversations: (): readonly Conversation[] =>

@@ -33,11 +33,17 @@ async function fetchPages(session: Session) {
   return { fetched, position: { cursor, mark }, isFromStart };
 }
 
-export async function fetchInbox(session: Session): Promise<void> {
+/** Completes with whether the relay has lost something since this device last asked. */
+export async function fetchInbox(session: Session): Promise<boolean> {
+  const expected = session.accepted;
   const { fetched, position, isFromStart } = await fetchPages(session);
   const isReadAgain = isFromStart && session.cursor > 0;
-  if (fetched.size === 0 && position.mark === session.mark && !isReadAgain) return;
-  const read = isReadAgain ? { ...position, lost: findLost(session, fetched) } : position;
+  // A backup can end just where this device has read. Only what it has sent since is missing then.
+  const missing = expected.filter((id) => !fetched.has(id));
+  const isRestored = isReadAgain || missing.length > 0;
+  if (fetched.size === 0 && position.mark === session.mark && !isRestored) return false;
+  const lost = isReadAgain ? findLost(session, fetched) : [...session.lost, ...missing];
+  const read = isRestored ? { ...position, lost } : position;
   const deviceOf = ({ payload }: StoredMessage) => rosterDevice(session, payload.senderDeviceId);
   // A device may have enrolled since the roster was loaded.
   if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
@@ -54,23 +60,30 @@ export async function fetchInbox(session: Session): Promise<void> {
   // was lost.
   const isWronglyRefused = ({ payload, refusal }: MessageRecord): boolean =>
     refusal !== undefined && fetched.has(payload.id);
-  const stillWaiting = (outbox: Session['outbox']) =>
-    outbox.filter(({ payload }) => !fetched.has(payload.id));
+  const stillWaiting = ({ outbox, accepted }: Pick<Session, 'outbox' | 'accepted'>) => ({
+    outbox: outbox.filter(({ payload }) => !fetched.has(payload.id)),
+    accepted: accepted.filter((id) => !fetched.has(id) && !expected.includes(id)),
+  });
 
   if (newTo(session.messages).length === 0 && !session.messages.some(isWronglyRefused)) {
-    await store(session, ['outbox'], ({ outbox }) => ({ outbox: stillWaiting(outbox), ...read }));
-    return;
+    await store(session, ['outbox', 'accepted'], (stored) => ({
+      ...stillWaiting(stored),
+      ...read,
+    }));
+    return isRestored;
   }
-  await store(session, ['messages', 'outbox', 'identity', 'retired'], ({ messages, outbox }) => ({
+  const kinds = ['messages', 'outbox', 'accepted', 'identity', 'retired'] as const;
+  await store(session, kinds, ({ messages, ...stored }) => ({
     messages: [
       ...messages.map((record) =>
         isWronglyRefused(record) ? { ...record, refusal: undefined } : record,
       ),
       ...newTo(messages).map(recordOf),
     ],
-    outbox: stillWaiting(outbox),
+    ...stillWaiting(stored),
     ...read,
   }));
+  return isRestored;
 }
 
 const senderDeviceOf = (session: Session, record: MessageRecord) =>

@@ -16,7 +16,7 @@ import {
   sealMessengerMessage,
 } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
-import { loadRoster } from './enrolment.js';
+import { enrol, loadRoster } from './enrolment.js';
 import { dateForNew, rightDate } from './message-dates.js';
 import { devicesOf, identitiesOf, reload, rosterDevice, type Session, store } from './session.js';
 
@@ -77,6 +77,9 @@ export async function sealDraft(session: Session, draft: Draft): Promise<SignedM
   } catch (error) {
     if (!AWAITING_DEVICES.has(messageOf(error)) || !mayReachNode()) throw error;
     await loadRoster(session).catch(() => undefined);
+    // A node that was restored from a backup may not know this device.
+    if (!rosterDevice(session, session.identity.deviceId))
+      await enrol(session).catch(() => undefined);
     return seal(session, draft);
   }
 }
@@ -173,6 +176,14 @@ const giveUp = (session: Session, id: string, refusal: string): Promise<void> =>
       : {},
   );
 
+/** Removes a message from the outbox, unless the inbox has brought it back and done so already. */
+const noteAccepted = (session: Session, id: string): Promise<void> =>
+  store(session, ['outbox', 'accepted'], ({ outbox, accepted }) =>
+    outbox.some(({ payload }) => payload.id === id)
+      ? { outbox: without(outbox, id), accepted: [...accepted, id] }
+      : {},
+  );
+
 async function deliverInOrder(session: Session): Promise<void> {
   await reload(session);
   const heldBack = new Set<string>();
@@ -182,7 +193,7 @@ async function deliverInOrder(session: Session): Promise<void> {
     if (heldBack.has(conversationId)) continue;
     try {
       await post(session, message);
-      await store(session, ['outbox'], ({ outbox }) => ({ outbox: without(outbox, id) }));
+      await noteAccepted(session, id);
     } catch (error) {
       const reason = messageOf(error);
       if (isFinal(error)) {

@@ -94,6 +94,7 @@ export async function reload(session: Session): Promise<void> {
     'retired',
     'outbox',
     'lost',
+    'accepted',
   ]);
   const signatures = ({ outbox }: Pick<Session, 'outbox'>) =>
     outbox.map(({ signature }) => signature).join();

@@ -124,6 +124,7 @@ function wire(
 ): void {
   const form = dialog.part('form', HTMLFormElement);
   let { record } = opened;
+  const before = textsOf(record);
   const typed = (): Texts => ({
     title: valueOf(dialog, 'title'),
     content: valueOf(dialog, 'content'),
@@ -146,6 +147,12 @@ function wire(
 
   async function grant(): Promise<void> {
     if (!isSaved()) throw new Error('Save your changes first; others would read the earlier text');
+    const now = textsOf(readRecord(await vault.request(path)));
+    if (JSON.stringify(now) !== JSON.stringify(before)) {
+      throw new Error(
+        'This record was changed on another device. Open it again to see what others would read',
+      );
+    }
     const userId = valueOf(dialog, 'recipient');
     await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
   }
@@ -169,7 +176,6 @@ function wire(
   }
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
-  const before = textsOf(record);
 
   /**
    * What to store, or null while the member hasn't decided. They may have revised the record on another

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFile, writeFile } from 'node:fs/promises';
 import { type TestContext, test } from 'node:test';
-import type { StoredMessage } from '../../../public/messenger/message-format.js';
+import type { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { EMPTY_OUTBOX, startMessengerClub } from '../support/messenger-club.js';
@@ -79,6 +79,41 @@ test('a lost message waits for its reader’s device, but is never sealed for a 
   await bens.shows('For Ben');
   await adas.page.locator('.chat-queued').waitFor({ state: 'detached' });
   assert.equal(await stored(), 1);
+});
+
+test('a message is not lost with a backup that ends just where its sender has read', async (t) => {
+  const { file, open, writer, stored, ada, ben } = await startClub(t);
+  const adas = await open(ada);
+  await (await writer(ben, ada))('When do we meet?');
+  await adas.openChat(ben);
+  await adas.shows('When do we meet?');
+  const backup = await readFile(file);
+  // Somebody writes, and puts the phone away at once.
+  await adas.page.route('**/messenger/inbox*', (route) => route.abort());
+  await adas.send('At six');
+  await until(async () => (await stored()) === 2);
+  await adas.shows(EMPTY_OUTBOX);
+  await writeFile(file, backup);
+  await adas.page.unrouteAll();
+  await adas.press('Refresh inbox');
+  await until(async () => (await stored()) === 2);
+});
+
+test('a device that the restored relay doesn’t know enrols again, whatever its page shows', async (t) => {
+  const { node, orgId, file, open, writer, ada, ben, cem } = await startClub(t);
+  await open(ada);
+  const write = await writer(cem, ada);
+  const backup = await readFile(file);
+  const bens = await open(ben);
+  await write('Hello');
+  await until(async () => (await cached(bens, `cursor:${orgId}:${ben.id}`)) === 1);
+  await goTo(bens.page, 'tasks');
+  await writeFile(file, backup);
+  await write('Is anybody there?');
+  await until(async () => {
+    const { devices } = await node.call('GET', `/api/orgs/${orgId}/messenger`, cem.token);
+    return (devices as readonly RosterDevice[]).some(({ userId }) => userId === ben.id);
+  });
 });
 
 test('what somebody took out of a full relay stays out', async (t) => {

@@ -102,7 +102,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
 });
 
 test('what the owner has added on another device is not written over', async (t) => {
-  const { node, orgId, people } = await startTeam(t, 'Ada Byron');
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [{ token }] = people;
   const records = `/api/private/orgs/${orgId}/records`;
   const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
@@ -130,6 +130,14 @@ test('what the owner has added on another device is not written over', async (t)
   await node.call('PUT', path, token, { title: 'Allergies', content: 'None' });
   await save();
   await eventually(stored, ['Ada’s allergies', 'None']);
+
+  // Others don't get to read either what the owner doesn't see here.
+  await press(VIEW);
+  await shows('Grant individual access');
+  await node.call('PUT', path, token, { title: 'Allergies', content: 'For me alone' });
+  await press('Grant individual access');
+  await shows('This record was changed on another device');
+  assert.deepEqual((await node.call('GET', path, token)).sharedWithUserIds, []);
 });
 
 test('a file of the greatest size comes back byte for byte', async (t) => {

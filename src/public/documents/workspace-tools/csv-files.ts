@@ -1,0 +1,79 @@
+// CSV files as spreadsheet programs and banks of many countries write them.
+
+import { parseCsv, ROWS } from '../spreadsheet-engine.js';
+import type { Block } from './sheet-cells.js';
+
+/** How many bytes of a file are read, and how many of its rows are searched for values beyond the grid. */
+const MOST_BYTES = 12 * 1024 * 1024;
+const MOST_ROWS = 10 * ROWS;
+
+/**
+ * Many programs save CSV in the machine's old encoding, which depends on its language. All languages
+ * that aren't named here have `WESTERN`.
+ */
+const OLD_ENCODINGS: readonly (readonly [languages: RegExp, encoding: string])[] = [
+  [/^ja\b/, 'Shift_JIS'],
+  [/^ko\b/, 'EUC-KR'],
+  [/^zh-(?:TW|HK|MO|Hant)/i, 'Big5'],
+  [/^zh\b/, 'GBK'],
+  [/^(?:cs|hr|hu|pl|ro|sk|sl)\b/, 'Windows-1250'],
+  [/^(?:be|bg|mk|ru|sr|uk)\b/, 'Windows-1251'],
+  [/^el\b/, 'Windows-1253'],
+  [/^tr\b/, 'Windows-1254'],
+  [/^he\b/, 'Windows-1255'],
+  [/^(?:ar|fa)\b/, 'Windows-1256'],
+];
+const WESTERN = 'Windows-1252';
+
+interface DecodedText {
+  readonly text: string;
+  readonly assumedEncoding?: string;
+}
+
+/** Reads a file's bytes, whose last character may be incomplete if the file was cut. */
+function decodeText(bytes: Uint8Array, isCut: boolean, language: string): DecodedText {
+  const decode = (encoding: string, fatal = false): string =>
+    new TextDecoder(encoding, { fatal }).decode(bytes, { stream: isCut });
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return { text: decode('utf-16le') };
+  if (first === 0xfe && second === 0xff) return { text: decode('utf-16be') };
+  const [, local = WESTERN] = OLD_ENCODINGS.find(([languages]) => languages.test(language)) ?? [];
+  for (const encoding of ['utf-8', local]) {
+    try {
+      const text = decode(encoding, true);
+      return encoding === 'utf-8' ? { text } : { text, assumedEncoding: encoding };
+    } catch {
+      // It holds bytes that this encoding doesn't have.
+    }
+  }
+  return { text: decode(WESTERN), assumedEncoding: WESTERN };
+}
+
+const SAMPLE_LENGTH = 10_000;
+/** A comma between digits may be the decimal sign, and one in quotes belongs to a text. */
+const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
+
+/** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon. */
+function separatorOf(text: string): string {
+  const lines = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '').split('\n');
+  const count = (line: string, sign: string): number => line.split(sign).length - 1;
+  const filled = lines.filter((line) => line.trim() !== '');
+  const withSemicolons = filled.filter((line) => count(line, ';') > count(line, ','));
+  return withSemicolons.length > filled.length / 2 ? ';' : ',';
+}
+
+/** How banks keep spreadsheet programs from taking a code for a number or a date: `="007"`. */
+const KEPT_AS_TEXT = /^="([^"]*)"$/;
+
+/** Reads a CSV file on a device with this language. */
+export async function readCsvFile(file: Blob, language: string): Promise<Block> {
+  const isCut = file.size > MOST_BYTES;
+  const bytes = new Uint8Array(await file.slice(0, MOST_BYTES).arrayBuffer());
+  const { text, assumedEncoding } = decodeText(bytes, isCut, language);
+  if (text.includes('\0')) throw new Error('This file is not CSV text');
+  const rows = parseCsv(text, MOST_ROWS, separatorOf(text)).map((row) =>
+    row.map((cell) => cell.replace(KEPT_AS_TEXT, '$1')),
+  );
+  if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');
+  return { rows, hasMore: rows.length === MOST_ROWS || isCut, assumedEncoding };
+}
