@@ -5,6 +5,7 @@ import { messageOf } from '../common/text.js';
 import { html } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
+import { rememberAccount } from '../ui/same-member.js';
 import { viewVerifiedCalendarDraft } from './ai-workforce/calendar-draft.js';
 import { createDirectoryBrowser } from './ai-workforce/directory-browser.js';
 import { employeeDialog, presetDialog } from './ai-workforce/employee-dialog.js';
@@ -55,6 +56,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
   const page = createWorkbench<WorkforceCallbacks>('aiWorkforceDialog', options);
   const nodeState = createNodeState(page);
   const directory = createDirectoryBrowser(page);
+  let isSameAccount = rememberAccount(options.account);
 
   /** By the attribute that marks the control. */
   const controls: Readonly<Record<string, Control>> = {
@@ -123,6 +125,9 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     reset(): void {
       page.reset();
       nodeState.forget();
+      if (isSameAccount()) return;
+      directory.reset();
+      isSameAccount = rememberAccount(options.account);
     },
   };
 }

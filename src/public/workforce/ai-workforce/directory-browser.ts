@@ -77,8 +77,10 @@ const setText = (element: Element | null | undefined, text: string): void => {
   if (element && element.textContent !== text) element.textContent = text;
 };
 
+const EVERYTHING = { group: 'all', industry: 'all', query: '', visibleLimit: STEP };
+
 export function createDirectoryBrowser(page: WorkforcePage) {
-  const filter = { group: 'all', industry: 'all', query: '', visibleLimit: STEP };
+  const filter = { ...EVERYTHING };
   let made: { readonly key: string; readonly markup: Markup } | undefined;
   let applied: { element: Element; markup: unknown; names: string; hasHired: boolean } | undefined;
 
@@ -157,6 +159,12 @@ export function createDirectoryBrowser(page: WorkforcePage) {
       }
       if (before?.hasHired !== applied.hasHired) element.open = !applied.hasHired;
       if (before?.markup !== made || before?.names !== applied.names) applySearch();
+    },
+
+    /** Forgets what was searched for, before somebody else signs in. */
+    reset(): void {
+      Object.assign(filter, EVERYTHING);
+      applied = undefined;
     },
 
     chooseGroup: (group: string): void => narrow({ group }),

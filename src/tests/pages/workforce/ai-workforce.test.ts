@@ -7,6 +7,7 @@ import {
   validateAIEmployee,
 } from '../../../public/workforce/ai-workforce/employee-record.js';
 import { sharedBrowser } from '../support/browser.js';
+import { handOver } from '../support/next-member.js';
 import { eventually } from '../support/organization-pages.js';
 import { cardOf, LESSON, openWorkforcePage } from '../support/workforce-page.js';
 
@@ -45,6 +46,18 @@ test('the directory is searched in place, and hires from a profile once', async 
   await says('Edit AI employee');
   const [{ values } = assert.fail()] = await records('ai-employee');
   assert.deepEqual(values.trainingPlan, createRoleCurriculum('software-engineer'));
+});
+
+test('the next member finds the whole directory, and not what the last one searched for', async (t) => {
+  const { page, open } = await openWorkforcePage(t, browser);
+  await page.getByText('AI Employee Directory').click();
+  await page.getByRole('searchbox').fill('harbour pilot');
+  await page.getByLabel('Choose industry').selectOption('cross-industry');
+  await handOver(page, 'admin');
+  await open('workforce');
+  await page.getByText('516 roles · showing 60').waitFor({ state: 'attached' });
+  assert.equal(await page.locator('[data-ai-search]').inputValue(), '');
+  assert.equal(await page.locator('[data-ai-industry]').inputValue(), 'all');
 });
 
 test('an edit writes only what it changes', async (t) => {
