@@ -2,7 +2,7 @@
 // both sides of every link needs no second consent; members, keys and files stay where they are.
 
 import { fieldsOf, hasOnlyFields } from '../../public/common/fields.js';
-import { isUuid, isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { isUuid, readUuid } from '../../public/common/identifiers.js';
 import { cutText, isSameName } from '../../public/common/text.js';
 import { refusalsOf } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
@@ -88,11 +88,12 @@ export function applyOwnedOrganizationBlueprint(
     throw refuse(500, 'Secure random key generator missing');
   }
   const fields = fieldsOf(request);
-  const { rootOrganizationId, nodes } = fields;
+  const { nodes } = fields;
+  const rootOrganizationId = readUuid(fields.rootOrganizationId);
   if (
     !isUuid(callerId) ||
     !hasOnlyFields(fields, ['rootOrganizationId', 'nodes']) ||
-    !isUuidInAnyCase(rootOrganizationId) ||
+    rootOrganizationId === null ||
     !Array.isArray(nodes) ||
     nodes.length < 1 ||
     nodes.length > MAX_NODES

@@ -178,8 +178,8 @@ export function setupAccounts({
     session.adopt(account);
     ensureOwnedManagers();
     if (account.user.mustChangePassword) requirePasswordChange();
-    else if (!offerInvitation() && account.organizations.length === 0) {
-      organizationDialog.open('join');
+    else if (!offerInvitation() && !organizationDialog.resume()) {
+      if (account.organizations.length === 0) organizationDialog.open('join');
     }
   }
 

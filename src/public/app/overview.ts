@@ -12,6 +12,7 @@ import type { Piece } from '../ui/render.js';
 import { fieldOf, renderRow } from './cards.js';
 import { byTimeOfDay } from './day-order.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
+import { nextDated } from './undated-events.js';
 import { isOpen } from './work-state.js';
 
 const UPCOMING_EVENTS = 3;
@@ -127,7 +128,8 @@ export function renderOverview(
 ): Piece[] {
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
   const events = byTimeOfDay(records('event'));
-  const upcoming = upcomingEvents(events, today).slice(0, UPCOMING_EVENTS);
+  const allUpcoming = upcomingEvents(events, today);
+  const upcoming = allUpcoming.slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));
   const kept = records('note').length + records('equipment').length;
@@ -177,6 +179,7 @@ export function renderOverview(
         <section class="panel">
           <h2>Upcoming schedule</h2>
           ${list(upcoming, 'No events planned yet.')}
+          ${nextDated(allUpcoming, upcoming)}
         </section>
         <section class="panel">
           <h2>Tasks requiring attention (${tasks.length})</h2>

@@ -1,5 +1,6 @@
 // The page of one type of records: a card for each of them.
 
+import { compareTexts } from '../common/text.js';
 import {
   historyOf,
   itemsByType,
@@ -11,8 +12,9 @@ import type { LocalWorkspace } from '../ui/page.js';
 import { foldedNote } from '../ui/phone.js';
 import type { Piece } from '../ui/render.js';
 import { creditsIn } from '../workforce/credit.js';
-import { type Look, renderCard } from './cards.js';
+import { fieldOf, type Look, renderCard, renderRow } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
+import { isOverdue } from './work-state.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
@@ -33,6 +35,29 @@ const moreBelow = (all: readonly MaterializedRecord[], limit: number): Markup | 
   html`<p class="muted">
     The first ${limit} are shown. Scroll down for more, since your browser’s search finds only what is shown.
   </p>`;
+
+/** Whoever opens the page sees so many records, the last changed ones first. */
+const NEAR_TOP = 100;
+const NAMED_OVERDUE = 20;
+
+/**
+ * What is overdue has often not been touched for long, and stands below everything that was finished
+ * since. So it is named above the first card.
+ */
+function overdueBelow(records: readonly MaterializedRecord[], today: string): Markup | null {
+  const overdue = records
+    .slice(NEAR_TOP)
+    .filter((record) => isOverdue(record, today))
+    .sort((a, b) => compareTexts(fieldOf(a, 'date'), fieldOf(b, 'date')));
+  const others = overdue.length - NAMED_OVERDUE;
+  return overdue.length === 0
+    ? null
+    : html`<section class="panel stack tight">
+        <h3>Overdue, and further down in this list (${overdue.length})</h3>
+        <ul class="rows">${overdue.slice(0, NAMED_OVERDUE).map((record) => renderRow(record, today))}</ul>
+        ${others > 0 && html`<p class="muted">${others} more are overdue since a later day.</p>`}
+      </section>`;
+}
 
 /** A note that an AI employee has written, and that nobody has taken up yet. */
 const isDraft = ({ type, values }: MaterializedRecord): boolean =>
@@ -118,6 +143,8 @@ export function renderSection(
   if (CAUTIONED.has(page)) {
     pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
   }
+  const overdue = overdueBelow(own, look.today);
+  if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
   for (const record of own.slice(0, limit)) {
     // Any program can choose the id of a record. This prefix is used for records only, so that no
     // id can equal the key of another piece.

@@ -18,6 +18,7 @@ import { renderOverview } from './overview.js';
 import { createPageHistory } from './page-history.js';
 import { PAGES } from './pages.js';
 import { renderSection } from './section-page.js';
+import { undatedEvents } from './undated-events.js';
 import { createView } from './view.js';
 
 const phone = phoneQuery();
@@ -81,7 +82,11 @@ export function createSections(
     }
     if (current === 'schedule') {
       const events = byTimeOfDay(itemsByType(workspace.ops, 'event'));
-      return [{ key: current, markup: calendarView(events) }];
+      const undated = undatedEvents(events, today);
+      return [
+        { key: current, markup: calendarView(events) },
+        ...(undated ? [{ key: `${current}/undated`, markup: undated }] : []),
+      ];
     }
     const drawn = MODULE_PAGES[current];
     if (!drawn) {

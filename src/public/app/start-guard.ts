@@ -1,7 +1,7 @@
 // When one of the start's files fails to load, because the node restarts or the line drops for a
 // moment, the browser runs none of the page and never asks again: no sign-in panel, no word. This
 // module imports nothing, so it runs all the same, and loads the page again once the node answers. It
-// also tells the member when their browser is too old to run the page's code.
+// also tells the member what else keeps their browser from running the page's code.
 
 const RESTARTS_KEY = 'wovent-restarts';
 const MOST_RESTARTS = 3;
@@ -48,10 +48,28 @@ function explainOldBrowser({ error }: ErrorEvent): void {
   );
 }
 
+/** Without these the page's code ends at its first lines, and none of its buttons does anything. */
+function explainObstacle(): void {
+  if (!isSecureContext) {
+    say(
+      'Wovent can’t run at this address. Open one that begins with https://, or use the computer that runs Wovent’s node.',
+    );
+    return;
+  }
+  try {
+    for (const storage of [sessionStorage, localStorage]) storage.getItem(RESTARTS_KEY);
+  } catch {
+    say(
+      'Wovent can’t run, since this browser keeps no data for it. Allow cookies and site data for this address, then reload the page.',
+    );
+  }
+}
+
 export function startIsComplete(): void {
   removeEventListener('error', explainOldBrowser);
   if (!restart) sessionStorage.removeItem(RESTARTS_KEY);
 }
 
 addEventListener('error', explainOldBrowser);
+explainObstacle();
 for (const script of document.scripts) script.addEventListener('error', () => void restartPage());

@@ -21,6 +21,7 @@ import { attachCalendar } from './calendar-ui.js';
 import { routeClicks } from './clicks.js';
 import { watchRooms } from './damaged-room.js';
 import { createEditor } from './editor.js';
+import { watchSession } from './ended-session.js';
 import { wireFixedControls } from './fixed-controls.js';
 import { createInvitations } from './invitations.js';
 import { watchLostOrganizations } from './lost-organizations.js';
@@ -87,6 +88,7 @@ export function createWorkspacePage(
     catchUp: () => sync.catchUp(),
   };
 
+  const noteRefusal = watchSession(page);
   const sync = createSync({
     onCondition: watchRooms(page),
     onConcurrentTexts: replaced.keep,
@@ -94,7 +96,8 @@ export function createWorkspacePage(
     account: page.account,
     redraw: page.render,
     status: createSyncStatusArea(),
-    onRefused: (status) => void account.checkMemberships({ atOnce: status === 401 }),
+    onRefused: (status) =>
+      void account.checkMemberships({ atOnce: status === 401 }).then(() => noteRefusal(status)),
     channels: { ensureRealtime, ...deviceChannel },
     clock,
   });

@@ -13,6 +13,13 @@ export const isUuid = (value: unknown): value is string =>
 export const isUuidInAnyCase = (value: unknown): value is string =>
   typeof value === 'string' && UUID.test(value.toLowerCase());
 
+/**
+ * The canonical form of a UUID that somebody typed, which other programs show in capitals. Null for
+ * anything else.
+ */
+export const readUuid = (value: unknown): string | null =>
+  isUuidInAnyCase(value) ? value.toLowerCase() : null;
+
 /** Unpadded base64url of 32 bytes: organization keys, room proofs and session tokens. */
 export const isKeyText = (value: unknown): value is string =>
   typeof value === 'string' && BASE64URL_32_BYTES.test(value);

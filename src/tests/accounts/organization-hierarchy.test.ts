@@ -137,6 +137,30 @@ test('two owners link their organizations, and either one unlinks them', async (
   });
 });
 
+test('an id that somebody typed in capitals is found all the same', async (t) => {
+  const { register, createOrganization, call, ask, offer, decide, auth } = openHierarchy(t);
+  const ada = await register('Ada');
+  const create = async (name: string) => (await createOrganization(ada.token, name)).id;
+  const [parent, child] = [await create('Parish'), await create('Choir')];
+  const employee = 'abcdef00-0000-4000-8000-000000000000';
+
+  const request = await ask(child, ada.token, parent.toUpperCase());
+  await call('POST', hierarchy(parent, `/link-requests/${request}/accept`), ada.token, {});
+  const handoff = await offer(child, ada.token, parent.toUpperCase(), {
+    kind: 'role-transfer',
+    sourceEmployeeId: employee.toUpperCase(),
+  });
+  await decide(parent, ada.token, handoff.id, 'accept');
+  const proof = { organizationId: parent, requesterUserId: ada.id, handoffId: handoff.id };
+  assert.equal((await auth.verifyApprovedRoleHandoff(proof)).sourceEmployeeId, employee);
+
+  const tree = await call('POST', '/api/orgs/hierarchy/bulk', ada.token, {
+    rootOrganizationId: parent.toUpperCase(),
+    nodes: [{ key: 'band', name: 'Band', kind: 'group' }],
+  });
+  assert.equal(tree.rootOrganizationId, parent);
+});
+
 test('a handoff carries no protected data and reaches related organizations only', async (t) => {
   const { register, createOrganization, link, offer, call } = openHierarchy(t);
   const ada = await register('Ada');

@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { hasOnlyFields } from '../../../public/common/fields.js';
-import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { isSha256Hex, readUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { classifyVESKInternalWork } from '../../common/internal-work-policy.js';
 import { organizationById } from '../auth-service/database.js';
@@ -59,7 +59,9 @@ const isTextOf = (value: unknown, shortest: number, longest: number): value is s
 
 /** A proposal's fields in their stored form. */
 function readProposal(body: HierarchyCall['body']) {
-  const { toOrganizationId, kind, title, summary, sourceReceiptSha256, sourceEmployeeId } = body;
+  const { kind, title, summary, sourceReceiptSha256 } = body;
+  const toOrganizationId = readUuid(body.toOrganizationId);
+  const sourceEmployeeId = readUuid(body.sourceEmployeeId);
   const known = hasOnlyFields(body, [
     'toOrganizationId',
     'kind',
@@ -69,11 +71,11 @@ function readProposal(body: HierarchyCall['body']) {
     'sourceEmployeeId',
   ]);
   const namesEmployee =
-    kind === 'role-transfer' ? isUuidInAnyCase(sourceEmployeeId) : sourceEmployeeId === undefined;
+    kind === 'role-transfer' ? sourceEmployeeId !== null : body.sourceEmployeeId === undefined;
   const namesReceipt = sourceReceiptSha256 === undefined || isSha256Hex(sourceReceiptSha256);
   if (
     !known ||
-    !isUuidInAnyCase(toOrganizationId) ||
+    toOrganizationId === null ||
     !isHandoffKind(kind) ||
     !isTextOf(title, 5, 120) ||
     !isTextOf(summary, 15, 1200) ||
@@ -88,7 +90,7 @@ function readProposal(body: HierarchyCall['body']) {
     title,
     summary: summary.trim(),
     sourceReceiptSha256: sourceReceiptSha256 ?? null,
-    sourceEmployeeId: isUuidInAnyCase(sourceEmployeeId) ? sourceEmployeeId : null,
+    sourceEmployeeId,
   };
 }
 

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { hasOnlyFields } from '../../../public/common/fields.js';
-import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
+import { readUuid } from '../../../public/common/identifiers.js';
 import { organizationById } from '../auth-service/database.js';
 import { changeRow, changeRows } from '../auth-service/lists.js';
 import type { LinkRequest, OrganizationRecord } from '../auth-service/records.js';
@@ -25,8 +25,8 @@ export function ownedOrganization({
 export function requestLink(call: HierarchyCall) {
   const child = ownedOrganization(call);
   const { database, callerId, body, at } = call;
-  const { parentOrganizationId } = body;
-  if (!hasOnlyFields(body, ['parentOrganizationId']) || !isUuidInAnyCase(parentOrganizationId)) {
+  const parentOrganizationId = readUuid(body.parentOrganizationId);
+  if (!hasOnlyFields(body, ['parentOrganizationId']) || parentOrganizationId === null) {
     throw refuse(400, 'One valid parent organization ID required');
   }
   const parent = organizationById(database.orgs, parentOrganizationId);

@@ -1,8 +1,10 @@
 // Creating an organization, or joining one with an invitation.
 
-import { lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { lineWriter, onSubmit, whenClosed } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
+import { html } from '../../ui/markup.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
+import { show } from '../../ui/render.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
 import { createOrganizationRequests } from './lost-answer.js';
@@ -12,6 +14,8 @@ type OrganizationDialogMode = 'join' | 'create';
 
 interface OrganizationDialog {
   open(mode: OrganizationDialogMode, invitation?: string): void;
+  /** Opens with the invitation for whose sake the last member has signed out; false without one. */
+  resume(): boolean;
 }
 
 export function createOrganizationDialog({
@@ -30,10 +34,12 @@ export function createOrganizationDialog({
   const kind = byId('organizationKind', HTMLSelectElement);
   const joinForm = byId('joinOrganizationForm', HTMLFormElement);
   const invitation = byId('invitationCode', HTMLInputElement);
+  const joinsAs = byId('joinsAs', HTMLElement);
   const firstOrganization = byId('firstOrganization', HTMLElement);
   const start = byId('startOrganization', HTMLButtonElement);
   const enter = byId('enterInvitation', HTMLButtonElement);
   const say = lineWriter(byId('organizationDialogError', HTMLElement));
+  let isForNextMember = false;
 
   function open(mode: OrganizationDialogMode, code?: string): void {
     const joins = mode === 'join';
@@ -46,6 +52,12 @@ export function createOrganizationDialog({
     start.setAttribute('aria-pressed', String(!joins));
     enter.setAttribute('aria-pressed', String(joins));
     say('');
+    // An invitation's link may have been opened on a computer where somebody else is signed in.
+    const { displayName, email } = session.user ?? {};
+    show(
+      joinsAs,
+      html`You are joining as <b>${displayName}</b> (${email}). If the invitation is for somebody else, sign out first.`,
+    );
     if (code !== undefined) invitation.value = code;
     if (!dialog.open) dialog.showModal();
     (joins ? invitation : name).focus();
@@ -76,6 +88,7 @@ export function createOrganizationDialog({
         'Enter a valid Wovent invitation URL or WVN- invitation code. Do not create another account to join.',
       );
     }
+    const earlier = new Set(session.organizations.map(({ id }) => id));
     const organization = await obtain({
       asked: code,
       brings: ({ role }) => role !== 'owner',
@@ -83,8 +96,13 @@ export function createOrganizationDialog({
         readOrganization(await session.request('/api/invitations/redeem', 'POST', { code })),
     });
     session.activate(organization.id);
-    dialog.close();
     invitation.value = '';
+    if (earlier.has(organization.id)) {
+      throw new Error(
+        `You belonged to “${organization.name}” already. This invitation is used up now, so whoever it was for needs a new one.`,
+      );
+    }
+    dialog.close();
     // Whoever is in a meeting may have chosen to stay there.
     if (session.active()?.id !== organization.id) sayReady(organization);
   });
@@ -94,13 +112,23 @@ export function createOrganizationDialog({
   byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
     dialog.close();
     // An invitation stays in its field: it may be meant for the account that signs in next.
+    isForNextMember = invitation.value !== '';
     createForm.reset();
     signOut();
   });
+  whenClosed(dialog, () => joinsAs.replaceChildren());
   byId('organizationDialogClose', HTMLButtonElement).addEventListener('click', () => {
     if (session.organizations.length > 0) dialog.close();
     else say('Create or join an organization to continue.');
   });
 
-  return { open };
+  return {
+    open,
+    resume() {
+      const resumes = isForNextMember;
+      isForNextMember = false;
+      if (resumes) open('join');
+      return resumes;
+    },
+  };
 }

@@ -98,7 +98,20 @@ export function createItemForm(): ItemForm {
   const controls: Readonly<
     Record<string, HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>
   > = { ...fields, ...purchase };
+  const texts = [fields.title, fields.owner, fields.body, purchase.unit];
+  const limits = new Map(texts.map((field) => [field, field.maxLength]));
   let shownType = '';
+
+  /**
+   * A template or a program may have stored a longer text than a field takes. The browser would then let
+   * nobody add a word to it, or save a shorter one. What is too long to be shared is refused anyway.
+   */
+  function makeRoom(): void {
+    for (const [field, limit] of limits) {
+      if (field.value.length > limit) field.removeAttribute('maxlength');
+      else field.maxLength = limit;
+    }
+  }
 
   function readTyped(): ItemValues {
     const shown = isPurchase(shownType) ? { ...fields, ...purchase } : fields;
@@ -123,6 +136,7 @@ export function createItemForm(): ItemForm {
         const control = controls[name];
         if (control) control.value = text;
       }
+      makeRoom();
     },
     setReadOnly(isReadOnly) {
       for (const control of Object.values(controls)) {

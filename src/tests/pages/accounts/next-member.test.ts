@@ -50,3 +50,29 @@ test('whoever signs in next gets no invitation, list or organization that the la
   assert.equal(await other.page.locator('#workspaceSelect option').count(), 0);
   assert.deepEqual([...faults, ...other.faults], []);
 });
+
+test('whoever opens an invitation reads who joins with it, and whether it is used up', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, editor } = await node.foundOrganization();
+  const { organization } = await node.call('POST', '/api/orgs', owner, { name: 'Choir' });
+  const choir = `/api/orgs/${(organization as { readonly id: string }).id}/invitations`;
+  const { code } = await node.call('POST', `/api/orgs/${id}/invitations`, owner, {});
+  const { page, dialog } = await openWorkspacePage(browser, node.address, {
+    token: editor,
+    path: `/#invite=${String(code)}`,
+  });
+  await dialog.getByText('You are joining as editor Example (editor@example.org).').waitFor();
+  await dialog.getByRole('button', { name: 'Join organization' }).click();
+  await dialog.getByText('You belonged to “Rowing club” already.').waitFor();
+
+  // Whoever it was meant for signs in here instead, and finds it.
+  const { code: next } = await node.call('POST', choir, owner, {});
+  await dialog.getByLabel('invitation code').fill(String(next));
+  await dialog.getByRole('button', { name: 'Sign out' }).click();
+  assert.equal(await page.locator('#joinsAs').textContent(), '');
+  await signInAs(page, 'viewer');
+  await dialog.getByText('You are joining as viewer Example').waitFor();
+  await dialog.getByRole('button', { name: 'Join organization' }).click();
+  await dialog.waitFor({ state: 'hidden' });
+  assert.equal(await page.locator('#brandName').textContent(), 'Choir');
+});

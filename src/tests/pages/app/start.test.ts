@@ -10,7 +10,7 @@ import { launchBrowser } from '../support/browser.js';
 import { PUBLIC_FOLDER, requestsBeforeSignIn } from '../support/page-files.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
-const browser = await launchBrowser();
+const browser = await launchBrowser('--host-resolver-rules=MAP wovent.test 127.0.0.1');
 const root = await mkdtemp(join(tmpdir(), 'wovent-start-'));
 const node = await startNode({ PORT: '0', COLLAB_DATA_DIR: root });
 const address = `http://127.0.0.1:${node.port}`;
@@ -94,7 +94,7 @@ test('a start that loses one of its files starts again by itself', async () => {
   await later.page.getByText('Signed in: Robin Ferrer').waitFor();
 });
 
-test('a browser that cannot read the page’s code is told so', async () => {
+test('a browser that cannot run the page’s code says why', async () => {
   const page = await browser.newPage();
   // A browser that doesn't know import attributes sees them as a syntax error, such as this one.
   await page.route('**/recovery.js', (route) =>
@@ -102,4 +102,18 @@ test('a browser that cannot read the page’s code is told so', async () => {
   );
   await page.goto(address);
   await page.getByText('This browser is too old for Wovent').waitFor();
+
+  await page.unroute('**/recovery.js');
+  await page.goto(address.replace('127.0.0.1', 'wovent.test'));
+  await page.getByText('Open one that begins with https://').waitFor();
+
+  const withoutCookies = await browser.newPage();
+  await withoutCookies.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('Access is denied for this document.', 'SecurityError');
+    };
+    Object.defineProperty(window, 'localStorage', { get: refuse });
+  });
+  await withoutCookies.goto(address);
+  await withoutCookies.getByText('Allow cookies and site data for this address').waitFor();
 });

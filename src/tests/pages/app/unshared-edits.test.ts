@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { FORM_TEMPLATES } from '../../../public/documents/form-catalog.js';
 import { PASSWORD } from '../../support/accounts.js';
@@ -48,6 +49,28 @@ test('what is too long to share is refused where it was typed, and stays there',
   await press('Cancel');
 });
 
+test('a text that is longer than the editor’s own limit can still be changed', async (t) => {
+  const { owner, write, openWindow, records } = await openOrganization(t, browser);
+  const article = 'Article. '.repeat(1000);
+  await write(['note', randomUUID(), { title: 'Bylaws', body: article }]);
+  const { page, dialog, press } = await openWindow(owner, 'notes');
+  const details = dialog.getByLabel('Details');
+  const lengthen = async (): Promise<void> => {
+    await details.press('ControlOrMeta+End');
+    await page.keyboard.type('In force.');
+  };
+  await page.locator('[data-edit="note"]').click();
+  await lengthen();
+  await press('Save changes');
+  const bodies = async () => (await records('note')).map(({ values }) => values.body);
+  await eventually(bodies, [`${article}In force.`]);
+
+  await page.locator('[data-add="note"]').click();
+  await details.fill('x'.repeat(7000));
+  await lengthen();
+  assert.equal((await details.inputValue()).length, 7000);
+});
+
 test('a viewer is told that an edit is not shared, and the header goes on saying so', async (t) => {
   const { viewer, write, openWindow, operations } = await openOrganization(t, browser);
   await write(sheet);
@@ -82,7 +105,7 @@ test('a session that ends under an open page takes no edit along', async (t) => 
   const { user } = (await node.call('GET', '/api/auth/me', editor)) as { user: { email: string } };
   const panel = page.getByRole('heading', { name: 'Welcome to Wovent' });
   const signInAgain = async (): Promise<void> => {
-    await page.getByText('Your session has ended').waitFor();
+    await page.locator('#accountMessage').getByText('Your session has ended').waitFor();
     assert.equal(await page.locator('#signInEmail').inputValue(), user.email);
     await page.locator('#signInPassword').fill(PASSWORD);
     await press('Continue securely');
@@ -112,6 +135,7 @@ test('a session that ends under an open page takes no edit along', async (t) => 
   await page.evaluate(async () => (await fetch('/api/health')).text());
   assert.equal(await request.inputValue(), 'Plan the regatta');
   assert(await panel.isHidden(), 'and so does an unsent text');
+  await page.locator('#standingNotices').getByText('Your session has ended').waitFor();
   await request.blur();
   await open('spreadsheets');
   await page.evaluate(() => dispatchEvent(new Event('online')));

@@ -311,12 +311,17 @@ test('odd records break no page', async () => {
 test('a long section grows as the member reaches its end', async () => {
   const records = Array.from(
     { length: 450 },
-    (_, index) => ['task', { title: `T${index}` }] as const,
+    (_, index) => ['task', { title: `T${index}`, date: index === 0 ? '2020-01-31' : '' }] as const,
   );
   const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
   await goTo('tasks');
   await page.getByText('450 shared task item(s)').waitFor();
   await page.getByText('The first 100 are shown. Scroll down for more').waitFor();
+  // What nobody has touched for long is at the end, where nobody would see that it is overdue.
+  await page
+    .locator('#view > .panel', { hasText: 'Overdue, and further down in this list (1)' })
+    .getByText('T0', { exact: true })
+    .waitFor();
   const cards = page.locator('.card');
   for (let count = await cards.count(); count < 450; count = await cards.count()) {
     await cards.last().scrollIntoViewIfNeeded();
@@ -382,7 +387,7 @@ test('the schedule shows each day’s events and adds to the chosen one', async 
     '+1 more',
   ]);
   await day.click();
-  const ofDay = page.getByRole('listitem');
+  const ofDay = page.locator('.calendar').getByRole('listitem');
   assert.equal(await ofDay.count(), 4);
   await ofDay.filter({ hasText: 'One' }).getByText('09:30').waitFor();
   await ofDay.filter({ hasText: 'Two' }).getByText('All day').waitFor();
@@ -397,7 +402,15 @@ test('the schedule shows each day’s events and adds to the chosen one', async 
   // Another month starts with its first day.
   await page.getByRole('button', { name: 'Next month' }).click();
   await page.getByRole('heading', { level: 3, name: /-01$/ }).waitFor();
-  assert.equal(await page.getByText('Some day').count(), 0);
+  assert.equal(await page.locator('.calendar').getByText('Some day').count(), 0);
+
+  // Whoever forgot the date finds the event below the calendar.
+  const undated = page.locator('#view > .panel', { hasText: 'Without a date (1)' });
+  await undated.getByRole('listitem').getByRole('button').click();
+  assert.equal(await dialog.getByLabel('Title').inputValue(), 'Some day');
+  await dialog.getByLabel('Date / deadline').fill(`${month}-15`);
+  await page.keyboard.press('Enter');
+  await undated.waitFor({ state: 'detached' });
   assert.deepEqual(faults, []);
 });
 

@@ -5,6 +5,7 @@ import { fieldBadge } from '../../../public/app/cards.js';
 import { looksConfidential } from '../../../public/app/editor/confidential.js';
 import { printableItemText } from '../../../public/app/editor/printable-text.js';
 import { openTasks, upcomingEvents } from '../../../public/app/overview.js';
+import { nextDated } from '../../../public/app/undated-events.js';
 import { stateIcon } from '../../../public/app/work-state.js';
 import type { EntityType, MaterializedRecord } from '../../../public/log/core.js';
 import { categoryFor, presetFor, shoppingTotals } from '../../../public/log/workspace-profiles.js';
@@ -78,7 +79,11 @@ test('the overview lists what comes next and what is most urgent', () => {
     { title: 'today', date: '2026-11-05' },
     { title: 'some day' },
   ]);
-  assert.equal(titlesOf(upcomingEvents(events, '2026-11-05')), 'some day,today,later');
+  const upcoming = upcomingEvents(events, '2026-11-05');
+  assert.equal(titlesOf(upcoming), 'some day,today,later');
+  assert.equal(nextDated(upcoming, upcoming.slice(0, 2)), false);
+  const next = nextDated(upcoming, upcoming.slice(0, 1));
+  assert.match(String(next), /Next with a date: <b>today<\/b>, 2026-11-05/);
   const tasks = recordsOf('task', [
     { title: 'undated' },
     { title: 'late', date: '2026-12-01', status: 'blocked' },

@@ -1,0 +1,38 @@
+// Events without a date. No day of the calendar shows them, so that whoever forgot to choose one would
+// never find their event again.
+
+import type { MaterializedRecord } from '../log/core.js';
+import { html, type Markup } from '../ui/markup.js';
+import { fieldOf, renderRow } from './cards.js';
+
+/** Other devices may have written anything as a date. */
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+
+const hasDay = (event: MaterializedRecord): boolean => DAY.test(fieldOf(event, 'date'));
+
+/** Lists them below the calendar; null when every event has its day. */
+export function undatedEvents(events: readonly MaterializedRecord[], today: string): Markup | null {
+  const undated = events.filter((event) => !hasDay(event));
+  return undated.length === 0
+    ? null
+    : html`<section class="panel stack tight">
+        <h3>Without a date (${undated.length})</h3>
+        <p class="muted">The calendar shows these once you have given them a date.</p>
+        <ul class="rows">${undated.map((event) => renderRow(event, today))}</ul>
+      </section>`;
+}
+
+/**
+ * Names the next event that has a date, when those without one take up all the places of a short list.
+ */
+export function nextDated(
+  upcoming: readonly MaterializedRecord[],
+  shown: readonly MaterializedRecord[],
+): Markup | false {
+  const next = upcoming.find(hasDay);
+  return (
+    next !== undefined &&
+    !shown.includes(next) &&
+    html`<p class="muted">Next with a date: <b>${fieldOf(next, 'title', 'Untitled')}</b>, ${fieldOf(next, 'date')} ${fieldOf(next, 'time')}</p>`
+  );
+}
