@@ -181,13 +181,16 @@ function hasFixedName(origin: string): boolean {
 /**
  * Whether a request comes from the page of another web site. On the node's own machine any site that
  * is open there reaches the node, and can have its own name lead to this machine. The origin is then
- * the node's own by all appearances, but for the name.
+ * the node's own by all appearances, but for the name. Such a page can also add what a proxy adds, but
+ * no certificate lets it come over HTTPS, as all pages behind a gateway do.
  */
-export const isFromOtherSite = (request: Caller): boolean =>
-  request.headers['sec-fetch-site'] === 'cross-site' ||
-  (request.headers.origin !== undefined &&
-    isMadeHere(request) &&
-    !hasFixedName(request.headers.origin));
+export function isFromOtherSite(request: Caller): boolean {
+  const { origin, 'sec-fetch-site': site } = request.headers;
+  if (site === 'cross-site') return true;
+  if (origin === undefined || !isLoopbackAddress(request.socket.remoteAddress)) return false;
+  const cameThroughGateway = !isMadeHere(request) && origin.startsWith('https:');
+  return !cameThroughGateway && !hasFixedName(origin);
+}
 
 /** Decides what only the owner may do, on the machine where the node runs. */
 export function createOwnerLocalRule(host: string, environment?: Environment) {

@@ -5,13 +5,17 @@ import type { Page, Say } from '../ui/page.js';
 import type { PageModules } from './modules.js';
 import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
+/** What goes to the node by a way of its own arrives all the same. */
+const NOT_SEEN =
+  'Until then, nobody else sees what you write here, except for chats, uploaded files and protected records.';
+
 const NOTICES: readonly (readonly [kind: WaitingKind, text: (count: number) => string])[] = [
   [
     'held',
     (count) =>
       count === 1
-        ? 'An older change waits for you to look at it. Until then, nobody else sees what you write here.'
-        : `${count} older changes wait for you to look at them. Until then, nobody else sees what you write here.`,
+        ? `An older change waits for you to look at it. ${NOT_SEEN}`
+        : `${count} older changes wait for you to look at them. ${NOT_SEEN}`,
   ],
   [
     'former',

@@ -12,6 +12,13 @@ export interface ImageSize {
 const isFrame = (marker: number): boolean =>
   marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 
+/**
+ * Whether a marker begins a segment that says its length. Browsers pass over the others, of which no
+ * picture needs one before its first frame; whoever takes what follows for a length gets lost.
+ */
+const hasLength = (marker: number): boolean =>
+  marker >= 0xc0 && !(marker >= 0xd0 && marker <= 0xd9);
+
 function jpegSize(view: DataView): ImageSize | null {
   for (let at = 2; at + 9 <= view.byteLength; ) {
     const marker = view.getUint8(at + 1);
@@ -20,7 +27,8 @@ function jpegSize(view: DataView): ImageSize | null {
     if (marker === 0xff) at += 1;
     else if (isFrame(marker)) {
       return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) };
-    } else at += 2 + view.getUint16(at + 2);
+    } else if (hasLength(marker)) at += 2 + view.getUint16(at + 2);
+    else return null;
   }
   return null;
 }

@@ -33,6 +33,8 @@ test('no other web site changes anything, not even under a name that leads to th
     [register, { origin: 'https://evil.example' }, 403],
     [register, { origin: 'null' }, 403],
     [register, rebound, 403],
+    // Its page can send whatever a proxy adds.
+    [register, { ...rebound, 'x-forwarded-for': '192.0.2.7', 'x-forwarded-proto': 'https' }, 403],
     [ensure, { ...rebound, authorization }, 403],
     [register, {}, 200],
     [register, { origin: `http://localhost:${port}`, 'sec-fetch-site': 'same-origin' }, 200],
