@@ -14,7 +14,7 @@ import {
   sealMessengerMessage,
 } from '../../public/messenger/messenger-crypto.js';
 import { refuses } from '../support/accounts.js';
-import { watchDisk } from '../support/disk-calls.js';
+import { noteReads, watchDisk } from '../support/disk-calls.js';
 import { refused } from '../support/node.js';
 import { madeUpOrganization, startTeam } from '../support/team.js';
 
@@ -300,4 +300,28 @@ test('over HTTP the relay answers its members privately, and a removed one not a
   );
   assert.equal((await node.ask('GET', `${base}/inbox`, ben.token)).ok, false);
   assert.equal((await node.call('GET', `${base}/inbox`, ada.token)).total, 1);
+});
+
+test('who has everything has no file read, even if the files of all organizations don’t fit into memory', async (t) => {
+  const { root, file, relay, authorize, as, ada, seal } = await openRelay(t);
+  await relay.accept(as(ada), await seal());
+  const other = madeUpOrganization();
+  const small = createMessengerStore({ root, authorize, memoryBytes: 1 });
+  const ask = async () => {
+    // Another organization's file takes the place of this one.
+    await small.roster(other.principal(other.join()));
+    const { devices } = await small.roster(as(ada));
+    const { cursor, mark, messages } = await small.inbox(as(ada), 1);
+    return { devices: devices.length, cursor, mark, messages: messages.length };
+  };
+  const { mark } = await relay.inbox(as(ada), 1);
+  const everything = { devices: 2, cursor: 1, mark, messages: 0 };
+  assert.deepEqual(await ask(), everything);
+  const reads = noteReads(t);
+  assert.deepEqual(await ask(), everything);
+  assert.deepEqual(reads, []);
+
+  await relay.accept(as(ada), await seal());
+  assert.equal((await small.inbox(as(ada), 1, mark)).messages.length, 1, 'it misses no message');
+  assert.deepEqual([...new Set(reads)], [file]);
 });

@@ -3,7 +3,7 @@
 import { is } from '../../../public/common/shapes.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { sha256Base64url } from '../../common/digests.js';
-import { rememberFile } from '../../common/files.js';
+import { fileIdentity, rememberFile } from '../../common/files.js';
 import { type GrowingList, growingList } from '../../common/growing-list.js';
 import { demand } from '../../common/refusal.js';
 
@@ -89,5 +89,35 @@ export function openStoreFile(path: string, orgId: string): StoreFile {
       const opening = Buffer.from(`${fields},"messages":[`);
       return file.replace([opening, state.messages.text, CLOSING], state);
     },
+  };
+}
+
+/** What a page that has fetched everything asks for again and again. */
+export interface Summary {
+  readonly devices: readonly MessengerDevice[];
+  readonly total: number;
+  /** The last message's mark; empty when there is none. */
+  readonly mark: string;
+}
+
+/**
+ * Remembers the summary of every organization. The files of many organizations don't fit into memory
+ * together, and each open page would otherwise have its own read anew every few seconds.
+ */
+export function rememberSummaries(
+  pathOf: (organizationId: string) => string,
+  read: (organizationId: string) => Promise<MessengerState>,
+): (organizationId: string) => Promise<Summary> {
+  const summaries = new Map<string, { readonly identity: string | null; readonly of: Summary }>();
+  return async (organizationId) => {
+    const path = pathOf(organizationId);
+    const identity = await fileIdentity(path);
+    const known = summaries.get(organizationId);
+    if (known && known.identity === identity) return known.of;
+    const { devices, headings } = await read(organizationId);
+    const of = { devices, total: headings.length, mark: headings.at(-1)?.mark ?? '' };
+    // What was read while the file was replaced may belong to the one or the other.
+    if ((await fileIdentity(path)) === identity) summaries.set(organizationId, { identity, of });
+    return of;
   };
 }

@@ -21,12 +21,12 @@ import {
   type MessengerState,
   messageAt,
   openStoreFile,
+  rememberSummaries,
   type StoreFile,
   withMessage,
 } from './store-file.js';
 
 const FOLDER = 'member-messenger-v1';
-/** How much memory the parsed files of all organizations may take together. */
 const MEMORY_BYTES = 64 * 1024 * 1024;
 
 interface MessengerStoreOptions {
@@ -35,12 +35,14 @@ interface MessengerStoreOptions {
   /** Called after each new message. */
   readonly notify?: (organizationId: string) => void;
   readonly now?: () => number;
+  /** How much memory the parsed files of all organizations may take together. */
+  readonly memoryBytes?: number;
 }
 
 const sameJson = (left: unknown, right: unknown): boolean =>
   JSON.stringify(left) === JSON.stringify(right);
 
-const activeDevices = ({ devices }: MessengerState, userIds: readonly string[]) =>
+const activeDevices = ({ devices }: Pick<MessengerState, 'devices'>, userIds: readonly string[]) =>
   devices.filter(({ userId, revokedAt }) => revokedAt === undefined && userIds.includes(userId));
 
 const publicPart = ({ deviceId, userId, boxPublicKey, signPublicKey }: MessengerDevice) => ({
@@ -78,18 +80,20 @@ function sendingDevice(state: MessengerState, senderId: string, payload: Messeng
 }
 
 export function createMessengerStore(options: MessengerStoreOptions) {
-  const { root, authorize, notify, now = Date.now } = options;
+  const { root, authorize, notify, now = Date.now, memoryBytes = MEMORY_BYTES } = options;
   const withLock = createQueueLock();
-  const files = createRecentlyUsed<StoreFile>(MEMORY_BYTES, (file) => file.bytes());
+  const files = createRecentlyUsed<StoreFile>(memoryBytes, (file) => file.bytes());
 
   const instant = (): string => isoTime(now());
 
+  const pathOf = (organizationId: string): string => join(root, FOLDER, `${organizationId}.json`);
+
   function fileOf(organizationId: string): StoreFile {
-    const file =
-      files.get(organizationId) ??
-      openStoreFile(join(root, FOLDER, `${organizationId}.json`), organizationId);
+    const file = files.get(organizationId) ?? openStoreFile(pathOf(organizationId), organizationId);
     return files.keep(organizationId, file);
   }
+
+  const summaryOf = rememberSummaries(pathOf, (organizationId) => fileOf(organizationId).read());
 
   const changing = <Result>(
     organizationId: string,
@@ -115,7 +119,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
     },
 
     async roster({ organizationId, userId, activeMemberIds }: VaultPrincipal) {
-      const devices = activeDevices(await fileOf(organizationId).read(), activeMemberIds);
+      const devices = activeDevices(await summaryOf(organizationId), activeMemberIds);
       return {
         schema: 'wovent.messenger.devices.v1',
         orgId: organizationId,
@@ -168,6 +172,11 @@ export function createMessengerStore(options: MessengerStoreOptions) {
      */
     async inbox({ organizationId, userId }: VaultPrincipal, cursor: number, mark = '') {
       if (!Number.isSafeInteger(cursor) || cursor < 0) throw refusal(400, 'Invalid message cursor');
+      const page = { schema: 'wovent.messenger.inbox.v1', orgId: organizationId };
+      const last = await summaryOf(organizationId);
+      if (cursor === last.total && (mark === '' || mark === last.mark)) {
+        return { ...page, cursor, mark: last.mark, total: last.total, messages: [] };
+      }
       const state = await fileOf(organizationId).read();
       const total = state.headings.length;
       const isRestored = mark !== '' && mark !== markOf(state, cursor);
@@ -186,8 +195,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
         return [{ payload, signature, senderUserId, senderDevice, serverReceivedAt }];
       });
       return {
-        schema: 'wovent.messenger.inbox.v1',
-        orgId: organizationId,
+        ...page,
         cursor: start + chunk.length,
         mark: markOf(state, start + chunk.length),
         total,
