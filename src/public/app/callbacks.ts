@@ -2,13 +2,19 @@
 // one through these functions, and whatever they write passes the guards of their own `commit`.
 
 import { getWorkspaceKey } from '../log/crypto.js';
-import type { AccountApi, Page } from '../ui/page.js';
+import type { AccountApi, LocalWorkspace, Page } from '../ui/page.js';
+import type { ReplacedText, ReplacedTexts } from '../workspace/replaced-texts.js';
 import { createCommits } from './callbacks/commits.js';
 import { createObservedWrites } from './callbacks/observed-writes.js';
 import { createVoiceCallbacks } from './callbacks/voice.js';
 import type { PageModules } from './modules.js';
 
-export function createCallbacks(page: Page, modules: PageModules, currentPage: () => string) {
+export function createCallbacks(
+  page: Page,
+  modules: PageModules,
+  currentPage: () => string,
+  replaced: Pick<ReplacedTexts, 'keep'>,
+) {
   const { workspace, account, role: getRole, toast: notify, setPage, catchUp } = page;
   const commits = createCommits(page);
   const observed = createObservedWrites(page, modules);
@@ -65,6 +71,9 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       account,
       commit: observed.sheetCommit,
       commitBatch: observed.sheetBatch,
+      keepReplaced(workspace: LocalWorkspace, texts: readonly ReplacedText[]) {
+        replaced.keep({ workspace, userId: getUser()?.id ?? '' }, texts);
+      },
       catchUp,
       onUpdated: renderOn('spreadsheets', 'forms'),
       notify,

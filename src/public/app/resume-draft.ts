@@ -29,6 +29,10 @@ export function createDraftResumption(
       const { openForm } = await modules.load('workTools');
       return () => openForm(templateId, id);
     },
+    async template() {
+      const { openNewTemplate } = await modules.load('templateLibrary');
+      return openNewTemplate;
+    },
     async lesson(employeeId) {
       const { openTraining } = await modules.load('workforce');
       return () => openTraining(employeeId);

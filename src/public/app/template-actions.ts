@@ -118,7 +118,8 @@ export function createTemplateActions(
     if (template.kind === 'sheet') {
       const date = new Date().toISOString().slice(0, 10);
       offerDownload({
-        content: csvOf(template),
+        // Without this mark, spreadsheet programs read accents in the machine's old encoding.
+        content: `\ufeff${csvOf(template)}`,
         name: `Wovent-${template.id}-${date}.csv`,
         type: 'text/csv;charset=utf-8',
         keptMs: DOWNLOAD_KEPT_MS,

@@ -153,7 +153,12 @@ export function createWorkspacePage(
       }),
     /** What each module is given. */
     handOut: async () => ({
-      ...(await import('./callbacks.js')).createCallbacks(page, modules, sections.current),
+      ...(await import('./callbacks.js')).createCallbacks(
+        page,
+        modules,
+        sections.current,
+        replaced,
+      ),
       templateActions: { page, editor },
       reviewHeldEdits: { page, store, waiting, replaced },
       reviewReplacedTexts: { page, replaced },

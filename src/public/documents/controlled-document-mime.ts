@@ -28,6 +28,13 @@ const FILE_TYPES: ReadonlyMap<string, FileType> = new Map([
 ]);
 const CONTROLLED_TYPES = new Set([...FILE_TYPES.values()].map(({ mime }) => mime));
 
+/**
+ * The type that a chosen file declares, or "" for a name that only its device uses. Browsers ask the device
+ * what an extension means, and office programs register names of their own for ordinary documents.
+ */
+export const declaredTypeOf = ({ type }: Pick<Blob, 'type'>): string =>
+  CONTROLLED_TYPES.has(type) ? type : '';
+
 /** The media type of a chosen file, when its extension and its declared type agree. */
 export function controlledDocumentMime(fileName: unknown, declaredType: unknown = ''): string {
   const name = textOf(fileName).trim();

@@ -8,10 +8,15 @@ import { pickFile } from '../ui/file-picker.js';
 import { html, type Markup } from '../ui/markup.js';
 import { rememberAccount } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
-import { controlledDocumentMime, validateJSONDocument } from './controlled-document-mime.js';
+import {
+  controlledDocumentMime,
+  declaredTypeOf,
+  validateJSONDocument,
+} from './controlled-document-mime.js';
 import { createEntryActions } from './document-control/entry-actions.js';
 import type { DocumentControlOptions } from './document-control/options.js';
 import { documentsMarkup, type PageChoices } from './document-control/page-markup.js';
+import { nameToKeep } from './document-control/photo-names.js';
 import { createRegister } from './document-control/register.js';
 import { createSavers } from './document-control/savers.js';
 import { createTransfers } from './document-control/transfers.js';
@@ -66,12 +71,12 @@ export function makeDocumentControl(options: DocumentControlOptions) {
           'Select Protected Records for confidential, youth, medical, payroll and legal records',
         );
       }
-      const mime = controlledDocumentMime(file.name, file.type);
+      const mime = controlledDocumentMime(file.name, declaredTypeOf(file));
       // One byte too many is enough to refuse a file, however large it is.
       const bytes = new Uint8Array(await file.slice(0, LARGEST_DOCUMENT + 1).arrayBuffer());
       validateJSONDocument(file.name, mime, bytes);
       const { name, version } = await transfers.sendEncrypted(
-        { name: file.name, mime, bytes },
+        { name: nameToKeep(file.name), mime, bytes },
         session,
       );
       showStatus('');
@@ -113,6 +118,8 @@ export function makeDocumentControl(options: DocumentControlOptions) {
   return {
     ...createSavers(options, transfers),
     refresh: register.refresh,
+    /** Each synchronization draws the page, so a page that stays open follows the others. */
+    afterDraw: () => void register.catchUp(),
     summary(): Markup {
       const active = workspace();
       if (!active) return html``;

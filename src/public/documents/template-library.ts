@@ -27,6 +27,7 @@ export function makeTemplateLibrary(options: TemplateLibraryOptions) {
     },
     refresh: legal.refresh,
     corraAssignment,
+    openNewTemplate: own.createCustom,
     reset(): void {
       own.reset();
       legal.reset();

@@ -13,7 +13,7 @@ import {
   mergeOperationLogs,
   type WorkspaceOperation,
 } from '../log/core.js';
-import type { LocalWorkspace } from '../ui/page.js';
+import type { Change, LocalWorkspace } from '../ui/page.js';
 import { needsAuthor } from './authors.js';
 import type { WorkspaceState } from './state.js';
 
@@ -116,8 +116,12 @@ export function findConcurrentTexts(
 
 /** What stands now where edits are about to be written over it. */
 export const textsUnder = (
-  { ops, makers, writerOf }: Pick<WorkspaceState, 'ops' | 'makers' | 'writerOf'>,
-  edits: Operations,
+  {
+    ops,
+    makers,
+    writerOf,
+  }: Pick<LocalWorkspace, 'ops' | 'writerOf'> & Partial<Pick<WorkspaceState, 'makers'>>,
+  edits: readonly Change[],
 ): ReplacedText[] =>
   edits.flatMap(({ entityType, entityId, patch = {} }) => {
     if (getRecord(ops, entityType, entityId)?.deleted !== false) return [];
@@ -128,7 +132,7 @@ export const textsUnder = (
         entityType,
         entityId,
         field,
-        userId: makers.get(opId) ?? writerOf(opId),
+        userId: makers?.get(opId) ?? writerOf(opId),
         lines: linesOf(value),
       }));
   });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   controlledDocumentMime,
+  declaredTypeOf,
   validateJSONDocument,
 } from '../../public/documents/controlled-document-mime.js';
 
@@ -28,6 +29,13 @@ test("a file's type follows its extension when the declared type doesn't contrad
   ] as const) {
     assert.throws(() => controlledDocumentMime(name, declared), { message });
   }
+});
+
+test('a device’s own names for office files don’t keep them out', () => {
+  for (const type of ['application/vnd.ms-office', 'application/x-zip-compressed', XLSX]) {
+    assert.equal(controlledDocumentMime('Budget.xlsx', declaredTypeOf({ type })), XLSX);
+  }
+  assert.throws(() => controlledDocumentMime('scan.pdf', declaredTypeOf({ type: 'image/png' })));
 });
 
 test('a JSON file must be readable as JSON', () => {

@@ -6,6 +6,7 @@ import { deflateRawSync } from 'node:zlib';
 import { crc32 } from '../../public/documents/workbook/crc32.js';
 import { zip } from '../../public/documents/workbook/zip.js';
 import { readWorkbook, writeWorkbook } from '../../public/documents/workbook.js';
+import { fillMatrix } from '../../public/documents/workspace-tools/sheet-cells.js';
 
 const SHEET = 'book/tabs/first.xml';
 
@@ -26,9 +27,9 @@ const partsOf = (sheet: string, settings = '') => ({
   ),
   'texts.xml':
     '<sst><si><r><t>Ri</t></r><r><t>ch</t></r><rPh><t>no</t></rPh></si><si><t>a_x000D_&#10;b</t></si></sst>',
-  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/><numFmt numFmtId="165" formatCode="[hh]:mm"/></numFmts>
+  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/><numFmt numFmtId="165" formatCode="[hh]:mm"/><numFmt numFmtId="166" formatCode="00000"/></numFmts>
     <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
-    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/><xf numFmtId="20"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
+    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/><xf numFmtId="20"/><xf numFmtId="165"/><xf numFmtId="166"/></cellXfs></styleSheet>`,
   [SHEET]: sheet,
 });
 
@@ -81,7 +82,7 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
 });
 
 test('other programs get amounts as numbers that they show as they were typed', async () => {
-  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', '12.5', '1,2'];
+  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', ' 12.50\u00a0', '1,2'];
   const file = writeWorkbook('', [texts.map((text) => ({ text, value: text }))]);
   const stored = await file.text();
   const formats = [...stored.matchAll(/formatCode="(.*?)"/g)].map(([, code = '']) =>
@@ -140,6 +141,11 @@ test('cells are read in each of the forms in which other programs write them', a
       [['12:00', '00:00', '156:00']],
     ],
     [
+      // Postal codes keep their zeros.
+      '<row><c s="6"><v>2139</v></c><c s="6"><v>123456</v></c><c s="6"><v>1.5</v></c></row>',
+      [['02139', '123456', '1.5']],
+    ],
+    [
       '<row><c s="1"><v>44620.5</v></c></row>',
       [['2026-03-01 12:00']],
       '<workbookPr date1904="1"/>',
@@ -160,7 +166,7 @@ test('cells are read in each of the forms in which other programs write them', a
   }
 });
 
-test('what its owner has hidden is not imported', async () => {
+test('of several worksheets the first is imported, which is said, and no hidden one', async () => {
   const cell = (text: string) => worksheet(`<row><c><v>${text}</v></c></row>`);
   const withSheets = (...states: readonly string[]) =>
     zip({
@@ -175,6 +181,12 @@ test('what its owner has hidden is not imported', async () => {
   for (const state of ['state="hidden"', 'state="veryHidden"']) {
     assert.deepEqual((await readWorkbook(withSheets(state, 'state="visible"'))).rows, [['2']]);
   }
+  const block = await readWorkbook(withSheets('name="January"', 'name="February"'));
+  assert.deepEqual(block.rows, [['1']]);
+  assert.equal(
+    fillMatrix('sheet', {}, 'A1', block).remarks,
+    '; only its first sheet, “January”, was read',
+  );
   await assert.rejects(readWorkbook(withSheets('state="hidden"')), {
     message: 'Workbook has no visible sheets',
   });

@@ -1,22 +1,36 @@
 // Writes that the work coach is told of: sheets, forms and stored documents. Each also sets a time
-// stamp on its record, so that a sheet counts as changed whenever one of its cells is.
+// stamp on its record, so that a sheet counts as changed when one of its cells is.
 
 import { textOf } from '../../common/text.js';
 import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
 import { type EntityType, getRecord, itemsByType } from '../../log/core.js';
-import type { Change, Page } from '../../ui/page.js';
+import type { Change, LocalWorkspace, Page } from '../../ui/page.js';
 import { roleIn } from '../../ui/roles.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { CoachObservation } from '../../workforce/vesk-context-coach.js';
 import type { PageModules } from '../modules.js';
 
 const OBSERVED_CELLS = 400;
+/**
+ * How long a sheet's stamp also stands for the cells that follow. An organization holds only so many
+ * operations, and a stamp for each cell would take half of them.
+ */
+const STAMP_HOLDS_MS = 30_000;
 
 export function createObservedWrites(page: Page, modules: PageModules) {
   const stamp = () => ({
     veskContextUpdatedAt: new Date().toISOString(),
     veskContextUserId: page.account().user?.id ?? null,
   });
+
+  /** Whether this member has just stamped the sheet, and nobody has changed another one since. */
+  function isStamped({ ops }: LocalWorkspace, sheetId: string): boolean {
+    const [newest] = itemsByType(ops, 'sheet');
+    if (newest?.id !== sheetId) return false;
+    const { veskContextUserId: userId, veskContextUpdatedAt: at } = newest.values;
+    const age = Date.now() - Date.parse(textOf(at));
+    return userId === page.account().user?.id && Math.abs(age) < STAMP_HOLDS_MS;
+  }
 
   /**
    * The coach is loaded after the sign-in and may not be there yet. If it can't be loaded, the
@@ -59,13 +73,16 @@ export function createObservedWrites(page: Page, modules: PageModules) {
   function sheetBatch(changes: readonly Change[], workspace = page.workspace()): Promise<boolean> {
     const last = changes.at(-1);
     if (!workspace || !last || !roleIn(page.account(), workspace)) return Promise.resolve(false);
-    const signals = new Map<string, Change>();
-    for (const { entityType, patch, deleted } of changes) {
-      const entityId = patch?.sheetId;
-      if (entityType !== 'cell' || deleted || typeof entityId !== 'string') continue;
-      signals.set(entityId, { entityType: 'sheet', entityId, patch: stamp() });
-    }
-    const saved = page.append(workspace, [...changes, ...signals.values()]);
+    const sheetIds = new Set(
+      changes.flatMap(({ entityType, patch, deleted }) => {
+        const sheetId = patch?.sheetId;
+        return entityType === 'cell' && !deleted && typeof sheetId === 'string' ? [sheetId] : [];
+      }),
+    );
+    const stamps = [...sheetIds]
+      .filter((entityId) => !isStamped(workspace, entityId))
+      .map((entityId): Change => ({ entityType: 'sheet', entityId, patch: stamp() }));
+    const saved = page.append(workspace, [...changes, ...stamps]);
     if (workspace === page.workspace()) observeVESKSharedWrite(last);
     return saved;
   }

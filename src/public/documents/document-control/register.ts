@@ -10,6 +10,10 @@ import { createReviewers } from './approvals.js';
 import type { DocumentControlOptions } from './options.js';
 
 const UNAVAILABLE = 'Document list unavailable';
+/** How old the list on show may become. Others upload, approve and delete while a page stays open. */
+const UP_TO_DATE_MS = 60_000;
+/** What went wrong stands on the page, so it is tried again sooner. */
+const TRY_AGAIN_MS = 10_000;
 
 /** The organization and the member for whom an action began. */
 export interface Session {
@@ -42,6 +46,12 @@ export function createRegister(options: DocumentControlOptions) {
   let failure = '';
   let requests = 0;
   let changes = 0;
+  /** The last request for the list, with the key that the organization had then. */
+  let last: {
+    readonly at: number;
+    readonly secret: string;
+    readonly reading: Promise<void>;
+  } | null = null;
 
   function session(): Session | null {
     const active = workspace();
@@ -71,6 +81,16 @@ export function createRegister(options: DocumentControlOptions) {
     void reviewers.learn(workspace.id, isCurrent, documents);
   }
 
+  function ask(asking: Session, sayFailure: (text: string) => void): Promise<void> {
+    const reading = readList(asking).catch((error: unknown) => {
+      if (!asking.isCurrent()) return;
+      failure = messageOf(error);
+      sayFailure(failure);
+    });
+    last = { at: Date.now(), secret: asking.workspace.secret, reading };
+    return reading;
+  }
+
   async function refresh(): Promise<void> {
     const asking = session();
     if (!asking) {
@@ -78,14 +98,25 @@ export function createRegister(options: DocumentControlOptions) {
       return;
     }
     requests += 1;
-    const reading = readList(asking).catch((error: unknown) => {
-      if (!asking.isCurrent()) return;
-      failure = messageOf(error);
-      notify(failure, 'failure');
-    });
+    const reading = ask(asking, (text) => notify(text, 'failure'));
     onUpdated();
     await reading;
     requests -= 1;
+    onUpdated();
+  }
+
+  /**
+   * Reads the list again if it may be out of date: after a while, or when a new key has sealed all files
+   * anew. A page that has slept would otherwise offer a superseded revision as the approved one.
+   */
+  async function catchUp(): Promise<void> {
+    const asking = session();
+    if (!asking || !last) return;
+    // The device's clock may have been set back.
+    const isRecent =
+      Math.abs(Date.now() - last.at) < (failure === '' ? UP_TO_DATE_MS : TRY_AGAIN_MS);
+    if (isRecent && last.secret === asking.workspace.secret) return last.reading;
+    await ask(asking, () => {});
     onUpdated();
   }
 
@@ -100,6 +131,7 @@ export function createRegister(options: DocumentControlOptions) {
   return {
     session,
     refresh,
+    catchUp,
     find,
     state: () => ({ documents, failure, isLoading: requests > 0, reviewerOf: reviewers.nameOf }),
     /** Adds an entry, or replaces the one with its id: a refresh may have brought it already. */
@@ -113,6 +145,7 @@ export function createRegister(options: DocumentControlOptions) {
     reset(): void {
       documents = [];
       failure = '';
+      last = null;
       reviewers.reset();
       // Waits until the other modules have been reset too, because the refresh draws the page.
       queueMicrotask(() => void refresh());

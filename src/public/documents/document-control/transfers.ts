@@ -27,6 +27,8 @@ export interface Upload {
   readonly recordId?: string;
 }
 
+const UNAVAILABLE = 'Unable to retrieve this controlled document';
+
 /** A new upload always has its version. */
 type StoredDocument = ControlledDocumentEntry & { readonly version: number };
 
@@ -86,15 +88,18 @@ export function createTransfers(
   }
 
   async function readDecrypted(documentId: string) {
-    const [session, entry] = [register.session(), register.find(documentId)];
-    if (!session || !entry) throw new Error("Sign in to the document's organization first");
+    const session = register.session();
+    if (!session || !register.find(documentId))
+      throw new Error("Sign in to the document's organization first");
     const requireCurrent = (): void => {
       if (!session.isCurrent()) throw new Error('Organization changed before document decryption');
     };
-    const response = await session.request(documentId);
-    if (!response.ok) throw new Error('Unable to retrieve this controlled document');
+    const [response] = await Promise.all([session.request(documentId), register.catchUp()]);
+    if (!response.ok) throw new Error(UNAVAILABLE);
     const ciphertext = await response.arrayBuffer();
     requireCurrent();
+    const entry = register.find(documentId);
+    if (!entry) throw new Error(UNAVAILABLE);
     const bytes = await crypto.subtle
       .decrypt({ name: 'AES-GCM', iv: fromBase64url(entry.iv) }, await options.getKey(), ciphertext)
       .catch(() => {

@@ -43,7 +43,7 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
   const { account, notify } = options;
   const dialog = createMemberDialog('newTemplateDialog', options);
 
-  async function save(workspace: LocalWorkspace, form: HTMLFormElement): Promise<void> {
+  async function save(workspace: LocalWorkspace, form: HTMLFormElement): Promise<boolean> {
     if (!dialog.isAtHome()) throw new Error('Organization changed');
 
     const trimmed = (name: string): string =>
@@ -63,7 +63,9 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
     const saving = options.commit('template', crypto.randomUUID(), patch);
     dialog.close();
     options.setPage('templates');
-    if (await saving) notify('Organization template saved for review');
+    const isSaved = await saving;
+    if (isSaved) notify('Organization template saved for review');
+    return isSaved;
   }
 
   function createCustom(): void {
@@ -73,6 +75,11 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
       throw new Error('Organization edit permission required to create templates');
     }
     dialog.show('New organization template', FORM);
+    dialog.keepDraft({
+      userId: account().user?.id ?? '',
+      organizationId: workspace.id,
+      about: 'template/new',
+    });
     const form = dialog.part('form', HTMLFormElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), () =>
       save(workspace, form),

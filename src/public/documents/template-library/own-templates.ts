@@ -162,6 +162,7 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
 
   return {
     render,
+    createCustom: newTemplate.createCustom,
     reset(): void {
       newTemplate.reset();
       dialog.reset();

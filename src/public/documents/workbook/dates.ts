@@ -1,14 +1,20 @@
-// A workbook keeps a date as a number of days; only the cell's format says that it is one.
+// A workbook keeps a date as a number of days, and a code such as a postal one without its leading zeros.
+// Only the cell's format says what they are.
 
+import { textOfValue } from '../spreadsheet-engine/text.js';
 import type { Archive } from './unzip.js';
 import { scanXml } from './xml.js';
 
 /** A time is the one of a clock; a duration may be longer than a day. */
-export type DateKind = 'date' | 'time' | 'duration';
+type DateKind = 'date' | 'time' | 'duration';
+/** What a cell's number stands for: a date or time, or a code of at least so many digits. */
+export type NumberMeaning = DateKind | number;
 
 const DAY_SECONDS = 86_400;
 const LAST_DAY = Date.UTC(9999, 11, 31, 23, 59, 59);
 const LONGEST_FORMAT = 255;
+/** A number has no more digits. */
+const LONGEST_CODE = 15;
 
 /** The formats that a workbook only names by their number. */
 const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind])[] = [
@@ -30,7 +36,8 @@ const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind]
  */
 const LITERALS = /"[^"]*"|[\\_*].|\[(?![hms]+\])[^\]]*\]/gi;
 
-function kindOfFormat(code: string): DateKind | null {
+function meaningOf(code: string): NumberMeaning | null {
+  if (/^0{2,}$/.test(code)) return Math.min(code.length, LONGEST_CODE);
   const signs = code.slice(0, LONGEST_FORMAT).replace(LITERALS, '');
   if (/[dy]/i.test(signs)) return 'date';
   if (signs.includes('[')) return 'duration';
@@ -38,14 +45,14 @@ function kindOfFormat(code: string): DateKind | null {
   return /m/i.test(signs) ? 'date' : null;
 }
 
-/** Which of the wanted cell styles show a date or a time, by their number. */
-export async function readDateStyles(
+/** Which of the wanted cell styles give their numbers another meaning, by the style's number. */
+export async function readNumberStyles(
   archive: Archive,
   path: string,
   wanted: ReadonlySet<number>,
-): Promise<ReadonlyMap<number, DateKind>> {
+): Promise<ReadonlyMap<number, NumberMeaning>> {
   const formats = new Map<number, string>();
-  const styles = new Map<number, DateKind>();
+  const styles = new Map<number, NumberMeaning>();
   let list = '';
   let index = 0;
   await scanXml(archive.read(path), {
@@ -59,11 +66,11 @@ export async function readDateStyles(
         if (!wanted.has(style)) return;
         const id = Number(attributes().get('numFmtId'));
         const code = formats.get(id);
-        const kind =
+        const meaning =
           code === undefined
             ? BUILT_IN.find(([first, last]) => id >= first && id <= last)?.[2]
-            : kindOfFormat(code);
-        if (kind) styles.set(style, kind);
+            : meaningOf(code);
+        if (meaning) styles.set(style, meaning);
       }
     },
     close(name) {
@@ -89,8 +96,15 @@ export function momentText(iso: string): string {
   return clock === '00:00' ? day : `${day} ${clock}`;
 }
 
-/** A number of days as a date or a time, or the number itself when it is outside the calendar. */
-export function dateText(days: number, kind: DateKind, startsIn1904: boolean): string {
+/** A number as its cell shows it: days as a date or a time, unless they are outside the calendar. */
+export function numberText(number: number, meaning: NumberMeaning, startsIn1904: boolean): string {
+  if (typeof meaning !== 'number') return dateText(number, meaning, startsIn1904);
+  return Number.isInteger(number) && number >= 0
+    ? String(number).padStart(meaning, '0')
+    : textOfValue(number);
+}
+
+function dateText(days: number, kind: DateKind, startsIn1904: boolean): string {
   const seconds = Math.round(days * DAY_SECONDS);
   // The usual date system counts 29 February 1900, a day that never existed.
   const start = startsIn1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, days < 60 ? 31 : 30);

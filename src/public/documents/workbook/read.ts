@@ -1,7 +1,7 @@
 // Finds a workbook's first visible worksheet and turns its cells into the texts that a member would type.
 
 import { textOfValue } from '../spreadsheet-engine/text.js';
-import { type DateKind, dateText, momentText, readDateStyles } from './dates.js';
+import { momentText, type NumberMeaning, numberText, readNumberStyles } from './dates.js';
 import { damaged, notAWorkbook } from './failures.js';
 import { readSharedTexts, unescapeCharacters } from './texts.js';
 import { type Archive, openArchive } from './unzip.js';
@@ -18,7 +18,7 @@ interface Relationship {
 /** What the cells of a worksheet refer to. */
 interface Lookups {
   readonly texts: ReadonlyMap<number, string>;
-  readonly dateStyles: ReadonlyMap<number, DateKind>;
+  readonly numberStyles: ReadonlyMap<number, NumberMeaning>;
   readonly startsIn1904: boolean;
 }
 
@@ -58,6 +58,7 @@ async function findParts(archive: Archive) {
     related.filter(({ kind }) => kind === 'worksheet').map((sheet) => [sheet.id, sheet]),
   );
   let first: Relationship | undefined;
+  const names: string[] = [];
   let hasHidden = false;
   let isWorkbook = false;
   let startsIn1904 = false;
@@ -70,7 +71,11 @@ async function findParts(archive: Archive) {
         // Hidden worksheets are skipped. They may be private, and an import is shared with all
         // members at once.
         if (/hidden/i.test(sheet.get('state') ?? '')) hasHidden = true;
-        else first ??= worksheets.get(sheet.get('id') ?? '');
+        else {
+          const worksheet = worksheets.get(sheet.get('id') ?? '');
+          first ??= worksheet;
+          if (worksheet) names.push(sheet.get('name') ?? '');
+        }
       } else if (name === 'workbookPr') {
         startsIn1904 ||= ['1', 'true'].includes(attributes().get('date1904') ?? '');
       }
@@ -84,6 +89,7 @@ async function findParts(archive: Archive) {
   };
   return {
     worksheet: resolve(workbook, first),
+    names,
     texts: pathOf('sharedStrings'),
     styles: pathOf('styles'),
     startsIn1904,
@@ -102,8 +108,8 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
     case 'n': {
       const number = Number(value);
       if (!Number.isFinite(number)) return value;
-      const kind = lookups.dateStyles.get(style);
-      return kind ? dateText(number, kind, lookups.startsIn1904) : textOfValue(number);
+      const meaning = lookups.numberStyles.get(style);
+      return meaning ? numberText(number, meaning, lookups.startsIn1904) : textOfValue(number);
     }
     case 'b':
       return String(value === '1' || value === 'true');
@@ -116,12 +122,15 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
   }
 }
 
-/** The first visible worksheet from A1 on, as far as the grid reaches, and whether it has more. */
+/**
+ * The first visible worksheet from A1 on, as far as the grid reaches, and whether it has more. It is named
+ * when the workbook has others, which aren't read.
+ */
 export async function readWorkbook(
   file: Blob,
-): Promise<{ readonly rows: string[][]; readonly hasMore: boolean }> {
+): Promise<{ readonly rows: string[][]; readonly hasMore: boolean; readonly onlySheet?: string }> {
   const archive = await openArchive(file);
-  const { worksheet, texts, styles, startsIn1904 } = await findParts(archive);
+  const { worksheet, names, texts, styles, startsIn1904 } = await findParts(archive);
   const { cells, rowCount, columnCount, hasMore } = await readWorksheet(archive, worksheet);
   const valuesOf = (type: string) =>
     cells.filter((cell) => cell.type === type && cell.value !== '');
@@ -130,8 +139,10 @@ export async function readWorkbook(
   const lookups: Lookups = {
     texts:
       texts && usedTexts.size > 0 ? await readSharedTexts(archive, texts, usedTexts) : new Map(),
-    dateStyles:
-      styles && usedStyles.size > 0 ? await readDateStyles(archive, styles, usedStyles) : new Map(),
+    numberStyles:
+      styles && usedStyles.size > 0
+        ? await readNumberStyles(archive, styles, usedStyles)
+        : new Map(),
     startsIn1904,
   };
   const rows = Array.from({ length: rowCount }, () => Array<string>(columnCount).fill(''));
@@ -139,5 +150,6 @@ export async function readWorkbook(
     const row = rows[cell.row - 1];
     if (row) row[cell.column - 1] = textOfCell(cell, lookups);
   }
-  return { rows, hasMore };
+  const [onlySheet = '', ...others] = names;
+  return { rows, hasMore, ...(others.length > 0 && { onlySheet }) };
 }

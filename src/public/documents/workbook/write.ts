@@ -50,7 +50,8 @@ function cellXml(address: string, { text, value }: WorkbookCell, formats: Number
     const result = typeof value === 'number' ? `<v>${value}</v>` : '';
     return `<c r="${address}"><f>${xmlText(formula)}</f>${result}</c>`;
   }
-  if (PLAIN_DECIMAL.test(text) && text.replace(/\D/g, '').length <= MOST_DIGITS) {
+  // Numbers out of other programs often have a blank beside them, and count in the sheet all the same.
+  if (PLAIN_DECIMAL.test(text.trim()) && text.replace(/\D/g, '').length <= MOST_DIGITS) {
     return `<c r="${address}"><v>${Number(text)}</v></c>`;
   }
   const amount = readAmount(text);

@@ -14,7 +14,8 @@ import { type TextField, textField } from './text-field.js';
 /** The sheet behind a grid. */
 interface GridSheet {
   read(): SheetTexts;
-  write(address: string, text: string): void;
+  /** Writes what was typed. `seen` is what stood in the cell when the member began to type. */
+  write(address: string, text: string, seen: string): void;
   /** Why the text in a cell could not be written, or "". */
   refusalOf(address: string): string;
   paste(address: string, rows: Rows): void;
@@ -85,6 +86,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   /** Whether the selected cell has the focus, and so shows its text instead of its value. */
   let isEditing = false;
   let texts: SheetTexts = {};
+  /** The selected cell's text as the member last saw it. While they type, others may write there. */
+  let seen = '';
   let calculator = makeSheetCalculator(texts);
   const widths = createColumnWidths(host);
 
@@ -110,7 +113,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */
   function restore(): void {
     showIn(selected, isEditing ? selectedText() : valueText(selected));
-    bar.show(selectedText());
+    seen = selectedText();
+    bar.show(seen);
   }
 
   function leave(): void {
@@ -145,7 +149,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
-    sheet.write(selected.address, typed);
+    sheet.write(selected.address, typed, seen);
     update();
   }
 

@@ -84,6 +84,8 @@ export interface Block {
   readonly rows: Rows;
   /** Whether its source goes on beyond these rows and columns. */
   readonly hasMore?: boolean;
+  /** The worksheet that was read, when its workbook has others too. */
+  readonly onlySheet?: string;
   /** The encoding that a text file seems to have, when it doesn't say so itself. */
   readonly assumedEncoding?: string | undefined;
 }
@@ -96,7 +98,7 @@ export function fillMatrix(
   sheetId: string,
   texts: SheetTexts,
   start: string,
-  { rows, hasMore = false, assumedEncoding }: Block,
+  { rows, hasMore = false, onlySheet, assumedEncoding }: Block,
 ): { readonly changes: readonly Change[]; readonly remarks: string } {
   const place = placeOf(start);
   if (place === undefined) return { changes: [], remarks: '' };
@@ -118,5 +120,6 @@ export function fillMatrix(
   const dropped = isDropped ? '; cells beyond column Z or row 100 were left out' : '';
   const cut = isCut ? `; long texts were cut to ${LONGEST_VALUE} characters` : '';
   const encoding = assumedEncoding ? `; its text was read as ${assumedEncoding}` : '';
-  return { changes, remarks: encoding + dropped + cut };
+  const sheet = onlySheet === undefined ? '' : `; only its first sheet, “${onlySheet}”, was read`;
+  return { changes, remarks: encoding + sheet + dropped + cut };
 }

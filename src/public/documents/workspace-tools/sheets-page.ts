@@ -8,6 +8,7 @@ import { pickFile } from '../../ui/file-picker.js';
 import type { Markup } from '../../ui/markup.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
+import { textsUnder } from '../../workspace/replaced-texts.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import { createCellSteps } from './cell-steps.js';
 import { createGrid, type Grid } from './grid.js';
@@ -89,7 +90,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     return saving;
   }
 
-  function commitCell(sheet: Sheet, address: string, entered: string): void {
+  function commitCell(sheet: Sheet, address: string, entered: string, seen: string): void {
     // Writing would restore the deleted sheet, with this as its only cell.
     if (!isLive(sheet)) {
       notify('This spreadsheet has been deleted; your text was not saved', 'failure');
@@ -97,15 +98,19 @@ export function createSheetsPage(options: WorkToolsOptions) {
     }
     const { workspace, id } = sheet;
     const value = enteredText(entered);
-    refused.get(id)?.delete(address);
+    const wasRefused = refused.get(id)?.delete(address) === true;
     const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
-    if (textOf(record?.values.value) === value) return;
+    const stored = textOf(record?.values.value);
+    if (stored === value) return;
     const written = cellChange(id, address, value);
     const change = { ...written, entityId: record?.id ?? written.entityId };
+    // What a colleague wrote here meanwhile never showed, because the member was typing.
+    const unseen = stored === seen || wasRefused ? [] : textsUnder(workspace, [change]);
     try {
       void writeStep(sheet, [change], () =>
         commit('cell', change.entityId, change.patch, false, workspace),
       );
+      if (unseen.length > 0) options.keepReplaced(workspace, unseen);
     } catch (error) {
       const reason = messageOf(error);
       refused.set(id, new Map(refused.get(id)).set(address, { text: value, reason }));
@@ -157,7 +162,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     if (!grid) {
       grid = createGrid(host, {
         read: () => read(sheet),
-        write: (address, text) => commitCell(sheet, address, text),
+        write: (address, text, seen) => commitCell(sheet, address, text, seen),
         refusalOf: (address) => refused.get(sheet.id)?.get(address)?.reason ?? '',
         paste: (address, rows) =>
           void writeBlock(sheet, address, { rows }, 'Pasted cells synced locally'),
@@ -189,13 +194,15 @@ export function createSheetsPage(options: WorkToolsOptions) {
   }
 
   function rename(sheet: Sheet): void {
+    const proposal = titleOf(sheet);
     nameDialog.ask({
       title: 'Rename',
       label: 'Rename spreadsheet:',
-      proposal: titleOf(sheet),
+      proposal,
       action: 'Save',
       onName(title) {
-        if (isLive(sheet)) void commit('sheet', sheet.id, { title });
+        // A colleague may have renamed the sheet while the dialog was open.
+        if (isLive(sheet) && title !== proposal) void commit('sheet', sheet.id, { title });
         onUpdated();
       },
     });

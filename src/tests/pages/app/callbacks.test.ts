@@ -48,7 +48,7 @@ function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
     page,
     state,
     workspace,
-    given: createCallbacks(page, modules, () => 'overview'),
+    given: createCallbacks(page, modules, () => 'overview', { keep() {} }),
     written: () => workspace.ops.map(({ entityType, entityId }) => `${entityType} ${entityId}`),
   };
 }
@@ -98,13 +98,16 @@ test("the soap client's batch also brings employees, for its owner or admin alon
   }
 });
 
-test('cells stamp their sheet once, and only general documents enter the log', async () => {
+test('a sheet is stamped once for many cells, and only general documents enter the log', async () => {
   const { given, written } = openPage('editor');
   const patch = { sheetId: 's' };
-  await given.workTools.commit('cell', 'A1', patch);
   await given.workTools.commitBatch(
-    ['B1', 'B2'].map((entityId) => ({ entityType: 'cell', entityId, patch })),
+    ['A1', 'A2'].map((entityId) => ({ entityType: 'cell', entityId, patch })),
   );
+  await given.workTools.commit('cell', 'A3', patch);
+  // The sheet that was changed last comes first in the list.
+  await given.workTools.commit('sheet', 'other', {});
+  await given.workTools.commit('cell', 'A4', patch);
   for (const classification of ['protected', 'general']) {
     const entry = { id: classification, name: 'Plan', sha256: '0', classification };
     given.documentControl.onDocumentActivity(
@@ -113,9 +116,11 @@ test('cells stamp their sheet once, and only general documents enter the log', a
   }
   assert.deepEqual(written(), [
     'cell A1',
+    'cell A2',
     'sheet s',
-    'cell B1',
-    'cell B2',
+    'cell A3',
+    'sheet other',
+    'cell A4',
     'sheet s',
     'file general',
   ]);

@@ -123,7 +123,7 @@ test('a page that has ended finds its member’s draft again, and nobody else’
   await eventually(kept, []);
 });
 
-test('a form and a lesson come back as well', async (t) => {
+test('a form, a template and a lesson come back as well', async (t) => {
   const { owner, write, openWindow, records, node } = await openOrganization(t, browser);
   const clerk = { name: 'Clerk', role: 'Clerk', instructions: 'Files the letters' };
   await write(['ai-employee', 'clerk', clerk]);
@@ -145,10 +145,21 @@ test('a form and a lesson come back as well', async (t) => {
   await eventually(() => form.dialog.getByLabel('Record title').inputValue(), 'Half a form');
   form.next.once('dialog', (question) => void question.accept());
   await form.dialog.getByRole('button', { name: 'Close' }).click();
-  await form.next.locator('[data-page="workforce"]').first().dispatchEvent('click');
-  await form.next.locator('[data-ai-action="training"]').first().dispatchEvent('click');
-  await form.dialog.getByLabel('Title').fill('Stamps');
-  await form.dialog.getByLabel('Teach this employee').fill('Every letter gets a stamp.');
+  await form.next.locator('[data-page="templates"]').first().dispatchEvent('click');
+  await form.next.getByRole('button', { name: '+ New organization template' }).click();
+  await form.dialog.getByLabel('Reusable content').fill('Where, when and who');
+
+  const written = await restart();
+  const content = written.dialog.getByLabel('Reusable content');
+  await eventually(() => content.inputValue(), 'Where, when and who');
+  await written.dialog.getByLabel('Template title').fill('Trip plan');
+  await written.dialog.getByLabel('Category').fill('Outings');
+  await written.dialog.getByRole('button', { name: 'Save organization template' }).click();
+  await eventually(async () => (await records('template')).length, 1);
+  await written.next.locator('[data-page="workforce"]').first().dispatchEvent('click');
+  await written.next.locator('[data-ai-action="training"]').first().dispatchEvent('click');
+  await written.dialog.getByLabel('Title').fill('Stamps');
+  await written.dialog.getByLabel('Teach this employee').fill('Every letter gets a stamp.');
 
   const lesson = await restart();
   await eventually(() => lesson.dialog.getByLabel('Title').inputValue(), 'Stamps');

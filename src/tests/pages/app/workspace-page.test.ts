@@ -466,6 +466,7 @@ test('templates become records, sheets and drafts', async () => {
   assert.match(download.suggestedFilename(), /^Wovent-shopping-\d{4}-\d\d-\d\d\.csv$/);
   const rows = (await readFile(await download.path(), 'utf8')).trimEnd().split('\r\n');
   assert.equal(rows.length, 3);
+  assert.ok(rows[0]?.startsWith('\ufeff'), 'other programs know the encoding');
   await cardOf('Joint shopping list').getByRole('button', { name: 'New sheet' }).click();
   await noticed(page, /^Spreadsheet created from template/);
   await goTo('templates');

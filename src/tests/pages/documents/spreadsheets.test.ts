@@ -186,6 +186,36 @@ test('a colleague’s changes appear around what the member is doing', async (t)
   );
 });
 
+test('what a colleague writes while somebody types in the same place is not lost', async (t) => {
+  const { page, cell, keys, write, written, press, dialog } = await openSheet(t, browser);
+  const notice = page.getByText('“Budget” changed on two devices at the same time.');
+  await cell('B2').click();
+  await keys('A', 'n');
+  await write(cellOf('B2', 'Ben'), cellOf('C2', 'Saturday'));
+  await eventually(() => cell('C2').inputValue(), 'Saturday');
+  await keys('n', 'Enter');
+  await notice.waitFor();
+  await press('Look at it');
+  await dialog.getByText('Stands there now: Ann').waitFor();
+  await press('Use this instead');
+  await notice.waitFor({ state: 'detached' });
+  await eventually(async () => (await written()).slice(2), ['budget:B2 Ann', 'budget:B2 Ben']);
+
+  // Nor does a dialog that changes nothing take a colleague's new name away.
+  await press('Rename');
+  await write(['sheet', 'budget', { title: 'Budget 2027' }]);
+  await page.getByRole('option', { name: 'Budget 2027' }).waitFor({ state: 'attached' });
+  await keys('Enter');
+  await dialog.waitFor({ state: 'hidden' });
+
+  // What the member had seen is theirs to replace.
+  await cell('B2').click();
+  await keys('C', 'Enter');
+  await eventually(async () => (await written()).at(-1), 'budget:B2 C');
+  assert.equal(await notice.count(), 0);
+  assert.equal(await page.locator('#sheetChoice option:checked').innerText(), 'Budget 2027');
+});
+
 test('typed text goes to its own sheet, whatever takes that sheet away', async (t) => {
   const { page, cell, keys, open, switchTo, written } = await openSheet(t, browser);
   const type = async (address: string, key: string) => {
