@@ -7,6 +7,12 @@ import { createTELKContinuityHost } from '../node-runtime/workforce/telk-continu
 import type { Core } from './core.js';
 import type { Services } from './services.js';
 
+/**
+ * A review has two steps, and the continuity host begins four steps in the minute between two ticks.
+ * What is begun beyond that, for whichever organization, only lies before people's own orders.
+ */
+const NEW_REVIEWS = 2;
+
 /** Returns the function that stops the continuity host; the lifecycle stops the other three. */
 export function startTimers(core: Core, services: Services, { repeat }: Lifecycle) {
   const { journals, management, reports, delegation } = services;
@@ -34,7 +40,8 @@ export function startTimers(core: Core, services: Services, { repeat }: Lifecycl
       '../node-runtime/telk-runtime/work-basis/standing-approval.js'
     );
     const among = await monitoredOrganizations(core);
-    if (among.size > 0) await (await management()).manager.tick({ maxPerOrg: 2, among });
+    if (among.size === 0) return;
+    await (await management()).manager.tick({ maxPerOrg: 2, maxNew: NEW_REVIEWS, among });
   }
 
   if (isDesktop || isService) {

@@ -37,6 +37,14 @@ export function createDraftResumption(
       const { openTraining } = await modules.load('workforce');
       return () => openTraining(employeeId);
     },
+    async assignment(employeeId) {
+      const { openAssignment } = await modules.load('workforce');
+      return () => openAssignment(employeeId);
+    },
+    async hiring(profileId) {
+      const { openHiring } = await modules.load('workforce');
+      return () => openHiring(profileId);
+    },
   };
 
   return async () => {

@@ -96,6 +96,8 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
   let returns = false;
   /** Drafts whose texts are on their way to the disk or the node. Nobody may find one of them. */
   const leaving = new Set<DraftKeeper | undefined>();
+  /** Submissions that `saving` looks after, or has just looked after. */
+  let lookedAfter = 0;
 
   const changes = (): Texts =>
     Object.fromEntries(
@@ -165,6 +167,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
     async saving(action) {
       const own = draft;
       leaving.add(own);
+      lookedAfter += 1;
       try {
         const result = await action();
         if (result !== false) {
@@ -180,10 +183,14 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
         throw error;
       } finally {
         leaving.delete(own);
+        // What is refused at once is over before the form's event has reached the dialog.
+        setTimeout(() => {
+          lookedAfter -= 1;
+        });
       }
     },
     submitted() {
-      if (leaving.size === 0) rest();
+      if (lookedAfter === 0) rest();
     },
     requestClose() {
       if (!isTyped() || confirm(QUESTION)) giveUp();

@@ -115,6 +115,8 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
   return {
     render,
     openTraining: (employeeId: string) => trainingDialog(page, employeeId),
+    openAssignment: (employeeId: string) => assign(page, employeeId),
+    openHiring: (profileId: string) => employeeDialog(page, undefined, profileId),
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,
     afterDraw(): void {

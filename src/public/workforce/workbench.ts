@@ -87,20 +87,21 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
 
     /**
      * Writes a dialog's record and closes the dialog. If the device has no room for the record, the
-     * page reports that by itself.
+     * page reports that by itself, and the result is false, by which a form's draft is kept.
      */
     async save(
       dialog: OpenDialog,
       [type, id, patch]: readonly [EntityType, string, Readonly<Record<string, unknown>>],
       notice?: string,
       shownOtherwise?: string,
-    ): Promise<void> {
+    ): Promise<boolean> {
       const isStored = await dialog.commit(type, id, patch);
       conclude(
         dialog,
         isStored && notice,
         shownOtherwise ? [shownAs(id), shownOtherwise] : [shownAs(id)],
       );
+      return isStored;
     },
 
     /**

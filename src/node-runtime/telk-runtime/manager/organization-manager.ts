@@ -42,7 +42,8 @@ export function createVESKOrganizationManager(options: ManagerOptions) {
 
   return {
     handle,
-    tick: ({ maxPerOrg = 2, among }: Partial<TickOrder> = {}) => tick({ maxPerOrg, among }),
+    tick: ({ maxPerOrg = 2, maxNew = Infinity, among }: Partial<TickOrder> = {}) =>
+      tick({ maxPerOrg, maxNew, among }),
     setMonitoring: (order: Asker & { readonly enabled: boolean }) => setMonitoring(services, order),
     status: (asker: Asker) => managerStatus(services, asker),
     ensureManager: (asker: Asker) => ensureManager(services, asker),

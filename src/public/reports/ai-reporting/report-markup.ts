@@ -82,14 +82,35 @@ export const reportsSection = (
     }
   </section>`;
 
+/** The sections of which a report counts all records, with the names of their counts. */
+const COUNTS: ReadonlyMap<string, string> = new Map([
+  ['Upcoming schedule', 'upcomingEvents'],
+  ['Tasks requiring attention', 'openTasks'],
+  ['Active projects', 'activeProjects'],
+  ['Reviewed AI work receipts', 'reviewedAIReceipts'],
+  ['AI results awaiting human review', 'pendingAIReceipts'],
+]);
+
+/** Each section lists only its first records, and the report's own words don't say so. */
+function cutLine(section: Readonly<Record<string, unknown>>, counts: unknown): Markup | false {
+  const listed = listOf(section.items).length;
+  const all = Number(fieldsOf(counts)[COUNTS.get(textOf(section.name)) ?? '']);
+  return all > listed && html`<p class="muted">The first ${listed} of ${all}:</p>`;
+}
+
 export function reportInFull({ id, values }: MaterializedRecord): Markup {
   const sources = listOf(values.sourceIds).map(fieldsOf);
   const lines = textOf(values.transcript).split('\n').filter(Boolean);
-  const headings = new Set(
-    listOf(values.sections).map((each) => `${textOf(fieldsOf(each).name)}.`),
+  const sections = new Map(
+    listOf(values.sections)
+      .map(fieldsOf)
+      .map((section) => [`${textOf(section.name)}.`, section]),
   );
-  const paragraph = (line: string): Markup =>
-    headings.has(line) ? html`<h3>${line.slice(0, -1)}</h3>` : html`<p>${line}</p>`;
+  function paragraph(line: string): Markup {
+    const section = sections.get(line);
+    if (!section) return html`<p>${line}</p>`;
+    return html`<h3>${line.slice(0, -1)}</h3>${cutLine(section, values.counts)}`;
+  }
   return html`${CLOSE_BUTTON}
     <p class="muted">
       ${textOf(values.organizationName)} · ${textOf(values.day)} · ${textOf(values.accessRole)} visibility

@@ -248,7 +248,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   );
 
   dialog.onSubmit(async (data) => {
-    if (!panel.canManage()) return;
+    panel.requireManager('Administrator review required');
     const title = cutText(entered(data, 'title'), 180);
     const description = cutText(entered(data, 'description'), 5000);
     if (title.length < 3 || description.length < 12) {

@@ -102,6 +102,13 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const profile = directoryPreset(choice.value);
     if (profile) fillFrom(fields, profile);
   });
+  if (!employee) {
+    // They share one name, by which a draft would tick all of them or none.
+    for (const box of fields.querySelectorAll<HTMLElement>('[name="access"]')) {
+      box.dataset.passing = '';
+    }
+    dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
+  }
 
   dialog.onSubmit(async (data) => {
     dialog.requireAtHome();
@@ -122,7 +129,7 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     };
     const patch = employeePatch(valid, directoryPreset(entered(data, 'templateId')), edit);
     const notice = `Role saved to ${dialog.organization.name}`;
-    await page.save(dialog, ['ai-employee', employee?.id ?? page.id(), patch], notice);
+    return page.save(dialog, ['ai-employee', employee?.id ?? page.id(), patch], notice);
   });
 }
 

@@ -86,8 +86,12 @@ export function createNodeState(page: WorkforcePage) {
     page.onUpdated();
   }
 
+  /** A page can stay open for longer than a permission lasts. */
+  const hasEndedGrant = (): boolean =>
+    known?.state.grants.some(({ expiresAt }) => expiresAt <= Date.now()) === true;
+
   const followRecords = (): void =>
-    void readIf((workspace) => revisionOf(workspace) !== askedAbout);
+    void readIf((workspace) => revisionOf(workspace) !== askedAbout || hasEndedGrant());
 
   return {
     /** Undefined while the state is being read, and for members who may not ask for it. */

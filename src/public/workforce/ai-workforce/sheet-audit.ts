@@ -1,9 +1,10 @@
 // One stored spreadsheet audit, as the node has just verified it again, and a second analyst's check.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { textOf } from '../../common/text.js';
+import { messageOf, textOf } from '../../common/text.js';
 import { textOfValue } from '../../documents/spreadsheet-engine.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { show } from '../../ui/render.js';
 import { isActive, isAnalyst } from '../named-employees.js';
 import type { Answer } from '../workbench/dialog-frame.js';
@@ -142,11 +143,16 @@ export function viewVerifiedSpreadsheetAudit(
     area.hidden = false;
   }
 
-  async function peerArea(audit: Answer, peer: Answer | undefined): Promise<MarkupValue> {
+  async function peerArea(
+    audit: Answer,
+    peer: Answer | undefined,
+    failure: string,
+  ): Promise<MarkupValue> {
     if (peer?.technicalReplayMatched === true) return peerResult(peer);
     if (page.getRole() !== 'owner' || !audit.sourceStillCurrent) {
       return [
-        html`<p class="muted">No second analyst has checked this audit yet.${Boolean(audit.sourceStillCurrent) && ' The owner can ask one to.'}</p>`,
+        !failure &&
+          html`<p class="muted">No second analyst has checked this audit yet.${Boolean(audit.sourceStillCurrent) && ' The owner can ask one to.'}</p>`,
         footnote(
           'Peer review unavailable while source is stale, or reviewer authorization is missing.',
         ),
@@ -187,13 +193,19 @@ export function viewVerifiedSpreadsheetAudit(
       throw new Error('Verified spreadsheet audit does not match current organization work');
     }
     dialog.show(auditMarkup(audit));
-    // The call fails while there is no second check yet.
-    const stored = await dialog.call(`${route}/peer`).catch(() => undefined);
+    let failure = '';
+    const stored = await dialog.call(`${route}/peer`).catch((error: unknown) => {
+      // This is the answer while there is no second check yet.
+      if (statusOf(error) !== 404) failure = messageOf(error);
+      return undefined;
+    });
     if (!dialog.isAtHome()) return;
     const peer = stored?.auditSha256 === auditSha256 ? stored : undefined;
     const mayAssess = peer?.mathematicallyCrossChecked === true && page.canManage();
     showPeerArea([
-      await peerArea(audit, peer),
+      failure &&
+        warning(`Whether a second analyst has checked this audit can’t be told now: ${failure}`),
+      await peerArea(audit, peer, failure),
       mayAssess &&
         html`<div>${pressButton('assess', 'Independent human analyst assessment', 'primary')}</div>`,
     ]);

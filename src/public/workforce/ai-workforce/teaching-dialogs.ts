@@ -93,7 +93,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
       submittedAt: new Date().toISOString(),
     };
     const notice = 'Training submitted to organization review queue';
-    await page.save(dialog, ['ai-training', page.id(), lesson], notice, REVIEW_QUEUE);
+    return page.save(dialog, ['ai-training', page.id(), lesson], notice, REVIEW_QUEUE);
   });
 }
 
@@ -156,6 +156,8 @@ function employeeRecordDialog(
     readonly type: 'ai-knowledge' | 'ai-assignment';
     readonly values: (data: FormData) => object;
     readonly notice: string;
+    /** The kind of draft that keeps what is typed, for a form that takes a longer text. */
+    readonly draft?: string;
   },
 ): void {
   page.requireManager(NOT_ALLOWED);
@@ -170,15 +172,21 @@ function employeeRecordDialog(
       actions(submitButton(kind.button)),
     ),
   );
+  if (kind.draft) dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`);
   dialog.onSubmit(async (data) => {
-    if (!page.canManage()) return;
+    page.requireManager(NOT_ALLOWED);
     const employee = required(withId(employees, data.get('employeeId')), 'Unknown AI employee');
     const values = {
       employeeId: employee.id,
       employeeName: nameOf(employee),
       ...kind.values(data),
     };
-    await page.save(dialog, [kind.type, page.id(), values], kind.notice, KNOWLEDGE_AND_ASSIGNMENTS);
+    return page.save(
+      dialog,
+      [kind.type, page.id(), values],
+      kind.notice,
+      KNOWLEDGE_AND_ASSIGNMENTS,
+    );
   });
 }
 
@@ -225,4 +233,5 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
       createdAt: new Date().toISOString(),
     }),
     notice: 'Assignment synchronized; execution node must be connected',
+    draft: 'assignment',
   });

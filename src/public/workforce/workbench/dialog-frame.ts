@@ -53,7 +53,10 @@ export interface OpenDialog {
   commit: Commit;
   /** Shows a waiting line until `draw` shows something; its failure takes the content's place. */
   load(waiting: string, wording: Wording, draw: () => Promise<void>): Promise<void>;
-  /** Serves the form, with its button disabled meanwhile. */
+  /**
+   * Serves the form, with its button disabled meanwhile. What was typed counts as saved afterwards, unless
+   * the action has failed, said something in the message line, or answered with `false`.
+   */
   onSubmit(action: (form: FormData) => unknown, wording?: Wording): void;
   /** Serves the buttons marked `data-press="name"`. The action gets the nearest `data-id`. */
   onPress(name: string, action: (id: string) => unknown, wording?: Wording): void;
@@ -76,6 +79,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
     const { element } = frame;
     element.classList.add('workforce-dialog');
     let hasOpened = false;
+    let refusals = 0;
 
     const isAtHome = rememberMember(callbacks);
     const isShown = (): boolean => current === dialog && (element.open || !hasOpened);
@@ -93,6 +97,7 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
 
     /** False when there is no line to write to. */
     function write(message: string): boolean {
+      if (message !== '') refusals += 1;
       const line = isShown() && element.querySelector('[data-message]');
       if (!line) return false;
       lineWriter(line)(message);
@@ -167,7 +172,12 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
         form.addEventListener('submit', (event) => {
           event.preventDefault();
           const data = new FormData(form);
-          run(button, () => typingAround(form)?.saving(() => action(data)), wording);
+          async function save(): Promise<unknown> {
+            const before = refusals;
+            const result = await action(data);
+            return refusals === before && result;
+          }
+          run(button, () => typingAround(form)?.saving(save), wording);
         });
       },
       onPress(name, action, wording = {}) {

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { reportId } from '../../../public/reports/report-record.js';
 import { sharedBrowser } from '../support/browser.js';
 import { noticed } from '../support/notices.js';
-import { eventually, openOrganization } from '../support/organization-pages.js';
+import { eventually, openOrganization, type Seed } from '../support/organization-pages.js';
 import { tone } from '../support/voice.js';
 import { openReports } from '../support/workforce-page.js';
 
@@ -12,7 +12,14 @@ const browser = await sharedBrowser();
 
 test('a member makes a briefing once, reads it, and hears why it cannot be spoken', async (t) => {
   const { editor, write, records, openWindow } = await openOrganization(t, browser);
-  await write(['task', 'paddles', { title: 'Order <b>paddles</b>', status: 'open' }]);
+  await write([
+    'task',
+    'paddles',
+    { title: 'Order <b>paddles</b>', status: 'open', date: '2026-01-01' },
+  ]);
+  await write(
+    ...Array.from({ length: 9 }, (_, place): Seed => ['task', `${place}`, { title: 'Row' }]),
+  );
   const { page, dialog, press, notice } = await openWindow(editor, 'tasks');
   await page.getByText('Order <b>paddles</b>').waitFor();
   await openReports(page);
@@ -28,6 +35,8 @@ test('a member makes a briefing once, reads it, and hears why it cannot be spoke
   await page.locator('.reports-list .card:focus').waitFor();
   await press('Open report');
   await dialog.getByText('Order <b>paddles</b>').waitFor();
+  // The briefing itself names eight tasks, and would pass for all of them.
+  await dialog.getByText('The first 8 of 10:').waitFor();
   await dialog.getByText('task / paddles').waitFor({ state: 'attached' });
 
   await page.route('**/reports/voice', async (route) => {

@@ -7,7 +7,9 @@ import {
   validateAIEmployee,
 } from '../../../public/workforce/ai-workforce/employee-record.js';
 import { sharedBrowser } from '../support/browser.js';
-import { handOver } from '../support/next-member.js';
+
+import { handOver, signInAs } from '../support/next-member.js';
+
 import { eventually } from '../support/organization-pages.js';
 import { cardOf, LESSON, openWorkforcePage } from '../support/workforce-page.js';
 
@@ -80,6 +82,44 @@ test('an edit writes only what it changes', async (t) => {
     ),
     [],
   );
+});
+
+test('an assignment and a new employee come back after the page has ended', async (t) => {
+  const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
+  const context = page.context();
+  /** The phone's system ends the page. */
+  async function restart() {
+    for (const each of context.pages()) await each.close();
+    const next = await context.newPage();
+    await next.goto(node.address);
+    await signInAs(next, 'owner');
+    return { next, dialog: next.getByRole('dialog') };
+  }
+  await cardOf(page, 'Mara').getByRole('button', { name: 'Assign' }).click();
+  await dialog.getByLabel('Assignment', { exact: true }).fill('Rinse');
+  await dialog.getByLabel('Deliverables and acceptance criteria').fill(LESSON);
+
+  const second = await restart();
+  await eventually(() => second.dialog.getByLabel('Deliverables').inputValue(), LESSON);
+  await second.dialog.getByRole('button', { name: 'Create assignment' }).click();
+  await eventually(async () => (await records('ai-assignment'))[0]?.values.employeeId, employeeId);
+  await second.next.getByRole('button', { name: '+ Custom AI role' }).first().click();
+  await second.dialog.getByLabel('Role instructions').fill('Looks after the oars.');
+
+  const third = await restart();
+  await eventually(
+    () => third.dialog.getByLabel('Role instructions').inputValue(),
+    'Looks after the oars.',
+  );
+  assert.equal(await third.dialog.getByRole('checkbox', { checked: true }).count(), 0);
+});
+
+test('a permission that ends while the page stays open is no longer shown as given', async (t) => {
+  const { page, write } = await openWorkforcePage(t, browser);
+  await page.clock.setSystemTime(Date.now() + 8 * 86_400_000);
+  await write(['task', randomUUID(), { title: 'Buy ropes' }]);
+  await cardOf(page, 'Mara').getByText('no active local reasoning grant').waitFor();
+  await page.getByText('A permission to work lasts a week').waitFor();
 });
 
 test('the plan stays with its profile, and the assistant’s profile makes the manager', () => {

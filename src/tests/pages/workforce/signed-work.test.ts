@@ -40,10 +40,19 @@ test('an admin assesses a real draft, but only with every criterion checked', as
   await node.draftDocument(
     await node.hire('document-controller', 'document.draft', 'document.verify'),
   );
-  const { dialog, press, says, notice, accept } = await openWindow(t, node.address, node.admin);
+  const { page, dialog, press, says, notice, accept } = await openWindow(
+    t,
+    node.address,
+    node.admin,
+  );
   await press('Independent technical assessment');
   await accept('Record independent technical review', false);
   await says('All role-specific criteria must be independently checked before acceptance');
+  // What was refused is not saved, so the findings aren't given up without a question.
+  const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
+  await page.keyboard.press('Escape');
+  await asked;
+  assert.equal(await dialog.getByLabel('reviewer findings').inputValue(), FINDINGS);
   await dialog.getByLabel('Assessment scenario').selectOption({ index: 1 });
   assert.equal(await dialog.getByRole('checkbox', { checked: true }).count(), 0);
   await accept('Record independent technical review');
@@ -89,6 +98,11 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await owner.says('Independent analyst assessment unavailable: ');
 
   const admin = await openWindow(t, node.address, node.admin);
+  await admin.page.route('**/telk/sheets/audits/*/peer', (route) => route.abort(), { times: 1 });
+  await admin.press('Inspect real sheet audit');
+  await admin.says('Whether a second analyst has checked this audit can’t be told now');
+  assert.equal(await admin.dialog.getByText('No second analyst has checked').count(), 0);
+  await admin.press('Close audit');
   await admin.press('Inspect real sheet audit');
   await admin.press('Independent human analyst assessment');
   await admin.accept('Record authenticated human assessment');

@@ -36,9 +36,13 @@ const LONGEST_REST_MS = 60 * 60_000;
 
 export interface TickOrder {
   readonly maxPerOrg: number;
+  /** How many missions may begin in all organizations together. They take turns at them. */
+  readonly maxNew: number;
   /** The organizations that are monitored, for a caller who has looked already. */
   readonly among: ReadonlySet<string> | undefined;
 }
+
+type Limits = Pick<TickOrder, 'maxPerOrg' | 'maxNew'>;
 
 interface TickAction {
   readonly organizationId: string;
@@ -160,6 +164,9 @@ async function review(
 const isHeld = ({ status }: TickAction): boolean =>
   status === 'held-high-impact-work' || status === 'held-for-human-review';
 
+/** Whether the node has new work. Records that can't be reviewed use up no other organization's turn. */
+const isNew = ({ status }: TickAction): boolean => status === 'queued-autonomous-internal-work';
+
 /** A look at a monitored organization after which there was nothing to do. */
 interface Rest {
   readonly org: OrganizationRecord;
@@ -189,14 +196,18 @@ async function isStillSo(services: ManagerServices, rest: Rest, org: Organizatio
 
 export function createTick(services: ManagerServices, handle: WorkHandler) {
   const rests = new Map<string, Rest>();
+  /** The organization that got new work last. The next tick begins behind it. */
+  let lastServed: string | null = null;
 
-  async function reviewSome(observed: Observed, maxPerOrg: number): Promise<TickAction[]> {
+  async function reviewSome(observed: Observed, limits: Limits): Promise<TickAction[]> {
     const actions: TickAction[] = [];
     let handled = 0;
+    let begun = 0;
     for (const item of observed.items) {
-      if (handled === maxPerOrg) break;
+      if (handled === limits.maxPerOrg || begun === limits.maxNew) break;
       const action = await review(services, handle, observed, item);
       actions.push(action);
+      if (isNew(action)) begun += 1;
       // A held record comes back at every tick. If it counted, two would block all older ones.
       if (!isHeld(action)) handled += 1;
       // There may be thousands of them, and requests are served in between.
@@ -205,10 +216,7 @@ export function createTick(services: ManagerServices, handle: WorkHandler) {
     return actions;
   }
 
-  async function lookAt(
-    org: OrganizationRecord,
-    maxPerOrg: number,
-  ): Promise<readonly TickAction[]> {
+  async function lookAt(org: OrganizationRecord, limits: Limits): Promise<readonly TickAction[]> {
     const last = rests.get(org.id);
     if (last && (await isStillSo(services, last, org).catch(() => false))) return last.held;
     rests.delete(org.id);
@@ -220,7 +228,7 @@ export function createTick(services: ManagerServices, handle: WorkHandler) {
       return null;
     });
     if (!observed) return [];
-    const actions = await reviewSome(observed, maxPerOrg);
+    const actions = await reviewSome(observed, limits);
     if (actions.every(isHeld)) {
       const { basis, requester } = observed;
       const since = last?.org === org && last.basis === basis ? last.since : seenAt;
@@ -230,16 +238,23 @@ export function createTick(services: ManagerServices, handle: WorkHandler) {
     return actions;
   }
 
-  return async ({ maxPerOrg, among }: TickOrder) => {
+  return async ({ maxPerOrg, maxNew, among }: TickOrder) => {
     if (!is.integer({ min: 1, max: 5 })(maxPerOrg)) {
       throw managerRefusal(400, 'Invalid manager scan limit');
     }
     const isStopped = await hasStopMarker(services.root);
     const orgs = isStopped ? [] : (await readAccounts(services.root)).orgs;
     const actions: TickAction[] = [];
-    for (const org of orgs) {
+    const next = orgs.findIndex(({ id }) => id === lastServed) + 1;
+    let left = maxNew;
+    for (const org of [...orgs.slice(next), ...orgs.slice(0, next)]) {
+      if (left === 0) break;
       if (among && !among.has(org.id)) continue;
-      for (const action of await lookAt(org, maxPerOrg)) actions.push(action);
+      const taken = await lookAt(org, { maxPerOrg, maxNew: left });
+      for (const action of taken) actions.push(action);
+      const begun = taken.filter(isNew).length;
+      if (begun > 0) lastServed = org.id;
+      left -= begun;
     }
     return {
       schema: VESK_ORG_MANAGER_SCHEMA,
