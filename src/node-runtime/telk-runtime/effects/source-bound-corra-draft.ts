@@ -10,7 +10,7 @@ import { refusalsOf } from '../../common/refusal.js';
 import { MOST_DRAFT_BYTES } from '../../telk-specialist-tools/corra-document-action/requests.js';
 import { resultDigest } from '../../workforce/node-authority.js';
 import { UNTRUSTED_INSTRUCTION } from '../../workforce/orders-to-models.js';
-import { EMAIL_ADDRESS } from '../work-basis/organization-work-context.js';
+import { EMAIL_ADDRESS, holdsTelephoneNumber } from '../work-basis/organization-work-context.js';
 import { type SkillOrder, signReasoning, skillResult } from './shared/skill.js';
 
 export const CORRA_SOURCE_BOUND_SCHEMA = 'krt.telk.corra-source-bound-draft.v1';
@@ -39,18 +39,16 @@ const PRESENCE_CHECKS: readonly (readonly [label: string, terms: RegExp])[] = [
   ['Source verification / checksum', /\b(?:sha[\s-]?256|checksum|source hash|integrity)\b/i],
 ];
 
-/**
- * A match can't run over the end of a line, or a date above a numbered list would look like a
- * telephone number.
- */
-const TELEPHONE_NUMBER = /(?:\+?\d(?:[^\S\r\n]|[-.()])*){10,}/;
-
 const RESTRICTED_DATA = [
   /\b(?:password|secret|api[\s-]*key|access[\s-]*token|social insurance number|bank account|credit card)\s*[:=]/i,
   /\bprivate[\s-]*key/i,
   EMAIL_ADDRESS,
-  TELEPHONE_NUMBER,
 ];
+
+/** Each line counts alone, or a date above a numbered list would look like a telephone number. */
+const holdsRestrictedData = (content: string): boolean =>
+  RESTRICTED_DATA.some((pattern) => pattern.test(content)) ||
+  content.split(/[\r\n]/).some(holdsTelephoneNumber);
 
 interface DraftInput extends Readonly<Record<(typeof IDS)[number], string>> {
   readonly sourceSha256: string;
@@ -78,7 +76,7 @@ function readSource(input: DraftInput): { readonly title: string; readonly conte
   ) {
     throw refuse(400, 'source title not safe for controlled document');
   }
-  if (RESTRICTED_DATA.some((pattern) => pattern.test(content))) {
+  if (holdsRestrictedData(content)) {
     throw refuse(409, 'source may contain restricted contact or credential data');
   }
   return { title: title.trim(), content };

@@ -63,8 +63,10 @@ async function runStep(services: RunnerServices, claim: StepClaim, stopped: Abor
   const dispatch = { ...(await authorizeClaim(services, claim)), stopped };
   stopped.throwIfAborted();
   const { result, followUp } = await runBranch(dispatch);
-  stopped.throwIfAborted();
+  // Even if it was stopped by now: a tentative event is in the calendar already, and nobody could
+  // confirm it without its worklog.
   const worklogId = await storeResult(dispatch, result);
+  stopped.throwIfAborted();
   const { evidence = result.nodeSignedReceipt, outputRef = worklogId, report } = await followUp();
   const evidenceSha256 = portableSha256(evidence);
   const { missionDone } = services.graph.complete({

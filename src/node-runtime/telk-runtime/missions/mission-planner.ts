@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
-import { compareTexts, cutText, parseJson, textOf } from '../../../public/common/text.js';
+import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
@@ -18,6 +18,7 @@ import {
   type ReasoningReceipt,
 } from '../../workforce/reasoning.js';
 import type { Asker } from '../../workforce/unattended-work.js';
+import { readModelJson } from '../reasoning/model-json.js';
 import { findDependencyFault } from './dependency-walk.js';
 import type { MissionStep } from './durable-graph.js';
 
@@ -119,7 +120,7 @@ function readPlan(
   { answer, citationStatus }: ReasoningReceipt,
   options: readonly Option[],
 ): MissionStep[] {
-  const plan = parseJson(answer);
+  const plan = readModelJson(answer);
   if (plan === undefined) {
     // A node without a model says so, in words of its own. A model's prose is never shown.
     const reason = citationStatus === QUOTED ? `. ${cutText(answer, 200)}` : '';

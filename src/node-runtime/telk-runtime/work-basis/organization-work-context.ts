@@ -19,7 +19,7 @@ import {
   type SourceType,
 } from './organization-work-context/source-records.js';
 
-export { EMAIL_ADDRESS } from './organization-work-context/benign-text.js';
+export { EMAIL_ADDRESS, holdsTelephoneNumber } from './organization-work-context/benign-text.js';
 export { isSourceType, type SourceType };
 
 export const VESK_WORK_CONTEXT_SCHEMA = 'wovent.vesk.verified-work-context.v1';

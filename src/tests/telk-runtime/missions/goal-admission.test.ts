@@ -36,6 +36,8 @@ test('only the plan that was reviewed becomes a mission', async (t) => {
     proposedSteps.map(({ assignmentId, dependsOn }) => ({ assignmentId, dependsOn })),
     plan.steps,
   );
+  modelSays(`\`\`\`json\n${JSON.stringify(plan)}\n\`\`\``);
+  assert.equal((await admission.preview(goal)).planSha256, expectedPlanSha256);
   const submit = (changed = {}) => admission.submit({ ...goal, expectedPlanSha256, ...changed });
   const changed = 'TELK_GOAL_ADMISSION: model plan changed after review; preview again';
   const describe = (description: string) => m.write('ai-assignment', { description }, b);

@@ -251,6 +251,33 @@ test('a sound event gets one tentative draft, and any other a checklist', async 
   assert.deepEqual((await m.manager.tick()).actions, [], 'the confirmed meeting is no new work');
 });
 
+test('a tentative event can be confirmed also when monitoring was switched off while it was written', async (t) => {
+  const m = await openMonitored(t);
+  await m.employ({ templateId: 'project-manager' }, [
+    'ai.reason',
+    'calendar.draft',
+    'calendar.confirm',
+  ]);
+  await m.write('event', { title: 'Autumn regatta', date: '2031-10-04', time: '09:30' });
+  await m.tick();
+  const runner = m.makeRunner({
+    async writeToRoom(...change) {
+      const answer = await m.writeToRoom(...change);
+      await runner.endMonitored(m.asker);
+      return answer;
+    },
+  });
+  assert.match((await runner.runDue()).error ?? '', /monitoring was switched off/);
+  const [draft] = await m.records('event');
+  const { internalConfirmed } = await confirmVerifiedCalendarDraft({
+    ...m,
+    graphTaskId: String(draft?.id),
+    expectedDraftSha256: draft?.values.veskDraftPayloadSha256,
+    approvalId: randomUUID(),
+  });
+  assert.equal(internalConfirmed, true);
+});
+
 test('a second manager, hired meanwhile, ends neither monitoring nor the work under way', async (t) => {
   const m = await openMonitored(t);
   await m.employ({ templateId: 'data-analyst' }, ['ai.reason', 'sheet.audit']);

@@ -104,6 +104,34 @@ test('only the exact word selects the service, and a wrong setup never falls bac
   }
 });
 
+test('a model may wrap its answer in a code block, as many do that are asked for JSON', async (t) => {
+  const service = await startModelService(t);
+  const { infer } = createConfiguredTELKReasoning({ env: service.environment });
+  const said = JSON.stringify({ answer: 'Tie the boat:\n```\nbowline\n```', citedEvidenceIds: [] });
+  for (const content of [said, `\`\`\`json\n${said}\n\`\`\`\n`, `\n\`\`\`\r\n${said}\r\n\`\`\``]) {
+    service.behaviour = saying(content);
+    assert.match((await infer(REQUEST)).answer, /bowline/);
+  }
+});
+
+test("a citation's digest is the approved source's, also where only a part of it is taught", async (t) => {
+  const service = await startModelService(t);
+  service.behaviour = answering('Name an owner.', ['review']);
+  const review = [
+    'VESK COORDINATED WORK REVIEW — INTERNAL, SOURCE-VERIFIED',
+    `Source SHA-256: ${sha256Hex('regatta')}`,
+    '',
+    'Checklist:',
+    '[needs review] Accountable owner',
+    '',
+    'Human review remains required.',
+  ].join('\n');
+  const request = { ...REQUEST, evidence: [source('review', review)] };
+  const receipt = await createConfiguredTELKReasoning({ env: service.environment }).infer(request);
+  assert.doesNotMatch(JSON.stringify(service.calls[0]?.asked), /SHA-256/);
+  assert.deepEqual(receipt.sourceHashes, [{ id: 'review', sha256: sha256Hex(review) }]);
+});
+
 test('the service sees only the bounded request, and citations become digests', async (t) => {
   const service = await startModelService(t);
   service.behaviour = answering('Sundays.', ['times']);

@@ -3,7 +3,6 @@
 
 import { fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
-import { parseJson } from '../../../../public/common/text.js';
 import { sha256Hex } from '../../../common/digests.js';
 import {
   type Fetch,
@@ -13,6 +12,7 @@ import {
 } from '../../../common/outgoing-json.js';
 import type { Refusal } from '../../../common/refusal.js';
 import { REASONING_SCHEMA, type ReasoningModel } from '../../../workforce/reasoning.js';
+import { readModelJson } from '../model-json.js';
 import {
   CAPABILITIES,
   type Capability,
@@ -22,7 +22,7 @@ import {
   routerRefusal,
   safeRequest,
 } from './contract.js';
-import { SYSTEM_MESSAGE, userMessage } from './messages.js';
+import { SYSTEM_MESSAGE, sentEvidence, userMessage } from './messages.js';
 
 const MOST_ANSWER_BYTES = 300_000;
 const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
@@ -84,7 +84,7 @@ function structuredAnswer({ ok, status, failure, value }: OutgoingAnswer) {
   if (typeof content !== 'string' || content.length > LONGEST_MODEL_TEXT) {
     throw routerRefusal(502, 'invalid model response');
   }
-  const result = parseJson(content);
+  const result = readModelJson(content);
   if (result === undefined) throw routerRefusal(422, 'model did not produce a structured result');
   if (!isStructuredAnswer(result)) throw routerRefusal(422, 'structured model answer invalid');
   return result;
@@ -130,8 +130,10 @@ export function createOpenAICompatibleTELKProvider({
     });
 
     const { answer, citedEvidenceIds } = structuredAnswer(answered);
+    // The digests are of the approved sources, of which the service may have read only a part.
+    const sources = sentEvidence(request.evidence);
     const sourceHashes = citedEvidenceIds.map((cited, place) => {
-      const source = message.approvedEvidence.find((item) => item.id === cited);
+      const source = sources.find((item) => item.id === cited);
       if (!source || citedEvidenceIds.indexOf(cited) !== place) {
         throw routerRefusal(422, 'model cited unknown or duplicate evidence');
       }

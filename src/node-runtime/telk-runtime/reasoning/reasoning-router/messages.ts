@@ -27,6 +27,10 @@ const isPublicReference = is.object({
   content: is.text({ max: 900 }),
 });
 
+/** The organization's sources that a service gets to read. */
+export const sentEvidence = (evidence: ReasoningRequest['evidence'] = []) =>
+  evidence.filter((item) => isSendableEvidence(item)).slice(0, 8);
+
 const titleOf = (item: unknown): string => cutText(textOf(fieldsOf(item).title), 120);
 
 export const userMessage = ({
@@ -35,7 +39,7 @@ export const userMessage = ({
   roleInstructions = '',
   roleStandards = [],
   legalStandards = [],
-  evidence = [],
+  evidence,
   publicOccupationalReferences = [],
 }: Partial<ReasoningRequest>) => ({
   organizationName: cutText(organizationName, 100),
@@ -43,10 +47,11 @@ export const userMessage = ({
   roleInstructions: cutText(roleInstructions, 1800),
   standards: roleStandards.slice(0, 8),
   legal: legalStandards.slice(0, 8),
-  approvedEvidence: evidence
-    .filter((item) => isSendableEvidence(item))
-    .slice(0, 8)
-    .map((item) => ({ id: item.id, title: titleOf(item), content: taughtText(item.content) })),
+  approvedEvidence: sentEvidence(evidence).map((item) => ({
+    id: item.id,
+    title: titleOf(item),
+    content: taughtText(item.content),
+  })),
   publicOccupationalReferences: publicOccupationalReferences
     .filter(isPublicReference)
     .slice(0, 3)

@@ -19,7 +19,7 @@ const DAY_OR_AMOUNT = new RegExp(
 );
 
 /** Ten digits that nothing but blanks, hyphens, dots or brackets separates. A sum's "+" does. */
-function holdsTelephoneNumber(text: string): boolean {
+export function holdsTelephoneNumber(text: string): boolean {
   if (!TEN_DIGITS.test(text)) return false;
   // In a formula a hyphen subtracts.
   const counted = text.startsWith('=') ? text.replaceAll('-', '+') : text;
