@@ -1,17 +1,20 @@
 // The line above every page while a text is missing that somebody else's has replaced.
 
 import { cutText, textOf } from '../common/text.js';
-import { getRecord } from '../log/core.js';
-import type { LocalWorkspace, Page } from '../ui/page.js';
+import { recordsOf } from '../log/core.js';
+import type { Page } from '../ui/page.js';
 import type { ReplacedText, ReplacedTexts } from '../workspace/replaced-texts.js';
 import type { PageModules } from './modules.js';
 
 const LONGEST_TITLE = 60;
 
 /** What a text belongs to, as the members call it. A cell is a part of its sheet. */
-export function titleOf({ ops }: LocalWorkspace, { entityType, entityId }: ReplacedText): string {
-  const values = getRecord(ops, entityType, entityId)?.values;
-  const named = entityType === 'cell' && getRecord(ops, 'sheet', textOf(values?.sheetId));
+export function titleOf(
+  find: ReturnType<typeof recordsOf>,
+  { entityType, entityId }: ReplacedText,
+): string {
+  const values = find(entityType, entityId)?.values;
+  const named = entityType === 'cell' && find('sheet', textOf(values?.sheetId));
   return cutText(textOf((named || { values }).values?.title), LONGEST_TITLE) || 'Untitled';
 }
 
@@ -24,7 +27,8 @@ export function showReplacedTexts(
     const [workspace, userId] = [page.workspace(), page.account().user?.id];
     if (!workspace || userId === undefined || page.role() === 'viewer') return null;
     const texts = replaced.read({ workspace, userId });
-    const [first, ...others] = new Set(texts.map((text) => titleOf(workspace, text)));
+    const find = recordsOf(workspace.ops);
+    const [first, ...others] = new Set(texts.map((text) => titleOf(find, text)));
     if (first === undefined) return null;
     const more = others.length > 0 ? ` and ${others.length} more` : '';
     return {

@@ -6,7 +6,7 @@
 
 import { textOf } from '../common/text.js';
 import { getFormTemplate } from '../documents/form-catalog.js';
-import { getRecord } from '../log/core.js';
+import { getRecord, recordsOf } from '../log/core.js';
 import { hearOfOthers } from '../ui/conflict.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
@@ -14,6 +14,7 @@ import type { LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { describeWriter } from '../workspace/last-writer.js';
 import {
+  deletedSheetOf,
   missingLines,
   type ReplacedText,
   type ReplacedTexts,
@@ -50,14 +51,26 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
 
   function entry(workspace: LocalWorkspace, text: ReplacedText, index: number): Markup {
     const { label, isLong } = fieldOf(workspace, text);
-    const record = getRecord(workspace.ops, text.entityType, text.entityId);
-    const present = record?.deleted ? '' : textOf(record?.values[text.field]);
+    const find = recordsOf(workspace.ops);
+    const record = find(text.entityType, text.entityId);
+    const isSheetDeleted = deletedSheetOf(find, text) !== null;
+    const isDeleted = isSheetDeleted || record?.deleted === true;
+    const present = isDeleted ? '' : textOf(record?.values[text.field]);
     return html`<li class="row">
       <div class="stack tight">
-        <b>${titleOf(workspace, text)}</b>
+        <b>${titleOf(find, text)}</b>
         <p>${label}, as <span data-writer="${text.userId}">somebody saved it</span>:</p>
         <div class="output" tabindex="0">${text.lines.join('\n')}</div>
-        ${record?.deleted && html`<p>This has been deleted. It comes back with the text.</p>`}
+        ${
+          isDeleted &&
+          html`<p>
+            ${
+              isSheetDeleted
+                ? 'The spreadsheet has been deleted. It comes back with the text, but without what was in it before.'
+                : 'This has been deleted. It comes back with the text.'
+            }
+          </p>`
+        }
         ${!isLong && present !== '' && html`<p class="muted">Stands there now: ${present}</p>`}
       </div>
       <button type="button" class="quiet" data-put-back="${index}">
@@ -75,13 +88,20 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
   /** Writes a text where it was; what stands there now stays where there is room for both. */
   async function putBack(workspace: LocalWorkspace, text: ReplacedText): Promise<boolean> {
     const { entityType, entityId, field } = text;
-    const value = textOf(getRecord(workspace.ops, entityType, entityId)?.values[field]);
+    const find = recordsOf(workspace.ops);
+    const value = textOf(find(entityType, entityId)?.values[field]);
     // A deleted record still has its text, which only has to be written again.
     const shown = new Set(value.split('\n').map((line) => line.trimEnd()));
-    const lines = missingLines(workspace, text).filter((line) => !shown.has(line));
+    const lines = missingLines(find, text).filter((line) => !shown.has(line));
     const isAdded = lines.length === 0 || fieldOf(workspace, text).isLong;
     const whole = (isAdded ? [value, ...lines] : lines).filter((line) => line !== '').join('\n');
-    return page.append(workspace, { entityType, entityId, patch: { [field]: whole } });
+    const sheet = deletedSheetOf(find, text);
+    return page.append(workspace, [
+      ...(sheet
+        ? [{ entityType: sheet.type, entityId: sheet.id, patch: { title: sheet.values.title } }]
+        : []),
+      { entityType, entityId, patch: { [field]: whole } },
+    ]);
   }
 
   return function reviewReplacedTexts() {

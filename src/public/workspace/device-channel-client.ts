@@ -11,6 +11,8 @@ import { Envelope } from './sync/relay-client.js';
 const DEVICE_ID_KEY = 'wovent-node-device-id';
 const MOST_ENVELOPES = 4;
 const LONGEST_CHUNK = 30_000;
+/** The code with which the node closes a connection that it doesn't take. */
+const REFUSED = 1008;
 
 const SealedFrame = is.object({ from: is.id, seq: is.integer(), iv: is.text(), data: is.text() });
 const Payload = is.object({
@@ -24,7 +26,11 @@ interface NodeTransferOptions {
   readonly workspaceKey: WorkspaceKey;
   /** Gets each list of envelopes that another device sent; the next one waits for it. */
   readonly onTransfer: (envelopes: readonly OperationEnvelope[]) => Promise<void> | void;
-  readonly onStatus: (text: string) => void;
+  /**
+   * `isRefused` when the node itself has closed the connection. It takes one window of each browser, and
+   * some twenty devices.
+   */
+  readonly onStatus: (text: string, isRefused?: boolean) => void;
 }
 
 interface Connection {
@@ -131,10 +137,10 @@ function connect(address: string, options: NodeTransferOptions): Connection {
       .then(() => receive(frameFields(data)))
       .catch(() => onStatus('Node transfer rejected unverified data'));
   });
-  socket.addEventListener('close', () => {
+  socket.addEventListener('close', ({ code }) => {
     if (!isCurrent()) return;
     current = null;
-    onStatus('Node offline; persistent sync remains available');
+    onStatus('Node offline; persistent sync remains available', code === REFUSED);
   });
 
   return {

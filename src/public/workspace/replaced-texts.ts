@@ -10,12 +10,14 @@ import {
   type EntityType,
   getRecord,
   historyOf,
+  type MaterializedRecord,
   mergeOperationLogs,
+  recordsOf,
   type WorkspaceOperation,
 } from '../log/core.js';
 import type { Change, LocalWorkspace } from '../ui/page.js';
 import { needsAuthor } from './authors.js';
-import type { WorkspaceState } from './state.js';
+import { deletesSheetOf, type WorkspaceState } from './state.js';
 
 const KEY = 'wovent-replaced-texts-v1';
 
@@ -86,23 +88,41 @@ export function findConcurrentTexts(
   if (own.size === 0) return [];
   const toCome = new Set(own);
   const findHistory = historyOf(workspace.ops);
-  const unseen = new Map<string, WorkspaceOperation[]>();
+  /**
+   * By record. A new list begins where an edit of this device stands between them in the room: whoever
+   * wrote on after that saw it in place of their own text, and has not taken that back.
+   */
+  const unseen = new Map<string, WorkspaceOperation[][]>();
+  const recordOf = ({ entityType, entityId }: WorkspaceOperation) => `${entityType}/${entityId}`;
+  const isToCome = ({ opId }: WorkspaceOperation): boolean => toCome.has(opId);
+  function note(edit: WorkspaceOperation): void {
+    const lists = unseen.get(recordOf(edit)) ?? [[]];
+    lists.at(-1)?.push(edit);
+    unseen.set(recordOf(edit), lists);
+  }
   for (const edit of delivered) {
-    if (toCome.delete(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
-    const { opId, entityType, entityId } = edit;
+    if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
+    if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
+    const { opId, entityType, entityId, patch } = edit;
     const history = findHistory(entityType, entityId);
-    const isSeen = opId !== ahead && history.some((each) => each.opId === opId);
-    if (isSeen || !history.some((each) => toCome.has(each.opId))) continue;
-    const record = `${entityType}/${entityId}`;
-    unseen.set(record, [...(unseen.get(record) ?? []), edit]);
+    if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
+    // Whoever deletes a sheet deletes the cells that they know. Others may have filled more of them.
+    const sheet = entityType === 'cell' ? findHistory('sheet', textOf(patch?.sheetId)) : [];
+    const deletions = sheet.filter((each) => deletesSheetOf(each, edit));
+    if ([...history, ...deletions].some(isToCome)) note(edit);
+    if (entityType !== 'sheet' || !edit.deleted) continue;
+    const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
+    for (const cell of new Set(cells.map((each) => each.entityId))) {
+      note({ ...edit, entityType: 'cell', entityId: cell });
+    }
   }
 
-  return [...unseen.values()].flatMap((edits) => {
-    const { entityType, entityId } = edits[0] as WorkspaceOperation;
+  return [...unseen.values()].flatMap((lists) => {
+    const { entityType, entityId } = lists.flat()[0] as WorkspaceOperation;
     const history = findHistory(entityType, entityId).filter(({ opId }) => opId !== ahead);
     const before = writtenIn(history.filter(({ opId, deleted }) => !own.has(opId) && !deleted));
-    const both = [history.filter(({ opId }) => own.has(opId)), mergeOperationLogs(edits)];
-    return both.flatMap((side) =>
+    const others = lists.map((edits) => mergeOperationLogs(edits));
+    return [history.filter(({ opId }) => own.has(opId)), ...others].flatMap((side) =>
       [...writtenIn(side)].map(([field, { value, opId }]) => ({
         entityType,
         entityId,
@@ -137,13 +157,24 @@ export const textsUnder = (
       }));
   });
 
+/** Finds records, as `recordsOf` makes it: an import alone can bring thousands of texts to look for. */
+type FindRecord = ReturnType<typeof recordsOf>;
+
+/** The deleted sheet of a cell, which doesn't show whatever is written into it. */
+export function deletedSheetOf(
+  find: FindRecord,
+  { entityType, entityId }: Pick<ReplacedText, 'entityType' | 'entityId'>,
+): MaterializedRecord | null {
+  if (entityType !== 'cell') return null;
+  const sheet = find('sheet', textOf(find('cell', entityId)?.values.sheetId));
+  return sheet?.deleted ? sheet : null;
+}
+
 /** The lines of a text that its record doesn't show now. */
-export function missingLines(
-  { ops }: Pick<LocalWorkspace, 'ops'>,
-  { entityType, entityId, field, lines }: ReplacedText,
-): string[] {
-  const record = getRecord(ops, entityType, entityId);
-  return without(lines, record && !record.deleted ? linesOf(record.values[field]) : []);
+export function missingLines(find: FindRecord, text: ReplacedText): string[] {
+  const record = find(text.entityType, text.entityId);
+  const isShown = record && !record.deleted && !deletedSheetOf(find, text);
+  return without(text.lines, isShown ? linesOf(record.values[text.field]) : []);
 }
 
 /** Whose the texts are to decide on, and in which organization. */
@@ -194,10 +225,12 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
     }
   }
 
-  const stillMissing = ({ workspace }: Owner, texts: readonly ReplacedText[]): ReplacedText[] =>
-    texts
-      .map((text) => ({ ...text, lines: missingLines(workspace, text) }))
+  function stillMissing({ workspace }: Owner, texts: readonly ReplacedText[]): ReplacedText[] {
+    const find = recordsOf(workspace.ops);
+    return texts
+      .map((text) => ({ ...text, lines: missingLines(find, text) }))
       .filter(({ lines }) => lines.length > 0);
+  }
 
   return {
     keep(owner, texts) {

@@ -6,7 +6,8 @@
 //        sent         in `sent`: the relay accepted it from this device or delivered it in a pull
 //        transferred  in `transferred`: only the device channel brought it. Any editor can forge such
 //                     an operation, so it is shown, but never stored, pushed or held. After a key
-//                     change, what the room had under the last key is shown in the same way
+//                     change, what the room had under the last key is shown in the same way,
+//                     and stored as `carried`
 //        unsent       in neither: the next push takes it, or that of the member who made it
 //   3. The operations of the room's first `cursor` envelopes are in `ops` and `sent`, and `lastIv` is
 //      the IV of the last of those envelopes.
@@ -64,7 +65,7 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly writers: ReadonlyMap<string, string>;
   /** In memory only. */
   readonly transferred: ReadonlySet<string>;
-  /** What the room had before its key changed, until it has been downloaded anew. In memory only. */
+  /** What the room had before its key changed, until it has been downloaded anew. */
   readonly carried: Operations;
   /** In memory only. */
   readonly restarts: number;
@@ -386,19 +387,31 @@ export function advanceCursor(
   }
 }
 
+/** Whether an edit deletes the sheet into which another one writes a cell. */
+export const deletesSheetOf = (edit: WorkspaceOperation, cell: WorkspaceOperation): boolean =>
+  edit.deleted === true &&
+  edit.entityType === 'sheet' &&
+  cell.entityType === 'cell' &&
+  cell.patch?.sheetId === edit.entityId;
+
 /**
  * Shows operations from the device channel until a pull confirms them; tells whether any was new. Where
  * the room has yet to confirm an edit of this device, they wait for the pull: it tells whether the two
  * were written at the same time.
  */
 export function takeTransferred(workspace: WorkspaceState, operations: Operations): boolean {
-  const findHistory = historyOf(workspace.ops);
-  const isUnconfirmed = ({ opId }: WorkspaceOperation): boolean => workspace.makers.has(opId);
+  const { ops, makers } = workspace;
+  const unconfirmed = makers.size > 0 ? ops.filter(({ opId }) => makers.has(opId)) : [];
+  const meetsOwn = (operation: WorkspaceOperation): boolean =>
+    unconfirmed.some(
+      (own) =>
+        (own.entityId === operation.entityId && own.entityType === operation.entityType) ||
+        deletesSheetOf(own, operation) ||
+        deletesSheetOf(operation, own),
+    );
   return showForNow(
     workspace,
-    operations.filter(
-      ({ entityType, entityId }) => !findHistory(entityType, entityId).some(isUnconfirmed),
-    ),
+    operations.filter((operation) => !meetsOwn(operation)),
   );
 }
 
@@ -414,6 +427,10 @@ function showForNow(workspace: WorkspaceState, operations: Operations): boolean 
   return true;
 }
 
+/** What has been carried over and not been downloaded yet. */
+export const stillCarried = ({ carried, sent }: WorkspaceState): Operations =>
+  carried.length > 0 ? carried.filter(({ opId }) => !sent.has(opId)) : carried;
+
 /** What the room had under the present key, and under earlier ones if that is still to be downloaded. */
 export function operationsInRoom({ ops, sent, carried }: WorkspaceState): Operations {
   const inRoom = ops.filter(({ opId }) => sent.has(opId));
@@ -425,7 +442,9 @@ export function operationsInRoom({ ops, sent, carried }: WorkspaceState): Operat
  * device may lose its connection before that, and its member would find everything gone.
  */
 export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
-  assign(workspace, { carried: inRoom });
+  if (inRoom.length === 0) return;
+  const { carried } = workspace;
+  assign(workspace, { carried: carried.length > 0 ? mergeOperationLogs(carried, inRoom) : inRoom });
   showForNow(
     workspace,
     inRoom.filter((operation) => !needsAuthor(operation)),
@@ -437,14 +456,15 @@ export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
  * before the key changed, and this may be the last copy.
  */
 export function giveBackWhatIsLost(workspace: WorkspaceState): void {
-  const { carried, sent, reviewedEdits = [] } = workspace;
+  const { carried, reviewedEdits = [] } = workspace;
   if (carried.length === 0) return;
+  const lost = stillCarried(workspace);
   assign(workspace, { carried: [] });
   const held = heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf));
   const settled = new Set([...held, ...reviewedEdits]);
   mergeTrusted(
     workspace,
-    carried.filter(({ opId }) => !sent.has(opId) && !settled.has(opId)),
+    lost.filter(({ opId }) => !settled.has(opId)),
   );
 }
 
@@ -523,6 +543,7 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   joinAuthors(workspace, copy);
   markSent(workspace, copy.sent);
   dropReviewed(workspace, settled);
+  carryOver(workspace, copy.carried);
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
   const restoredTo = Math.max(workspace.restoredTo ?? 0, copy.restoredTo ?? 0) || undefined;

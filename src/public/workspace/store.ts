@@ -130,6 +130,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   const actor = readActor(storage);
   const stored = readStore(storage.getItem(STORE_KEY));
   stored.active = stored.workspaces[0]?.id ?? null;
+  // A page that was left while it downloaded the log under a new key goes on with it.
+  for (const workspace of stored.workspaces) carryOver(workspace, workspace.carried);
   const durable = createDurableCopies(options.database);
   /** The key of each organization that the account belongs to, as the last list had it. */
   let memberships: ReadonlyMap<string, string> = new Map();

@@ -187,8 +187,9 @@ export function createSync(options: SyncOptions): Sync {
         const unclaimed = operations.filter((operation) => !needsAuthor(operation));
         if (takeTransferred(record, unclaimed)) redraw();
       },
-      onStatus(text) {
-        if (isActive(record) && unshared === 0) status.setDetail(text);
+      onStatus(text, isRefused = false) {
+        // A node that refuses a connection isn't offline, as the text would say.
+        if (isActive(record) && unshared === 0 && !isRefused) status.setDetail(text);
       },
     });
     channels.ensureRealtime({

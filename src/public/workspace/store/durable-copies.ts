@@ -16,10 +16,12 @@ import { parseJson } from '../../common/text.js';
 import { validOperation, type WorkspaceOperation } from '../../log/core.js';
 import { FIRST_EPOCH, heldForAnybody, holdEdits } from '../held-edits.js';
 import {
+  carryOver,
   idOf,
   markReviewed,
   mergeTrusted,
   noteMakers,
+  operationsInRoom,
   showHeldEditsTo,
   trustedOperations,
   type WorkspaceState,
@@ -71,8 +73,9 @@ function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userI
     joinWorkspace(workspace, snapshot, userId);
     return;
   }
-  // After an ordinary key change the room has all that the snapshot had. But an epoch that has not
-  // gone up means a node restored from a backup: the snapshot may be the last copy of what it lost.
+  // After an ordinary key change the room is downloaded anew, and shown as it was until then. But an
+  // epoch that has not gone up means a node restored from a backup: the snapshot may be the last copy of
+  // what it lost.
   const { keyEpoch: oldKeyEpoch = FIRST_EPOCH } = snapshot;
   const wasRestored = oldKeyEpoch >= (workspace.keyEpoch ?? FIRST_EPOCH);
   const owner = { organizationId: workspace.id, userId, oldKeyEpoch };
@@ -81,6 +84,7 @@ function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userI
     ...heldForAnybody(snapshot),
     wasRestored ? holdEdits(snapshot.ops, owner) : null,
   ]);
+  if (!wasRestored) carryOver(workspace, operationsInRoom(snapshot));
 }
 
 /** What the database holds of one workspace. */
@@ -108,6 +112,7 @@ const positionOf = ({ cursor, restarts, sent }: WorkspaceState): StoredCopy['at'
 /** The content of a row that adds only some operations to a snapshot. */
 const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperation[]) => ({
   ops,
+  carried: [],
   sent: new Set(ops.map(idOf)),
   stamps: new Map(
     ops.flatMap(({ opId }) => {

@@ -7,7 +7,13 @@ import { parseJson, textOf } from '../../common/text.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { authorsText, readAuthors } from '../authors.js';
-import { idOf, newWorkspace, trustedOperations, type WorkspaceState } from '../state.js';
+import {
+  idOf,
+  newWorkspace,
+  stillCarried,
+  trustedOperations,
+  type WorkspaceState,
+} from '../state.js';
 
 interface StoredWorkspaces {
   /** In the order in which they came to this device. */
@@ -31,6 +37,7 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
     name: textOf(value.name),
     kind: textOf(value.kind),
     ops: Array.isArray(value.ops) ? mergeOperationLogs(value.ops) : [],
+    carried: Array.isArray(value.carried) ? mergeOperationLogs(value.carried) : [],
     sent: new Set(listOf(value.sent).filter(isText)),
     cursor: countOf(value.cursor) ?? 0,
     lastIv: isText(value.lastIv) ? value.lastIv : undefined,
@@ -88,7 +95,11 @@ export function workspaceText(workspace: WorkspaceState): string {
     reviewedEdits,
     authors: authorsText(workspace),
   });
-  return `${head.slice(0, -1)},"ops":[${trustedOperations(workspace).map(operationText).join()}]}`;
+  const listText = (operations: readonly WorkspaceOperation[]): string =>
+    `[${operations.map(operationText).join()}]`;
+  const carried = stillCarried(workspace);
+  const carriedText = carried.length > 0 ? `,"carried":${listText(carried)}` : '';
+  return `${head.slice(0, -1)}${carriedText},"ops":${listText(trustedOperations(workspace))}}`;
 }
 
 export const storeText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>
@@ -120,6 +131,7 @@ function essentialsOf(workspace: WorkspaceState): WorkspaceState {
   return {
     ...workspace,
     ops: kept,
+    carried: [],
     sent: new Set(keptAndSent),
     cursor: 0,
     lastIv: undefined,

@@ -25,17 +25,42 @@ const TAG_BYTES = 16;
  * multi-byte characters.
  */
 const LONGEST_BATCH = 254_000;
-const LONGEST_WAIT = 60_000;
+const LONGEST_SILENCE = 60_000;
 
-/** One request without caching; fails with the node's own text. */
+/** The same response, which tells of each part of its body that arrives. */
+function observed(response: Response, onPart: () => void): Response {
+  const parts = new TransformStream<Uint8Array, Uint8Array>({
+    transform(part, passed) {
+      onPart();
+      passed.enqueue(part);
+    },
+  });
+  return new Response(response.body?.pipeThrough(parts), response);
+}
+
+/**
+ * One request without caching; fails with the node's own text. It may take as long as it needs while
+ * something arrives: a page of long texts has several megabytes, and on a slow line no other way to come.
+ */
 export async function requestJson(
   url: string,
   options: RequestInit,
   clock?: NodeClock,
 ): Promise<unknown> {
-  const signal = AbortSignal.timeout(LONGEST_WAIT);
-  const answer = fetch(url, { signal, ...options, cache: 'no-store' });
-  return readReply(await (clock ? clock.follow(answer) : answer), 'Network error');
+  const silent = new AbortController();
+  const giveUp = (): void => silent.abort(new DOMException('No answer in time', 'TimeoutError'));
+  let timer = setTimeout(giveUp, LONGEST_SILENCE);
+  function wait(): void {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, LONGEST_SILENCE);
+  }
+  try {
+    const answer = fetch(url, { signal: silent.signal, ...options, cache: 'no-store' });
+    const response = await (clock ? clock.follow(answer) : answer);
+    return await readReply(observed(response, wait), 'Network error');
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 const UNVERIFIED = 'Encrypted change could not be verified';

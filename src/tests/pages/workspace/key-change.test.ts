@@ -94,3 +94,42 @@ test('what a restored node had lost before the key changed comes back, and undoe
       assert.deepEqual(heldEdits(each.workspace()), []);
     }
   }));
+
+test('a page that is closed around a key change shows everything, and gives back what a node had lost', async (t) => {
+  for (const [name, room] of [
+    ['in local storage', 5_200_000],
+    ['in the database', 20_000],
+  ] as const) {
+    await t.test(name, () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        device.room = room;
+        const all = Array.from({ length: 200 }, (_, index) => `Task ${index}`);
+        const window = device.open(node.address, under(oldKey));
+        for (const title of all.slice(0, 190)) window.edit(title, title);
+        assert.equal(await window.sync.catchUp(), true);
+        const backup = await node.rooms.readRoom(ORGANIZATION);
+        assert(backup);
+        for (const title of all.slice(190)) window.edit(title, title);
+        assert.equal(await window.sync.catchUp(), true);
+        await window.store.saveDownload(Infinity);
+        await node.rooms.writeRoom(ORGANIZATION, backup);
+        await changeKey();
+
+        // Each load has the first page of the download at most.
+        for (const requests of [0, 1, 0]) {
+          const reloaded = device.open(node.address, under(newKey));
+          await cutOffAfter(t, requests, async () => assert(!(await reloaded.sync.catchUp())));
+          assert.deepEqual(titles(reloaded), new Set(all));
+          assert.deepEqual(heldEdits(reloaded.workspace()), []);
+          await reloaded.store.saveDownload(Infinity);
+        }
+        const last = device.open(node.address, under(newKey));
+        assert.equal(await last.sync.catchUp(), true);
+        const newcomer = makeDevice().open(node.address, under(newKey));
+        assert.equal(await newcomer.sync.catchUp(), true);
+        for (const each of [last, newcomer]) assert.deepEqual(titles(each), new Set(all));
+      }),
+    );
+  }
+});

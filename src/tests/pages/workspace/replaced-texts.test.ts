@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { getRecord } from '../../../public/log/core.js';
 import type { Change } from '../../../public/ui/page.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
-import { ANNA, type Device, makeDevice, type Window } from '../support/page-device.js';
+import { ANNA, cutOffAfter, type Device, makeDevice, type Window } from '../support/page-device.js';
 
 const key = randomBytes(32);
 const secret = key.toString('base64url');
@@ -172,6 +172,28 @@ test('whoever has seen a text replaces it without a word, and what came back sta
     assert.deepEqual(missing(again), []);
   }));
 
+test('a text stays missed when its writer went on with the one that took its place', (t) =>
+  withList(async ({ back, ben, annas, bens }) => {
+    await write(ben, list({ body: 'Tent\nMap' }));
+    await ben.sync.catchUp();
+    annas.time = inMinutes(1);
+    const window = back();
+    await write(window, list({ body: 'Tent\nRope' }));
+    // The connection breaks once her text has been sent.
+    await cutOffAfter(t, 1, () => window.sync.catchUp());
+    await write(window, list({ body: 'Tent\nRope\nFlag' }));
+    await ben.sync.catchUp();
+    assert.equal(bodyIn(ben), 'Tent\nRope');
+    bens.time = inMinutes(2);
+    await write(ben, list({ body: 'Tent\nRope\nLamp' }));
+    await ben.sync.catchUp();
+    assert.equal(await window.sync.catchUp(), true);
+    assert.deepEqual(
+      new Set(window.replaced().flatMap(({ lines }) => lines)),
+      new Set(['Flag', 'Map']),
+    );
+  }));
+
 test('no text is overlooked among hundreds of changes, or when the other device announces it first', async (t) => {
   await t.test('hundreds of changes', () =>
     withList(async ({ away, back, ben, bens }) => {
@@ -199,4 +221,46 @@ test('no text is overlooked among hundreds of changes, or when the other device 
       assert.deepEqual(missing(window), [['body', ANNA, 'Rope']]);
     }),
   );
+});
+
+test('what somebody writes into a sheet is not lost unseen when somebody else deletes the sheet', async (t) => {
+  const cell = (address: string, value: string): Change => ({
+    entityType: 'cell',
+    entityId: `rota:${address}`,
+    patch: { sheetId: 'rota', address, value },
+  });
+  const rota: Change = { entityType: 'sheet', entityId: 'rota', patch: { title: 'Rota' } };
+  const noRota: readonly Change[] = [
+    { entityType: 'sheet', entityId: 'rota', deleted: true },
+    { entityType: 'cell', entityId: 'rota:A1', deleted: true },
+  ];
+  const written = [cell('A1', 'Monday, 9:00'), cell('B1', 'Mara')];
+  for (const [name, { anna, ben, writer }] of Object.entries({
+    'Ben deletes it': { anna: written, ben: noRota, writer: ANNA },
+    'Anna deletes it': { anna: noRota, ben: written, writer: BEN },
+  })) {
+    for (const annaIsLater of [false, true]) {
+      await t.test(`${name}, and her change is the ${annaIsLater ? 'later' : 'earlier'} one`, () =>
+        withList(async ({ away, back, ben: other, annas, bens }) => {
+          await write(other, rota, cell('A1', 'Monday'));
+          for (const { sync } of [other, back()]) assert.equal(await sync.catchUp(), true);
+          annas.time = inMinutes(annaIsLater ? 3 : 1);
+          bens.time = inMinutes(2);
+          await write(away(), ...anna);
+          await write(other, ...ben);
+          assert.equal(await other.sync.catchUp(), true);
+          const returned = back();
+          for (const { sync } of [returned, other]) assert.equal(await sync.catchUp(), true);
+          const expected = [
+            ['value', writer, 'Monday, 9:00'],
+            ['value', writer, 'Mara'],
+          ];
+          assert.deepEqual(new Set(missing(returned)), new Set(expected));
+          assert.deepEqual(missing(other), []);
+          await write(returned, rota, cell('A1', 'Monday, 9:00'));
+          assert.deepEqual(missing(returned), []);
+        }),
+      );
+    }
+  }
 });

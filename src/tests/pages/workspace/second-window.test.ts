@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { WebSocket } from 'playwright-core';
+import { sharedBrowser } from '../support/browser.js';
+import { openOrganization } from '../support/organization-pages.js';
+
+const browser = await sharedBrowser();
+
+test('a second window of the same browser doesn’t say that the node is offline', async (t) => {
+  const { editor, openWindow } = await openOrganization(t, browser);
+  const { page } = await openWindow(editor, 'tasks');
+  const detailOf = (window: typeof page) => window.locator('#syncDetail');
+  await detailOf(page).getByText('Dedicated Node connected').waitFor({ state: 'attached' });
+
+  const beside = await page.context().newPage();
+  await beside.addInitScript((session) => {
+    if (window === top) sessionStorage.setItem('wovent-session-v1', session);
+  }, editor);
+  // The node takes one window of each browser into the direct exchange between devices.
+  const refused = new Promise<void>((resolve) => {
+    beside.on('websocket', (socket: WebSocket) => {
+      if (socket.url().endsWith('/api/node-transfer')) socket.on('close', () => resolve());
+    });
+  });
+  await beside.goto(page.url());
+  await refused;
+  assert.match((await detailOf(beside).textContent()) ?? '', /^Last synchronized/);
+});
