@@ -50,6 +50,18 @@ export function adviceOnQuestion(question: string): string {
   return '';
 }
 
+/** A word in another script than Latin. A single letter, such as "π", is not worth a line. */
+const OTHER_SCRIPT = /(?:(?!\p{Script=Latin})\p{L}){2}/u;
+
+/**
+ * Below a text that can be heard. The standard voice skips what it can't say, and of an answer in
+ * Russian or Chinese nothing is left but the sentence in front of it.
+ */
+export const adviceOnHearing = (text: string): string =>
+  OTHER_SCRIPT.test(text)
+    ? 'VESK’s voice speaks English, and may leave out what is not in Latin letters. Read it here.'
+    : '';
+
 const isUnderWay = (job: unknown): boolean =>
   ['queued', 'running'].includes(textOf(fieldsOf(job).status));
 

@@ -4,7 +4,7 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
-import { adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
+import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import { isStopOrder } from '../stop-order.js';
@@ -146,7 +146,11 @@ export function createConversation(
       advice = adviceOnOrder(request, result.manager);
     }
     if (intent === 'stop') advice = await session.workThatGoesOn(result.organizationId);
-    if (lastResult === result) display.showAdvice(advice);
+    const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
+    const hearing = isHeard ? adviceOnHearing(result.text) : '';
+    if (lastResult !== result) return;
+    display.showAdvice(`${advice} ${hearing}`.trim());
+    if (hearing) display.showPanel(true);
   }
 
   function showFailure(error: unknown, request: string): void {

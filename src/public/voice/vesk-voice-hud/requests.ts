@@ -7,7 +7,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
-import { adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
+import { adviceOnHearing, adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
 import {
   askManager,
@@ -168,7 +168,9 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
     throw new Error('VESK returned an invalid tenant or unsigned response');
   }
   const response = textOf(reply.response);
-  const answer = html`${lines(response, textOf(reply.colleague))}${advice(adviceOnQuestion(text))}`;
+  const hearing = canBeSpoken(response) ? adviceOnHearing(response) : '';
+  const below = advice(`${adviceOnQuestion(text)} ${hearing}`.trim());
+  const answer = html`${lines(response, textOf(reply.colleague))}${below}`;
   const status = `Signed VESK reply received for ${organization.name}. Human review is required.`;
   if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
   const base = `/api/ai/orgs/${organization.id}/assistant/voice`;

@@ -239,7 +239,8 @@ export function beginVisit(
     const { orderAgain: again, destination: chosenId } = target.dataset;
     if (again) {
       message.value = again;
-      void submit(again);
+      // The organization may have changed since, and this one's orders are not for the other's members.
+      void submit(again, speakable?.organization.id);
     } else if (openQuestion && chosenId) void submit(openQuestion.request, chosenId);
   });
   listenButton.addEventListener('click', () => void microphone.press());

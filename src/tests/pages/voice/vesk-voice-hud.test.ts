@@ -115,7 +115,7 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
 });
 
 test('work that was ordered before in the same words shows its results, and is ordered anew', async (t) => {
-  const { node, page, dialog, press, ask, says } = await openPage(t);
+  const { node, page, dialog, press, ask, says, switchTo } = await openPage(t);
   const agenda = 'Prepare the agenda for the monthly meeting';
   const assignmentId = await node.assign(node.employeeId, agenda);
   await node.write('ai-worklog', {
@@ -152,6 +152,17 @@ test('work that was ordered before in the same words shows its results, and is o
   const day = new Intl.DateTimeFormat('en-US', { dateStyle: 'long' }).format(new Date());
   assert.deepEqual(ordered.slice(0, 2), [agenda, `${agenda} (${day})`]);
   assert.ok(ordered[2]?.startsWith(`${agenda} (${day}, `));
+
+  // Ordered again, it goes where it went before: unasked, and not to whatever organization is open now.
+  await ask('Prepare a letter to the choir');
+  await dialog.getByRole('button', { name: 'Rowing club' }).click();
+  await eventually(async () => ordered.length, 4);
+  await says('These are the results of the earlier order');
+  await switchTo('Choir');
+  await dialog.getByText('Current organization: Choir').waitFor();
+  const again = page.waitForRequest('**/telk/manager');
+  await press('Order it again for today');
+  assert.match((await again).url(), new RegExp(node.organizationId));
 });
 
 test(
@@ -316,6 +327,9 @@ test('stopping, closing and switching let nothing sound late or in another organ
   await ask(QUESTION);
   await says('cannot be spoken');
   assert.equal(await dialog.getByRole('button', { name: HEAR }).count(), 0);
+  node.adapter.behave({ receipt: { answer: '每天换水，每月换一次过滤器。' } });
+  await ask(QUESTION);
+  await dialog.getByText('may leave out what is not in Latin letters').waitFor();
   assert.equal(await ears.count(), 0);
 });
 
