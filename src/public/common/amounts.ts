@@ -2,9 +2,9 @@
 // just as well be something else, such as "1,2", "1.2.3" or a telephone number, is none.
 
 export interface Amount {
-  /** Its value in the plain digits that the calculator reads, such as "-1200.50". */
+  /** Its value as the calculator reads it, such as "-1200.50", or "13e-2" for 13%. */
   readonly digits: string;
-  /** The currency in front of the number and behind it, with the blank between them. */
+  /** The currency or "%" in front of the number and behind it, with the blank between them. */
   readonly before: string;
   readonly after: string;
   readonly isGrouped: boolean;
@@ -27,8 +27,8 @@ const NEGATIVE = new RegExp(
 );
 const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u');
 
-/** Telephone numbers with blanks in them, which are longer than most amounts, and "5-". */
-const SOMETHING_ELSE = /^(?:\+[\d ]+|(?:\d *){6,}|\d+-)$/;
+/** Telephone numbers with blanks in them, such as "600 123 456", and "5-". */
+const SOMETHING_ELSE = /^(?:\+[\d ]+|(?:\d *){8,}|\d+-)$/;
 
 /** The signs of Japanese keyboards, which are twice as wide, stand this far behind the usual ones. */
 const WIDE_SIGNS = /[\uff01-\uff5e]/g;
@@ -78,6 +78,16 @@ function plainDigits(number: string, before: string, after: string): string | nu
   return PLAIN.test(number) ? number : null;
 }
 
+/** Nobody writes thousands of percent, so the one comma or point in it is always the decimal sign. */
+const PERCENTAGE = /^([-+]?)(%\s?)?(\d+(?:[.,]\d+)?)(\s?%)?$/;
+
+function readPercentage(text: string): Amount | null {
+  const [, sign, before = '', number, after = ''] = PERCENTAGE.exec(text) ?? [];
+  if (number === undefined || (before === '') === (after === '')) return null;
+  const digits = `${sign === '-' ? '-' : ''}${number.replace(',', '.')}e-2`;
+  return { digits, before, after, isGrouped: false, isInBrackets: false };
+}
+
 /** Reads a text as an amount; null for numbers that the calculator reads itself, and for all else. */
 export function readAmount(whole: string): Amount | null {
   // These come first because they are quick and settle most cells of a sheet.
@@ -85,6 +95,7 @@ export function readAmount(whole: string): Amount | null {
     return null;
   }
   const text = withUsualSigns(whole);
+  if (text.includes('%')) return readPercentage(text);
   const [number] = NUMBER.exec(text) ?? [];
   if (number === undefined || SOMETHING_ELSE.test(text)) return null;
   const start = text.indexOf(number);

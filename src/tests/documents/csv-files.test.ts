@@ -22,6 +22,10 @@ test('a bank’s file gives its rows, whatever the country writes between them',
     ],
     [['01/03;1,50;2,50\n02/03;3,50;4,50'], [undefined, '01/03|1,50|2,50', '02/03|3,50|4,50']],
     [
+      ['Tag\tText\tBetrag\n1.3.\tBoot, Seil\t12,50\n'],
+      [undefined, 'Tag|Text|Betrag', '1.3.|Boot, Seil|12,50'],
+    ],
+    [
       ['Umsätze\n\nTag;Text;Betrag\n1.3.;Boot;5\n'],
       [undefined, 'Umsätze', '', 'Tag|Text|Betrag', '1.3.|Boot|5'],
     ],

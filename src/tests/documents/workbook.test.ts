@@ -27,9 +27,9 @@ const partsOf = (sheet: string, settings = '') => ({
   ),
   'texts.xml':
     '<sst><si><r><t>Ri</t></r><r><t>ch</t></r><rPh><t>no</t></rPh></si><si><t>a_x000D_&#10;b</t></si></sst>',
-  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/><numFmt numFmtId="165" formatCode="[hh]:mm"/><numFmt numFmtId="166" formatCode="00000"/></numFmts>
+  'book/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0 &quot;days&quot;"/><numFmt numFmtId="165" formatCode="[hh]:mm"/><numFmt numFmtId="166" formatCode="00000"/><numFmt numFmtId="167" formatCode="0#&quot; &quot;##\\ ##-##;@"/></numFmts>
     <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
-    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/><xf numFmtId="20"/><xf numFmtId="165"/><xf numFmtId="166"/></cellXfs></styleSheet>`,
+    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="46"/><xf numFmtId="20"/><xf numFmtId="165"/><xf numFmtId="166"/><xf numFmtId="167"/></cellXfs></styleSheet>`,
   [SHEET]: sheet,
 });
 
@@ -82,13 +82,13 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
 });
 
 test('other programs get amounts as numbers that they show as they were typed', async () => {
-  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', ' 12.50\u00a0', '1,2'];
+  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', ' 12.50\u00a0', '12.5 %', '1,2'];
   const file = writeWorkbook('', [texts.map((text) => ({ text, value: text }))]);
   const stored = await file.text();
   const formats = [...stored.matchAll(/formatCode="(.*?)"/g)].map(([, code = '']) =>
     code.replaceAll('&#34;', '"'),
   );
-  assert.deepEqual(formats, ['"$"#,##0.00', '0;(0)', '#,##0.00" €"']);
+  assert.deepEqual(formats, ['"$"#,##0.00', '0;(0)', '#,##0.00" €"', '0.0" "%']);
   assert.deepEqual(
     [...stored.matchAll(/<c r="\w+"(?: s="(\d)")?><v>(.*?)<\/v>/g)].map(([, ...cell]) => cell),
     [
@@ -97,10 +97,11 @@ test('other programs get amounts as numbers that they show as they were typed', 
       ['3', '1200.5'],
       ['1', '2430.5'],
       [undefined, '12.5'],
+      ['4', '0.125'],
     ],
   );
   assert.deepEqual((await readWorkbook(file)).rows, [
-    ['1200', '-950', '1200.5', '2430.5', '12.5', '1,2'],
+    ['1200', '-950', '1200.5', '2430.5', '12.5', '0.125', '1,2'],
   ]);
 });
 
@@ -141,9 +142,9 @@ test('cells are read in each of the forms in which other programs write them', a
       [['12:00', '00:00', '156:00']],
     ],
     [
-      // Postal codes keep their zeros.
-      '<row><c s="6"><v>2139</v></c><c s="6"><v>123456</v></c><c s="6"><v>1.5</v></c></row>',
-      [['02139', '123456', '1.5']],
+      // Postal codes and telephone numbers keep their zeros.
+      '<row><c s="6"><v>2139</v></c><c s="6"><v>123456</v></c><c s="6"><v>1.5</v></c><c s="7"><v>6123456</v></c></row>',
+      [['02139', '123456', '1.5', '06123456']],
     ],
     [
       '<row><c s="1"><v>44620.5</v></c></row>',

@@ -36,9 +36,14 @@ const BUILT_IN: readonly (readonly [first: number, last: number, kind: DateKind]
  */
 const LITERALS = /"[^"]*"|[\\_*].|\[(?![hms]+\])[^\]]*\]/gi;
 
+/** The places of a code's digits. Signs may stand between them, as in a telephone number. */
+const CODE = /^0[0#]+$/;
+const BETWEEN_DIGITS = /[-+() ]/g;
+
 function meaningOf(code: string): NumberMeaning | null {
-  if (/^0{2,}$/.test(code)) return Math.min(code.length, LONGEST_CODE);
   const signs = code.slice(0, LONGEST_FORMAT).replace(LITERALS, '');
+  const [places = ''] = signs.replace(BETWEEN_DIGITS, '').split(';');
+  if (CODE.test(places)) return Math.min(places.length, LONGEST_CODE);
   if (/[dy]/i.test(signs)) return 'date';
   if (signs.includes('[')) return 'duration';
   if (/[hs]/i.test(signs)) return 'time';

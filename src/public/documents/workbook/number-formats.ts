@@ -4,8 +4,9 @@
 import type { Amount } from '../../common/amounts.js';
 
 function formatOf({ digits, before, after, isGrouped, isInBrackets }: Amount): string {
-  const quoted = (text: string): string => text && `"${text}"`;
-  const decimals = digits.split('.')[1]?.length ?? 0;
+  // Outside quotes, "%" shows a hundred times the cell's number.
+  const quoted = (text: string): string => text.replace(/[^%]+/g, '"$&"');
+  const decimals = /\.(\d+)/.exec(digits)?.[1]?.length ?? 0;
   const number = (isGrouped ? '#,##0' : '0') + (decimals > 0 ? `.${'0'.repeat(decimals)}` : '');
   const format = quoted(before) + number + quoted(after);
   return isInBrackets ? `${format};(${format})` : format;

@@ -53,13 +53,14 @@ const SAMPLE_LENGTH = 10_000;
 /** A comma between digits may be the decimal sign, and one in quotes belongs to a text. */
 const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 
-/** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon. */
+/** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon or a tab. */
 function separatorOf(text: string): string {
   const lines = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '').split('\n');
   const count = (line: string, sign: string): number => line.split(sign).length - 1;
   const filled = lines.filter((line) => line.trim() !== '');
-  const withSemicolons = filled.filter((line) => count(line, ';') > count(line, ','));
-  return withSemicolons.length > filled.length / 2 ? ';' : ',';
+  const separates = (sign: string): boolean =>
+    filled.filter((line) => count(line, sign) > count(line, ',')).length > filled.length / 2;
+  return [';', '\t'].find(separates) ?? ',';
 }
 
 /** How banks keep spreadsheet programs from taking a code for a number or a date: `="007"`. */

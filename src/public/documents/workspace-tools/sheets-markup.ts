@@ -36,6 +36,12 @@ const HINT = html`<div class="muted sheet-hint">
   <p id="sheetKeys">Escape leaves the cells for the line above them.</p>
 </div>`;
 
+/** Phones and tablets have no Ctrl key. */
+const wayBack = (): Markup =>
+  matchMedia('(pointer: coarse)').matches
+    ? html`<button type="button" class="small" data-sheet-action="takeBack">Bring back what stood there</button>`
+    : html`Ctrl+Z brings back what stood there.`;
+
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
   shownId: string | null,
@@ -60,7 +66,7 @@ export function sheetsMarkup(
       </div>
       ${
         replaced !== '' &&
-        html`<p class="sheet-note" role="status">The import wrote over ${replaced}. Ctrl+Z brings back what stood there.</p>`
+        html`<p class="sheet-note" role="status">The import wrote over ${replaced}. ${wayBack()}</p>`
       }
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
       ${!isPhone() && HINT}

@@ -275,6 +275,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     exportXlsx: withSheet(exportWorkbook),
     importCsv: withSheet((sheet, button) => importFile(sheet, CSV, button)),
     importXlsx: withSheet((sheet, button) => importFile(sheet, XLSX, button)),
+    takeBack,
   });
 
   document.addEventListener('change', ({ target }) => {

@@ -64,6 +64,17 @@ test('an import over a full sheet names the cells, and comes back whole', async 
   );
 });
 
+test('without a Ctrl key, a button brings back what an import wrote over', async (t) => {
+  const { page, choose, press, shows } = await openSheet(t, browser, { A1: 'rent' });
+  const device = await page.context().newCDPSession(page);
+  await device.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  await choose('Import CSV', 'other.csv', 'dues');
+  await shows('A1', 'dues');
+  assert.equal(await page.getByText('Ctrl+Z').count(), 0);
+  await press('Bring back what stood there');
+  await shows('A1', 'rent');
+});
+
 test('taking a step back leaves alone what a colleague or another tab has written since', async (t) => {
   const mine = await openSheet(t, browser, { A1: 'old', B1: 'old' });
   const colleague = await mine.openWindow(mine.editor, 'spreadsheets');
