@@ -1,5 +1,6 @@
 import { is } from '../../public/common/shapes.js';
 import { parseJson } from '../../public/common/text.js';
+import { type NoteFailure, oncePerCause } from '../common/log.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { guard, type Route, route } from '../http/route.js';
 
@@ -17,20 +18,37 @@ const UsableUrls = is.list(is.text({ max: 239, pattern: /^(?:stuns?|turns?):/ })
 
 const urlsOf = ({ urls }: { readonly urls?: unknown }): readonly unknown[] => [urls].flat();
 
-function configuredServers(text: string) {
+const SETTING = 'WOVENT_RTC_ICE_SERVERS_JSON';
+
+/** The servers that browsers can use. Calls that don't connect are the only other sign of a slip. */
+function configuredServers(text: string, note: NoteFailure) {
   const servers = parseJson(text);
-  return Servers(servers) ? servers.filter((server) => UsableUrls(urlsOf(server))) : [];
+  if (!Servers(servers)) {
+    note(`${SETTING} is ignored:`, new Error('it must be a JSON list of up to six servers'));
+    return [];
+  }
+  const usable = servers.filter((server) => UsableUrls(urlsOf(server)));
+  if (usable.length < servers.length) {
+    note(
+      `${SETTING}:`,
+      new Error('servers without a usable "stun:" or "turn:" address are ignored'),
+    );
+  }
+  return usable;
 }
 
 /** Tells an organization's members through which servers their meetings can connect. */
-export const createMeetingIceRoute = (environment?: Environment): Route =>
+export const createMeetingIceRoute = (
+  environment?: Environment,
+  note: NoteFailure = oncePerCause(),
+): Route =>
   route({
     path: '/api/orgs/{organizationId}/meetings/ice',
     methods: ['GET'],
     otherMethods: 'pass',
     guards: [guard.organizationMember],
     serve({ ids }) {
-      const servers = configuredServers(readSetting('WOVENT_RTC_ICE_SERVERS_JSON', environment));
+      const servers = configuredServers(readSetting(SETTING, environment), note);
       return {
         organizationId: ids.organizationId,
         iceServers: servers,

@@ -88,14 +88,26 @@ export interface SignedMessengerMessage {
   readonly signature: string;
 }
 
-/** A message as the relay keeps it. */
-export const StoredMessage = is.object({
+const storedFields = {
   payload: MessengerPayload,
   signature: Signature,
   senderUserId: is.id,
   serverReceivedAt: is.text(),
-});
+};
+
+/** A message as the relay keeps it. */
+export const StoredMessage = is.object(storedFields);
 export type StoredMessage = Infer<typeof StoredMessage>;
+
+const SenderDevice = is.object({ ...deviceKeys, userId: is.id });
+export type SenderDevice = Infer<typeof SenderDevice>;
+
+/** A message as its reader gets it, with the device that sent it, which may be revoked by now. */
+export const ReceivedMessage = is.object({
+  ...storedFields,
+  senderDevice: is.nullable(SenderDevice),
+});
+export type ReceivedMessage = Infer<typeof ReceivedMessage>;
 
 /**
  * Whether the relay has room for a sealed message. That depends on the bytes of the text and on the

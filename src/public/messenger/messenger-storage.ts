@@ -1,7 +1,12 @@
 // What this browser profile keeps of the messenger, for each organization and member: keys and
 // ciphertext, never a message's text. All windows of the profile share it.
 
-import type { RosterDevice, SignedMessengerMessage, StoredMessage } from './message-format.js';
+import type {
+  RosterDevice,
+  SenderDevice,
+  SignedMessengerMessage,
+  StoredMessage,
+} from './message-format.js';
 import type { MessengerIdentity } from './messenger-crypto.js';
 
 const DATABASE = 'wovent-member-messenger-v1';
@@ -9,7 +14,7 @@ const STORE = 'records';
 
 export interface MessageRecord extends StoredMessage {
   /** Kept with the message, because a device leaves the roster when it is revoked. */
-  readonly senderDevice: RosterDevice | null;
+  readonly senderDevice: SenderDevice | null;
   /** Only on the member's own messages: why the relay refused this one for good. */
   readonly refusal?: string | undefined;
 }

@@ -154,6 +154,7 @@ export function createWoventMeetings(options: Surroundings) {
       token,
       iceServers,
       local,
+      presented: () => meeting.presented?.getVideoTracks()[0] ?? null,
       mayStay() {
         if (!meeting.isCurrent()) leave();
         return meeting === current;

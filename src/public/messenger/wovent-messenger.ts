@@ -22,6 +22,7 @@ import {
   unreachable,
 } from './wovent-messenger/conversations.js';
 import { createDrafts } from './wovent-messenger/drafts.js';
+import { deliverElsewhere } from './wovent-messenger/elsewhere.js';
 import { renewIdentity } from './wovent-messenger/enrolment.js';
 import { openMessages } from './wovent-messenger/inbox.js';
 import { invitationTo } from './wovent-messenger/invitation.js';
@@ -241,12 +242,18 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     ];
   }
 
+  /** Delivers what earlier visits left waiting, here and in the member's other organizations. */
+  function resume(): void {
+    void connection.resume();
+    void deliverElsewhere(options);
+  }
+
   function reset(): void {
     selected = null;
     oldest = null;
     ticked = 0;
     failure = null;
-    void connection.resume();
+    resume();
   }
 
   document.addEventListener('keydown', (event) => {
@@ -268,7 +275,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     { capture: true, passive: true },
   );
   NARROW.addEventListener('change', () => onUpdated());
-  void connection.resume();
+  resume();
 
   return {
     meetings,
@@ -277,6 +284,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     onShow: (): void => void connection.refresh(true),
     onOnline(): void {
       if (connection.state().session) void connection.refresh(true);
+      void deliverElsewhere(options);
     },
     /** The node has stored somebody's message, perhaps one for this member. */
     onNotice: connection.receive,

@@ -131,7 +131,8 @@ test('a sender that goes away in the middle of a body is no error of the node', 
   await assert.rejects(body, { status: 400 });
 });
 
-test('members learn the configured meeting servers, and only usable ones', async () => {
+test('members learn the configured meeting servers, and only usable ones', async (t) => {
+  const log = t.mock.method(console, 'error', () => undefined);
   const token = await register('ice@example.org');
   const headers = { authorization: `Bearer ${token}` };
   const created = await fetch(address('/api/orgs'), {
@@ -164,6 +165,10 @@ test('members learn the configured meeting servers, and only usable ones', async
       [iceServers, remote],
     );
   }
+  // Each cause once, and nothing of the password.
+  const lines = log.mock.calls.map(({ arguments: [line] }) => String(line));
+  assert.equal(lines.length, 2, lines.join());
+  assert(lines.every((line) => line.startsWith('WOVENT_RTC_ICE_SERVERS_JSON')));
 });
 
 test('a damaged account file stops requests and is never written over', async () => {

@@ -5,6 +5,8 @@ type SignalType = 'offer' | 'answer' | 'candidate';
 export interface PeerOptions {
   readonly iceServers: readonly RTCIceServer[];
   readonly local: MediaStream;
+  /** What the member presents at this moment in place of their camera; null when they don't. */
+  readonly presented: () => MediaStreamTrack | null;
   readonly signal: (type: SignalType, data: object) => void;
   /** Called when a track has joined the peer's `stream`. */
   readonly onTrack: () => void;
@@ -45,7 +47,8 @@ function onFirstPicture(track: MediaStreamTrack, signal: AbortSignal, listener: 
   probe.play().catch(() => undefined);
 }
 
-export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: PeerOptions): Peer {
+export function connectPeer(options: PeerOptions): Peer {
+  const { iceServers, local, presented, signal, onTrack, onEnded } = options;
   const connection = new RTCPeerConnection({
     iceServers: [...iceServers],
     iceCandidatePoolSize: 0,
@@ -81,6 +84,11 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
     'connectionstatechange',
     () => {
       if (['failed', 'closed'].includes(connection.connectionState)) onEnded();
+      // Whoever joins during a presentation would see the camera, and its presenter wouldn't know.
+      const track = presented();
+      if (connection.connectionState === 'connected' && track) {
+        sendVideo(track).catch(() => undefined);
+      }
     },
     untilClosed,
   );
@@ -88,6 +96,9 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
 
   const transceiverFor = (kind: 'audio' | 'video') =>
     connection.getTransceivers().find(({ receiver }) => receiver.track.kind === kind);
+
+  const sendVideo = async (track: MediaStreamTrack | null): Promise<void> =>
+    transceiverFor('video')?.sender.replaceTrack(track);
 
   /**
    * A candidate that the connection refuses means one network path less. The others may still work.
@@ -126,9 +137,7 @@ export function connectPeer({ iceServers, local, signal, onTrack, onEnded }: Pee
       if (video) video.direction = 'sendrecv';
       await describe(await connection.createAnswer(), 'answer');
     },
-    async sendVideo(track) {
-      await transceiverFor('video')?.sender.replaceTrack(track);
-    },
+    sendVideo,
     close() {
       listening.abort();
       connection.close();

@@ -13,7 +13,7 @@ const PEER_ENDED = 'Connection to a participant ended; retry joining if necessar
 
 export const roomTitle = (roomId: string): string => `Meeting ${roomId.slice(0, 8)}`;
 
-interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local'> {
+interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local' | 'presented'> {
   readonly address: string;
   readonly roomId: string;
   readonly token: string;
@@ -59,6 +59,7 @@ export function enterRoom(options: RoomOptions): Room {
     const peer = connectPeer({
       iceServers: options.iceServers,
       local: options.local,
+      presented: options.presented,
       signal(type, data) {
         const frame = JSON.stringify({ type, to: id, data });
         // The length of an answer depends on the other side's offer. The node would close this

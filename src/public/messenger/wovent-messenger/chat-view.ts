@@ -15,7 +15,7 @@ import {
 } from './conversations.js';
 import { invitedRoom } from './invitation.js';
 import type { Session } from './session.js';
-import { shownMessages } from './thread.js';
+import { lateArrival, shownMessages } from './thread.js';
 
 export const COMPOSE_FORM = 'woventMessengerCompose';
 
@@ -113,11 +113,22 @@ function thread(
   </div>`;
 }
 
-function composeForm({ session, selected, draft, failure, isInMeeting }: Chat): Markup {
+function lateNote(session: Session, shown: Conversation): Markup | null {
+  const late = lateArrival(shown, session.userId);
+  if (!late) return null;
+  const sender = memberLabel(session, late.senderUserId);
+  return html`<p class="message">Arrived late, so it stands further up: ${sender} · ${timeMarkup(late.payload.createdAt)}</p>`;
+}
+
+function composeForm(
+  { session, selected, draft, failure, isInMeeting }: Chat,
+  shown: Conversation | undefined,
+): Markup {
   const idle = !selected && html`disabled`;
   const reason = (session && selected && unreachable(session, selected)) || failure;
   // The parser drops a text area's first line break, so the draft's own must come second.
   return html`<form id="${COMPOSE_FORM}" class="chat-compose" data-key="${selected?.id}">
+    ${session && shown && lateNote(session, shown)}
     <p id="composeReason" class="message ${reason && failure !== null && 'error'}">${reason}</p>
     <textarea name="text" rows="1" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"
       aria-describedby="composeReason" placeholder="Write an encrypted message…" ${idle}>${`\n${draft}`}</textarea>
@@ -157,7 +168,7 @@ export function renderChat(chat: Chat): Markup {
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
         <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
         ${thread(session, shown, oldest)}
-        ${composeForm(chat)}
+        ${composeForm(chat, shown)}
       </section>
     </div>
   </details>`;

@@ -1,7 +1,7 @@
 // Fetches what the relay holds for this member, and opens it.
 
 import { messageOf } from '../../common/text.js';
-import type { StoredMessage } from '../message-format.js';
+import type { ReceivedMessage, StoredMessage } from '../message-format.js';
 import { openMessengerMessage, UNVERIFIABLE } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { conversationsOf } from './conversations.js';
@@ -16,7 +16,7 @@ const OPENED_AT_ONCE = 150;
 const KEY_UNAVAILABLE: Opened = { failure: 'Sender device key unavailable on this device' };
 
 async function fetchPages(session: Session) {
-  const fetched = new Map<string, StoredMessage>();
+  const fetched = new Map<string, ReceivedMessage>();
   let { cursor, mark } = session;
   // Without its mark, a cursor can't show whether the node was restored from a backup since.
   // Messages may have been missed then, so everything is fetched again.
@@ -48,11 +48,13 @@ export async function fetchInbox(session: Session): Promise<boolean> {
   // A device may have enrolled since the roster was loaded.
   if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
 
-  const recordOf = (message: StoredMessage): MessageRecord => {
+  const recordOf = (message: ReceivedMessage): MessageRecord => {
     const { payload, signature, senderUserId, serverReceivedAt } = message;
-    return { payload, signature, senderUserId, senderDevice: deviceOf(message), serverReceivedAt };
+    // The roster lacks devices that were revoked since, and those of people who have left.
+    const senderDevice = deviceOf(message) ?? message.senderDevice;
+    return { payload, signature, senderUserId, senderDevice, serverReceivedAt };
   };
-  const newTo = (records: readonly MessageRecord[]): StoredMessage[] => {
+  const newTo = (records: readonly MessageRecord[]): ReceivedMessage[] => {
     const known = new Set(records.map(({ payload }) => payload.id));
     return [...fetched.values()].filter(({ payload }) => !known.has(payload.id));
   };

@@ -7,9 +7,9 @@ import type { NodeClock } from '../../ui/node-clock.js';
 import { membersOf } from '../members.js';
 import {
   type DeviceRegistration,
+  ReceivedMessage,
   RosterDevice,
   type SignedMessengerMessage,
-  StoredMessage,
 } from '../message-format.js';
 import type { Owner } from '../surroundings.js';
 
@@ -59,7 +59,7 @@ export function createRelayClient({ orgId, userId }: Owner, token: () => string,
     async inbox(cursor: number, mark: string) {
       const answer = await call(`messenger/inbox?cursor=${cursor}&mark=${mark}`);
       const page = read(InboxPage, answer, () => new Error('Wrong organization encrypted inbox'));
-      return { ...page, messages: listOf(page.messages).filter(StoredMessage) };
+      return { ...page, messages: listOf(page.messages).filter(ReceivedMessage) };
     },
   };
 }

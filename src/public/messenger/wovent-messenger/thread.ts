@@ -6,6 +6,8 @@ import type { Conversation } from './conversations.js';
 
 /** How many messages are shown at first, and how many more each time the top comes near. */
 export const PART = 150;
+/** On its way for so long, a message has waited for a connection. */
+const LATE_MS = 60_000;
 
 /**
  * @param oldest the id of the first message that the member has scrolled up to. A count would not do:
@@ -29,6 +31,23 @@ export function earlierMessages(
   const { messages } = conversation;
   const first = messages.length - shownMessages(conversation, oldest).length;
   return messages.slice(Math.max(0, first - PART), first);
+}
+
+/**
+ * The message that arrived last, if others stand below it because it was written long before. Nobody
+ * would look for it there.
+ */
+export function lateArrival({ messages }: Conversation, userId: string): MessageRecord | undefined {
+  // A device dates the arrival of its own messages by its own clock.
+  const arrivalOf = ({ senderUserId, payload, serverReceivedAt }: MessageRecord): number =>
+    Date.parse(senderUserId === userId ? payload.createdAt : serverReceivedAt);
+  let [latest, latestAt] = [messages.at(-1), -Infinity];
+  for (const record of messages.toReversed()) {
+    const at = arrivalOf(record);
+    if (at > latestAt) [latest, latestAt] = [record, at];
+  }
+  const isLate = latest && latestAt - Date.parse(latest.payload.createdAt) > LATE_MS;
+  return isLate && latest !== messages.at(-1) ? latest : undefined;
 }
 
 /** How far the member has scrolled in a box that scrolls from its end. */

@@ -1,8 +1,11 @@
 // The dialogs that create a text record and a file record.
 
 import { toBase64 } from '../../common/base64url.js';
+import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
 import { attempt, onSubmit } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { allowedNameFor } from '../allowed-names.js';
 import {
   ATTACHMENT_BYTES,
@@ -39,14 +42,59 @@ const form = (
   </div>
 </form>`;
 
+interface NewRecord {
+  readonly title: string;
+  readonly content: string;
+  readonly classification: string;
+  readonly attachment?: {
+    readonly filename: string;
+    readonly mime: string;
+    readonly base64: string;
+  };
+}
+
+/** Whether the member's newest record is this one. */
+async function isCreated(vault: VaultAccess, made: NewRecord): Promise<boolean> {
+  const { records } = fieldsOf(await vault.request(vault.recordsPath));
+  const newest = listOf(records)
+    .map(fieldsOf)
+    .find(({ owner }) => owner === true);
+  if (newest?.classification !== made.classification) return false;
+  const path = `${vault.recordsPath}/${textOf(newest.id)}`;
+  const { title, content, attachment } = fieldsOf(await vault.request(path));
+  return (
+    title === made.title.trim() &&
+    content === made.content.trim() &&
+    fieldsOf(attachment).base64 === made.attachment?.base64
+  );
+}
+
+/**
+ * Makes the function that creates a dialog's record. When the answer gets lost, the record may exist, and
+ * nobody could delete a second one. So the next attempt looks for it first.
+ */
+function createOnce(vault: VaultAccess): (record: NewRecord) => Promise<void> {
+  let isUnanswered = false;
+  return async (record) => {
+    if (isUnanswered && (await isCreated(vault, record))) return;
+    try {
+      await vault.request(vault.recordsPath, 'POST', record);
+    } catch (error) {
+      isUnanswered ||= statusOf(error) === 0;
+      throw error;
+    }
+  };
+}
+
 export function newRecord(vault: VaultAccess): void {
+  const create = createOnce(vault);
   const dialog = openVaultDialog(
     'Create a protected record',
     form(contentField(), 'Data classification', 'Encrypt for my account'),
   );
   dialog.part('input', HTMLInputElement).focus();
   onSubmit(dialog.part('form', HTMLFormElement), dialog.say, async () => {
-    await vault.request(vault.recordsPath, 'POST', {
+    await create({
       title: valueOf(dialog, 'title'),
       content: valueOf(dialog, 'content'),
       classification: valueOf(dialog, 'classification'),
@@ -67,6 +115,7 @@ async function attachmentOf(file: File | undefined, filename: string) {
 }
 
 export function newProtectedFile(vault: VaultAccess): void {
+  const create = createOnce(vault);
   const chooser = html`<label class="field">
     <span>Protected PDF, JPEG, PNG, Word or Excel file (maximum 2 MB)</span>
     <input type="file" required accept="${ATTACHMENT_TYPES.flatMap(({ endings }) => endings).join()}" />
@@ -95,7 +144,7 @@ export function newProtectedFile(vault: VaultAccess): void {
   async function save(file: File | undefined, filename: string): Promise<void> {
     const attachment = await attachmentOf(file, filename);
     if (!vault.isCurrent()) throw new Error('Organization changed; file upload cancelled');
-    await vault.request(vault.recordsPath, 'POST', {
+    await create({
       title: valueOf(dialog, 'title'),
       classification: valueOf(dialog, 'classification'),
       content: 'Protected file, access restricted to named individuals',

@@ -123,6 +123,23 @@ test('what one has begun to write waits in its chat, and for nobody else', async
   assert.equal(await adas.field.inputValue(), '');
 });
 
+test('a message that arrives late is announced at the end, since it stands further up', async (t) => {
+  const { open, writer, ada, ben } = await startClub(t);
+  const adas = await open(ada);
+  const write = await writer(ben, ada, new Date(Date.now() - 3_600_000).toISOString());
+  await write('I am leaving now');
+  await adas.press('Refresh inbox');
+  await adas.openChat(ben);
+  await adas.send('Where are you?');
+  const note = adas.page.getByText('Arrived late');
+  assert.equal(await note.count(), 0);
+  await write('The train stands still');
+  await note.and(adas.page.getByText('Ben Okri')).waitFor();
+  assert.equal((await adas.texts()).at(-1), 'Where are you?');
+  await adas.send('I see');
+  await note.waitFor({ state: 'detached' });
+});
+
 test('the form says how many a chat can have as soon as one too many is ticked', async (t) => {
   const { open, ada } = await startClub(t);
   const adas = await open(ada);

@@ -165,6 +165,22 @@ test('six members meet, with and without camera and microphone, while the chat g
   );
 });
 
+test('who joins while a screen is shared sees the screen', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const [ada, ben] = people;
+  // Without a camera, there is no other picture.
+  const prepare = equippedWith('microphone');
+  const adas = await openMessenger(t, browser, node.address, ada, { prepare });
+  const roomId = crypto.randomUUID();
+  await adas.joinById(roomId);
+  await adas.shows('Live · Meeting');
+  await adas.press('Share screen');
+  await adas.shows('Presenting screen');
+  const bens = await openMessenger(t, browser, node.address, ben, { prepare });
+  await bens.joinById(roomId);
+  await plays(bens.page, ada.name, 'audio,video');
+});
+
 test('what the browser grants after the member has moved on is switched off again', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron');
   await node.call('POST', '/api/orgs', people[0].token, { name: 'Choir' });

@@ -174,6 +174,25 @@ test('what two windows wrote offline is delivered once, though devices changed m
   assert.deepEqual(posts, [409, 201, 409, 201, 409, 201], 'one window at a time delivers');
 });
 
+test('what waits in one organization is delivered while its writer works in another', async (t) => {
+  const { node, open, ada, ben } = await startClub(t);
+  await node.call('POST', '/api/orgs', ada.token, { name: 'Choir' });
+  const bens = await open(ben);
+  const adas = await open(ada);
+  await adas.startChat(ben);
+  await adas.page.context().setOffline(true);
+  await adas.send('I am stuck in the tunnel');
+  await adas.shows('Queued encrypted messages: 1');
+  await adas.page.locator('#workspaceSelect').evaluate((select: HTMLSelectElement) => {
+    select.selectedIndex = 1 - select.selectedIndex;
+    select.dispatchEvent(new Event('change'));
+  });
+  await adas.shows(EMPTY_OUTBOX);
+  await adas.page.context().setOffline(false);
+  await bens.openChat(ada);
+  await bens.shows('I am stuck in the tunnel');
+});
+
 test('a machine without a network reaches the node that runs on it', async (t) => {
   const { open, stored, ada, ben } = await startClub(t);
   const prepare = (page: Page) =>
@@ -325,6 +344,22 @@ test('the page reads on after a restore, and opens nothing under another memberâ
   assert(!(await bens.texts()).includes('Transfer the money'));
 });
 
+test('what somebody wrote before their device was revoked can still be read', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  const bens = await open(ben);
+  await bens.page.context().setOffline(true);
+  const adas = await open(ada);
+  await adas.startChat(ben);
+  await adas.send('The spare key is under the oar rack');
+  await adas.shows(EMPTY_OUTBOX);
+  await adas.unfold('Your devices');
+  await adas.press('Revoke device');
+  await adas.shows('This device was revoked');
+  await bens.page.context().setOffline(false);
+  await bens.openChat(ada);
+  await bens.shows('The spare key is under the oar rack');
+});
+
 test('a message whose device is not in the roster yet opens once it is', async (t) => {
   const { open, ada, ben } = await startClub(t);
   const bens = await open(ben);
@@ -339,6 +374,15 @@ test('a message whose device is not in the roster yet opens once it is', async (
   await bens.page.route('**/messenger/devices', (route) =>
     route.request().method() === 'GET' ? route.fulfill({ body: roster }) : route.fallback(),
   );
+  // Earlier versions didn't keep the device that comes with a message.
+  await bens.page.route('**/messenger/inbox?*', async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replace(
+      /"senderDevice":\{.*?\}.*?\}.*?\}/g,
+      '"senderDevice":null',
+    );
+    await route.fulfill({ response, body });
+  });
   const adas = await open(ada);
   await adas.startChat(ben);
   await adas.send('Hello');

@@ -41,8 +41,12 @@ export async function startMessengerClub(t: TestContext, browser: Browser) {
       const { deviceId } = await register(person);
       return () => node.call('DELETE', `${base}/${deviceId}`, person.token);
     },
-    /** A device that has no page, and writes to somebody, always in the same conversation. */
-    async writer(person: Person, reader: Person) {
+    /**
+     * A device that has no page, and writes to somebody, always in the same conversation.
+     *
+     * @param at when it has written; now by default
+     */
+    async writer(person: Person, reader: Person, at?: string) {
       const identity = await register(person);
       const conversationId = randomUUID();
       return async (...texts: readonly string[]): Promise<void> => {
@@ -56,6 +60,7 @@ export async function startMessengerClub(t: TestContext, browser: Browser) {
             identity,
             devices,
             text,
+            ...(at === undefined ? {} : { at }),
           });
           await node.call('POST', `${base}/messages`, person.token, message);
         }

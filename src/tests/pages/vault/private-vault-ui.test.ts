@@ -140,6 +140,35 @@ test('what the owner has added on another device is not written over', async (t)
   assert.deepEqual((await node.call('GET', path, token)).sharedWithUserIds, []);
 });
 
+test('a record whose answer got lost is not made a second time', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron');
+  const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const records = `/api/private/orgs/${orgId}/records`;
+  let isLost = false;
+  await page.route(`**${records}`, async (route) => {
+    if (isLost || route.request().method() !== 'POST') return route.fallback();
+    isLost = true;
+    await route.fetch();
+    await route.abort('connectionreset');
+  });
+  await press('+ New private record');
+  await dialog.getByLabel('Title').fill('Allergies');
+  await dialog.getByLabel('Private content').fill(' Wasps\nPenicillin ');
+  await press('Encrypt for my account');
+  await shows('node cannot be reached');
+  await press('Encrypt for my account');
+  await shows('Protected record created');
+  const made = async () =>
+    ((await node.call('GET', records, people[0].token)).records as []).length;
+  assert.equal(await made(), 1);
+
+  await press('+ New private record');
+  await dialog.getByLabel('Title').fill('Allergies');
+  await dialog.getByLabel('Private content').fill('Wasps\nPenicillin');
+  await press('Encrypt for my account');
+  await eventually(made, 2);
+});
+
 test('a file of the greatest size comes back byte for byte', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron');
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
