@@ -26,6 +26,18 @@ export const FORWARDING_HEADERS = [
 ] as const;
 
 /**
+ * What a caller has percent-encoded. A text that can't be decoded answers like a fault of the node, but
+ * it is the caller's, so the log gets a line with the reason and no stack.
+ */
+export function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    throw Object.assign(refusal(500, 'Server error'), { cause: 'malformed percent-encoding' });
+  }
+}
+
+/**
  * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
  * its time. Refuses with 413 as soon as the body is longer than the limit.
  */

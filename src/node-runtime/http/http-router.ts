@@ -53,7 +53,8 @@ export function createRequestHandler({
     if (known) {
       const message = error.message.replace(/\s+/g, ' ');
       const file = 'path' in error ? `: ${String(error.path)}` : '';
-      logError(`Refused: ${call} ${error.status} ${message}${file}`);
+      const reason = typeof error.cause === 'string' ? ` (${error.cause})` : '';
+      logError(`Refused: ${call} ${error.status} ${message}${reason}${file}`);
     } else logError(`Failed: ${call} 500`, error);
     if (response.headersSent) response.destroy();
     else if (known) json(response, error.status, { error: error.message });

@@ -2,7 +2,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { extname, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../common/files.js';
-import { json } from '../common/http.js';
+import { json, percentDecoded } from '../common/http.js';
 import { hasItsTurn, streamFile } from './file-answers.js';
 
 const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
@@ -31,7 +31,7 @@ const securityPolicy = (framedBy: "'none'" | "'self'"): string =>
 /** Serves the files of the public folder, and nothing outside it. */
 export function createStaticFiles(publicFolder: string) {
   return async function serveStatic(response: ServerResponse, url: URL): Promise<void> {
-    const path = url.pathname === '/' ? '/index.html' : decodeURIComponent(url.pathname);
+    const path = url.pathname === '/' ? '/index.html' : percentDecoded(url.pathname);
     const file = resolve(publicFolder, `.${path}`);
     if (!ALLOWED_PATH.test(path) || path.includes('..') || !file.startsWith(publicFolder + sep)) {
       json(response, 403, { error: 'Invalid path' });

@@ -20,18 +20,19 @@ const shown: { date: Date; day: string | null; followsClock: boolean } = {
 
 const chosenDay = (): string => shown.day ?? dayOf(shown.date);
 
-const spokenDates = new Intl.DateTimeFormat('en-CA', {
-  weekday: 'long',
-  month: 'long',
-  day: 'numeric',
-  timeZone: 'UTC',
-});
+const [spokenMonths, spokenWeekdays] = (['month', 'weekday'] as const).map(
+  (part) => new Intl.DateTimeFormat('en-CA', { [part]: 'long', timeZone: 'UTC' }),
+);
 
 /**
- * The full date for screen readers. The grid shows days of up to three months, so the number alone
- * would be ambiguous.
+ * The full date for screen readers, such as "3 May, Sunday". The grid shows days of up to three months,
+ * so the number alone would be ambiguous. The number still comes first: whoever controls the page by
+ * voice says what they see.
  */
-const spokenDay = (date: string): string => spokenDates.format(new Date(date));
+function spokenDay(day: number, date: string): string {
+  const moment = new Date(date);
+  return `${day} ${spokenMonths?.format(moment)}, ${spokenWeekdays?.format(moment)}`;
+}
 
 const field = ({ values }: MaterializedRecord, name: string): string => textOf(values[name]);
 
@@ -44,7 +45,7 @@ function cell({ day, date, inMonth }: CalendarDay, events: readonly Materialized
     aria-pressed="${String(date === chosenDay())}"
     aria-current="${today ? 'date' : 'false'}"
   >
-    <time class="day-number" datetime="${date}" aria-label="${spokenDay(date)}">${day}</time>
+    <time class="day-number" datetime="${date}" aria-label="${spokenDay(day, date)}">${day}</time>
     ${events
       .slice(0, LINES_PER_DAY)
       .map(
@@ -58,13 +59,16 @@ function cell({ day, date, inMonth }: CalendarDay, events: readonly Materialized
   </button>`;
 }
 
-const dayRow = (event: MaterializedRecord): Markup => html`<li class="row">
-  <span>
-    <b>${field(event, 'title') || 'Untitled'}</b>
-    <small class="muted number">${field(event, 'time') || 'All day'}</small>
-  </span>
-  <button type="button" class="quiet" data-edit="event" data-id="${event.id}">Edit</button>
-</li>`;
+function dayRow(event: MaterializedRecord): Markup {
+  const title = field(event, 'title') || 'Untitled';
+  return html`<li class="row">
+    <span>
+      <b>${title}</b>
+      <small class="muted number">${field(event, 'time') || 'All day'}</small>
+    </span>
+    <button type="button" class="quiet" data-edit="event" data-id="${event.id}" aria-label="Edit: ${title}">Edit</button>
+  </li>`;
+}
 
 function byDay(events: readonly MaterializedRecord[]): ReadonlyMap<string, MaterializedRecord[]> {
   const days = new Map<string, MaterializedRecord[]>();

@@ -81,6 +81,10 @@ function symbol(record: MaterializedRecord, today: string): Markup {
   </span>`;
 }
 
+/** Tells a record's buttons from those of the others to a screen reader. */
+const spokenName = (record: MaterializedRecord, title: string): string =>
+  [title, fieldOf(record, 'date')].filter(Boolean).join(', ');
+
 /** @param credit for an AI draft, who made it and what it is about */
 export function renderCard(
   record: MaterializedRecord,
@@ -94,22 +98,24 @@ export function renderCard(
     fieldOf(record, 'body', 'No description yet'),
     credit,
   );
+  const thing = spokenName(record, title);
   const rarerActions = html`<button
       type="button"
       class="quiet"
       data-print-record="${type}"
       data-id="${id}"
+      aria-label="Print: ${thing}"
     >
       Print
     </button>
     ${
       CONTROLLED_TYPES.has(type) &&
-      html`<button type="button" class="quiet" data-save-work="${type}" data-id="${id}">
+      html`<button type="button" class="quiet" data-save-work="${type}" data-id="${id}" aria-label="Save to Document Control: ${thing}">
         Save to Document Control
       </button>`
     }`;
   const history = html`<details data-history="${type}" data-id="${id}">
-    <summary>Change history (${changes})</summary>
+    <summary aria-label="Change history (${changes}): ${thing}">Change history (${changes})</summary>
   </details>`;
   return html`<article class="card record" aria-label="${title}">
     ${symbol(record, today)}
@@ -122,13 +128,13 @@ export function renderCard(
     </div>
     <footer>
       <span class="muted truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
-      <button type="button" data-edit="${type}" data-id="${id}">Open</button>
+      <button type="button" data-edit="${type}" data-id="${id}" aria-label="Open: ${thing}">Open</button>
       ${!isPhone && rarerActions}
     </footer>
     ${
       isPhone
         ? html`<details class="record-more">
-            <summary><span class="visually-hidden">More on ${title}</span></summary>
+            <summary><span class="visually-hidden">More on ${thing}</span></summary>
             <div>
               <div class="cluster">${rarerActions}</div>
               ${history}
@@ -157,16 +163,17 @@ export const renderHistory = (changes: readonly WorkspaceOperation[]): Markup =>
 
 export function renderRow(record: MaterializedRecord, today: string): Markup {
   const date = fieldOf(record, 'date');
+  const title = fieldOf(record, 'title', 'Untitled');
   return html`<li class="row">
     ${symbol(record, today)}
     <span>
-      <b class="clamped">${fieldOf(record, 'title', 'Untitled')}</b>
+      <b class="clamped">${title}</b>
       <small class="muted">
         ${fieldOf(record, 'owner', 'Shared')}
         ${date !== '' && html`· <time>${date} ${fieldOf(record, 'time')}</time>`}
       </small>
     </span>
     ${fieldBadge(record)}
-    <button type="button" class="quiet" data-edit="${record.type}" data-id="${record.id}">Edit</button>
+    <button type="button" class="quiet" data-edit="${record.type}" data-id="${record.id}" aria-label="Edit: ${spokenName(record, title)}">Edit</button>
   </li>`;
 }

@@ -114,9 +114,15 @@ function control(): void {
   const rail = part('#hudRail');
   const restore = part('#hudRestore');
 
+  /** The button of a panel that closed behind a dialog. */
+  let behindDialog: HTMLElement | null = null;
+
   const openPanel = (panel: HTMLElement | null, button: HTMLElement | null, open: boolean) => {
     // The focus must not vanish with the panel.
     if (!open && panel?.contains(document.activeElement)) button?.focus();
+    if (!open && panel?.hidden === false && document.querySelector('dialog:modal')) {
+      behindDialog = button;
+    }
     if (panel) panel.hidden = !open;
     button?.setAttribute('aria-expanded', String(open));
   };
@@ -161,6 +167,20 @@ function control(): void {
     } else if (target?.closest('#hudDrawer [data-page]')) openDrawer(false);
     else if (!target?.closest('#hudRail, #hudTools, #hudDock, #hudRestore')) closeBoth();
   });
+  // A dialog gives the focus back to the control that opened it, which has gone with its panel.
+  document.addEventListener(
+    'close',
+    ({ target }) => {
+      const focused = document.activeElement;
+      if (focused === document.body || (target instanceof Node && target.contains(focused))) {
+        behindDialog?.focus();
+      }
+      behindDialog = null;
+    },
+    true,
+  );
+  // An open panel would cover what the keyboard has gone on to in the page.
+  part('#mainColumn')?.addEventListener('focusin', closeBoth);
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') closeBoth();
   });

@@ -67,8 +67,11 @@ async function networkConfiguration(orgId: string, token: string) {
  */
 function showPanel(): void {
   const panel = document.getElementById(PANEL);
+  const title = panel?.querySelector('h2');
   panel?.scrollIntoView({ block: 'nearest' });
-  panel?.querySelector('h2')?.focus({ preventScroll: true });
+  // In a low window only a part of it shows, which has to be the one with the controls.
+  title?.scrollIntoView({ block: 'nearest' });
+  title?.focus({ preventScroll: true });
 }
 
 export function createWoventMeetings(options: Surroundings) {
@@ -77,6 +80,8 @@ export function createWoventMeetings(options: Surroundings) {
   const markInHeader = createHeaderMark();
   let current: Meeting | null = null;
   let status = IDLE;
+  /** Why the node kept this member out of the last meeting; empty if it let them in. */
+  let refusal = '';
   let members: readonly Pick<Member, 'id' | 'displayName'>[] = [];
 
   /** Whether the member's own microphone or camera is on. */
@@ -118,6 +123,7 @@ export function createWoventMeetings(options: Surroundings) {
     }
     current = null;
     removeEventListener('beforeunload', askBeforeLeaving);
+    refusal = '';
     update(IDLE);
   }
 
@@ -160,9 +166,14 @@ export function createWoventMeetings(options: Surroundings) {
         return meeting === current;
       },
       onStatus: update,
+      onRefused(reason) {
+        refusal = reason;
+      },
       onPeers: mountRemote,
       onDisconnected() {
+        const reason = refusal;
         leave();
+        refusal = reason;
         update('Meeting signaling disconnected; call ended safely');
       },
     });
@@ -272,7 +283,7 @@ export function createWoventMeetings(options: Surroundings) {
       return current?.roomId ?? '';
     },
     render: (): Markup =>
-      renderPanel({ status, roomId: '', isMuted: false, isCameraOff: false, ...current }),
+      renderPanel({ status, refusal, roomId: '', isMuted: false, isCameraOff: false, ...current }),
     /** Whether the click was on one of its controls; it is then handled. */
     click({ target }: MouseEvent): boolean {
       const control =

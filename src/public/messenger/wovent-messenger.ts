@@ -36,8 +36,11 @@ useStyles('./wovent-messenger.css', import.meta.url);
 const CONTROLS = '[data-messenger-action], [data-messenger-thread], [data-messenger-join-room]';
 const COMPOSE_FIELD = `#${COMPOSE_FORM} textarea`;
 
-/** At this width, a meeting and the chat don't fit beside each other. */
-const NARROW = matchMedia('(width < 800px)');
+/**
+ * At this width, neither a meeting nor a conversation fits beside the list. The stylesheet has the same
+ * limit, which grows with the size of the text.
+ */
+const NARROW = matchMedia('(width < 50rem)');
 
 const tickedBoxes = () => [
   ...document.querySelectorAll<HTMLInputElement>('.chat-members :checked'),
@@ -87,9 +90,12 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     }
     selected = conversation;
     onUpdated();
-    composeField()?.closest('section')?.scrollIntoView({ block: 'nearest' });
+    const field = composeField();
+    field?.closest('section')?.scrollIntoView({ block: 'nearest' });
+    // In a low window the conversation is higher than what shows of it.
+    field?.scrollIntoView({ block: 'nearest' });
     // On a touch screen the focus would cover the thread with a keyboard.
-    if (hasKeyboard()) composeField()?.focus({ preventScroll: true });
+    if (hasKeyboard()) field?.focus({ preventScroll: true });
   }
 
   async function startChat(): Promise<void> {
@@ -230,6 +236,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
         failure,
         isInMeeting,
         isFolded,
+        isStacked: isInMeeting || NARROW.matches,
       }),
     };
     return [

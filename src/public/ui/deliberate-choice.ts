@@ -1,7 +1,8 @@
 // Lists whose choice acts at once and can't always be taken back, such as a document's approval. On
 // Windows and Linux an arrow key or a letter changes a closed list, so whoever goes down to the third
 // entry would send the two before it as well. On a list marked `data-deliberate` these keys only open it,
-// and the choice is made there with Enter or a click.
+// and the choice is made there with Enter or a click. The stylesheet sees to it that Escape leaves it
+// without one.
 
 const MOVING_KEYS = new Set(['Home', 'End', 'PageUp', 'PageDown']);
 

@@ -10,10 +10,13 @@ export const phoneQuery = (): MediaQueryList => (query ??= matchMedia('(width <=
 
 export const isPhone = (): boolean => phoneQuery().matches;
 
-/** The content as it is. On a phone, only the summary shows until the member opens it. */
-export const foldedOnPhone = (summary: string, content: Markup): Markup =>
+/**
+ * The content as it is. On a phone, only the summary shows until the member opens it. In a list, where
+ * every row has the same one, `thing` names the row to a screen reader.
+ */
+export const foldedOnPhone = (summary: string, content: Markup, thing = ''): Markup =>
   isPhone()
-    ? html`<details class="folded"><summary>${summary}</summary>${content}</details>`
+    ? html`<details class="folded"><summary ${thing && html`aria-label="${summary}: ${thing}"`}>${summary}</summary>${content}</details>`
     : content;
 
 /** A permanent note of which only the heading shows until the member opens it. */

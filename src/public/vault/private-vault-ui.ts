@@ -52,13 +52,14 @@ const head = (): Markup => html`<div class="spread">
 /** A card has no title: titles exist only inside the sealed content. */
 function card({ id, classification, updatedAt: instant, owner }: Row): Markup {
   const updatedAt = textOf(instant);
+  const facts = [classification, localTime(updatedAt)].filter(Boolean).join(', ');
   return html`<article class="card" data-key="${id}">
   <div class="spread"><span class="symbol">${icon('protected')}</span><span class="chip">${classification}</span></div>
   <h3>Private record</h3>
   <p class="muted">Last updated: ${localTime(updatedAt) ? timeMarkup(updatedAt) : 'unknown'}</p>
   <footer class="spread">
     <span class="muted">${owner ? 'Owned by you' : 'Shared with you'}</span>
-    <button type="button" data-vault-action="open" value="${id}">View with authorized access</button>
+    <button type="button" data-vault-action="open" value="${id}" aria-label="View with authorized access: ${facts}">View with authorized access</button>
   </footer>
 </article>`;
 }

@@ -8,6 +8,8 @@ import { channelAddress, closeQuietly, frameFields, isUsable } from './live-chan
 import { makeOutgoingQueue } from './outgoing-queue.js';
 import { Envelope } from './sync/relay-client.js';
 
+export const CHANNEL_CLOSED = 'Node offline; persistent sync remains available';
+
 const DEVICE_ID_KEY = 'wovent-node-device-id';
 const MOST_ENVELOPES = 4;
 const LONGEST_CHUNK = 30_000;
@@ -140,7 +142,7 @@ function connect(address: string, options: NodeTransferOptions): Connection {
   socket.addEventListener('close', ({ code }) => {
     if (!isCurrent()) return;
     current = null;
-    onStatus('Node offline; persistent sync remains available', code === REFUSED);
+    onStatus(CHANNEL_CLOSED, code === REFUSED);
   });
 
   return {

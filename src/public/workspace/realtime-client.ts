@@ -2,6 +2,8 @@
 
 import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
 
+export const REALTIME_CONNECTED = 'Realtime connected';
+
 interface Subscription {
   readonly socket: WebSocket;
   readonly id: string;
@@ -72,7 +74,7 @@ export function ensureRealtime(options: {
     'message',
     whileCurrent<MessageEvent>(({ data }) => {
       const { type, total } = frameFields(data) ?? {};
-      if (type === 'subscribed') onStatus('Realtime connected');
+      if (type === 'subscribed') onStatus(REALTIME_CONNECTED);
       if (type === 'changed') onChange();
       if (type === 'subscribed' || total === MESSAGE_NOTICE) messageListener();
     }),

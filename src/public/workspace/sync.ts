@@ -189,7 +189,9 @@ export function createSync(options: SyncOptions): Sync {
       },
       onStatus(text, isRefused = false) {
         // A node that refuses a connection isn't offline, as the text would say.
-        if (isActive(record) && unshared === 0 && !isRefused) status.setDetail(text);
+        if (!isActive(record) || unshared > 0) return;
+        if (isRefused) status.missShortcut();
+        else status.setDetail(text);
       },
     });
     channels.ensureRealtime({

@@ -90,7 +90,8 @@ test('files that are asked for and never read take little memory', async () => {
   assert.ok(taken < 20, `${taken} MB for 200 requests`);
 });
 
-test('hostile requests get their refusal and the node goes on', async () => {
+test('hostile requests get their refusal and the node goes on', async (t) => {
+  const log = t.mock.method(console, 'error', () => undefined);
   for (const [target, status] of [
     ['//', 403],
     ['/%zz', 500],
@@ -103,6 +104,12 @@ test('hostile requests get their refusal and the node goes on', async () => {
     const answer = await raw(`GET ${target} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`);
     assert.match(answer, new RegExp(`^HTTP/1.1 ${status} `), target);
   }
+  // Anybody can send them, as often as they like: a line each, and no stack.
+  const lines = log.mock.calls.map(({ arguments: [line] }) => String(line));
+  assert.deepEqual(
+    lines.filter((line) => line.includes(' 500 ')),
+    ['Refused: GET (no route) 500 Server error (malformed percent-encoding)'],
+  );
   await raw('GET / HTTP/9.9\r\n\r\n');
   await raw(
     'GET /api/unknown HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n',

@@ -11,6 +11,7 @@ import {
   uploadKey,
 } from '../../../public/documents/document-entry.js';
 import { sha256Hex } from '../../common/digests.js';
+import { percentDecoded } from '../../common/http.js';
 import { refusal } from '../../common/refusal.js';
 import { requireSharedSafeClassification } from '../record-policy.js';
 
@@ -69,7 +70,7 @@ export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
     throw refusal(400, 'Invalid encrypted document metadata');
   }
   const classification = requireSharedSafeClassification(header('x-wovent-data-classification'));
-  const fileName = decodeURIComponent(header('x-wovent-filename'));
+  const fileName = percentDecoded(header('x-wovent-filename'));
   const recordType = header('x-wovent-record-type') || 'upload';
   const recordId = header('x-wovent-record-id');
   if (!RecordType(recordType) || !RECORD_ID.test(recordId)) {

@@ -35,7 +35,7 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
         aria-label="${member.displayName} job designation"
         ${!isOwner && html`disabled`}
       />
-      ${isOwner && html`<button>Save</button>`}
+      ${isOwner && html`<button aria-label="Save: ${member.displayName}, designation">Save</button>`}
     </form>
     ${isOwner && member.role !== 'owner' && accessChoice(member)}
   </li>`;

@@ -4,13 +4,24 @@ import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Exchange, LinkedOrganization } from './snapshot.js';
 
-/** A button that does one of the dialog's actions, on a record when it names one. */
+/**
+ * A button that does one of the dialog's actions, on a record when it names one. `thing` tells it from
+ * those of other records to a screen reader.
+ */
 export const actionButton = (
   action: string,
   label: string,
-  { id = '', tone = '' }: { readonly id?: string; readonly tone?: 'primary' | 'danger' | '' } = {},
+  {
+    id = '',
+    tone = '',
+    thing = '',
+  }: {
+    readonly id?: string;
+    readonly tone?: 'primary' | 'danger' | '';
+    readonly thing?: string;
+  } = {},
 ): Markup =>
-  html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}">${label}</button>`;
+  html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}" ${thing && html`aria-label="${label}: ${thing}"`}>${label}</button>`;
 
 /** Who asked, and when. */
 export const askedBy = ({ by, createdAt }: Exchange): Markup =>

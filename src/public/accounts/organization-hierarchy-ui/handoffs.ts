@@ -17,14 +17,17 @@ const KINDS: readonly (readonly [kind: string, label: string])[] = [
   [ROLE_TRANSFER, 'Independent employee role mobility'],
 ];
 
-function decisions({ id, kind, state, toOrganizationId }: Handoff, openId: string): Markup {
+function decisions(
+  { id, kind, state, title: thing, toOrganizationId }: Handoff,
+  openId: string,
+): Markup {
   const isReceived = toOrganizationId === openId;
   return html`<div class="cluster">
     ${
       isReceived &&
       state === 'pending' &&
-      html`${actionButton('accept-handoff', 'Accept handoff (no automatic execution)', { id, tone: 'primary' })}
-        ${actionButton('reject-handoff', 'Reject handoff', { id })}`
+      html`${actionButton('accept-handoff', 'Accept handoff (no automatic execution)', { id, tone: 'primary', thing })}
+        ${actionButton('reject-handoff', 'Reject handoff', { id, thing })}`
     }
     ${
       isReceived &&
@@ -33,11 +36,12 @@ function decisions({ id, kind, state, toOrganizationId }: Handoff, openId: strin
       actionButton('import-role', 'Instantiate approved role in this organization', {
         id,
         tone: 'primary',
+        thing,
       })
     }
     ${
       (state === 'pending' || state === 'accepted') &&
-      actionButton('revoke-handoff', 'Revoke handoff', { id, tone: 'danger' })
+      actionButton('revoke-handoff', 'Revoke handoff', { id, tone: 'danger', thing })
     }
   </div>`;
 }

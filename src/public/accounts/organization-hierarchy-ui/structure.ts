@@ -51,6 +51,7 @@ const branch = (
 const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Markup => {
   const { id, parentOrganizationId, childOrganizationId, exchange } = link;
   const isParent = parentOrganizationId === openId;
+  const thing = short(childOrganizationId);
   return html`<div class="panel notice stack">
     <p>
       ${nameOf(exchange.from)} asks to become part of ${nameOf(exchange.to)} ${askedBy(exchange)}
@@ -63,8 +64,8 @@ const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Marku
       isOwner &&
       isParent &&
       html`<div class="cluster">
-        ${actionButton('accept-link', 'Accept child organization', { id, tone: 'primary' })}
-        ${actionButton('reject-link', 'Reject link', { id })}
+        ${actionButton('accept-link', 'Accept child organization', { id, tone: 'primary', thing })}
+        ${actionButton('reject-link', 'Reject link', { id, thing })}
       </div>`
     }
   </div>`;

@@ -48,7 +48,7 @@ const connectionRow = (connection: ListedConnection): Markup => {
   const { provider, model, scope, enabledForMembers, allowVeskDelegation } = connection;
   return html`<li class="row" data-id="${keyOf(connection)}">
     <span><span><b>${provider}</b> · ${model} <span class="muted">· ${scope}${enabledForMembers && ' · shared'}${allowVeskDelegation && ' · VESK worker model'}</span></span></span>
-    <button type="button" class="quiet" data-bridge-action="disconnect">Disconnect</button>
+    <button type="button" class="quiet" data-bridge-action="disconnect" aria-label="Disconnect: ${provider} ${model}, ${scope}">Disconnect</button>
   </li>`;
 };
 
@@ -56,7 +56,7 @@ const damagedRow = (connection: DamagedConnection): Markup => {
   const { provider, scope } = connection;
   return html`<li class="row" data-id="${keyOf(connection)}">
     <span><span><b>${provider}</b> <span class="muted">· ${scope}</span> · damaged: connect it again or remove it</span></span>
-    <button type="button" class="quiet" data-bridge-action="disconnect">Disconnect</button>
+    <button type="button" class="quiet" data-bridge-action="disconnect" aria-label="Disconnect: ${provider}, ${scope}">Disconnect</button>
   </li>`;
 };
 

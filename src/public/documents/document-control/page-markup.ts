@@ -110,8 +110,8 @@ function inForceLine(entry: ControlledDocumentEntry, state: PageState): Markup {
   return html`<span class="in-force" data-id="${entry.id}">
     <span>In force: ${version}, approved${approvalText(entry, state)}</span>
     <span>
-      <button type="button" data-document-action="download">Download ${version}</button>
-      <button type="button" data-document-action="print">Print ${version}</button>
+      <button type="button" data-document-action="download" aria-label="Download ${version}: ${entry.name}">Download ${version}</button>
+      <button type="button" data-document-action="print" aria-label="Print ${version}: ${entry.name}">Print ${version}</button>
     </span>
   </span>`;
 }
@@ -130,8 +130,8 @@ function rowMarkup(state: PageState): (entry: ControlledDocumentEntry) => Markup
     const reviewing = html`<select aria-label="Set ${name} lifecycle" data-lifecycle-of="${id}" data-deliberate>
         ${LIFECYCLES.map((each) => option(each, each, lifecycle))}
       </select>
-      <button type="button" class="quiet" data-document-action="corra">Corra review</button>
-      ${lifecycle === 'draft' && html`<button type="button" class="danger" data-document-action="remove">Delete draft</button>`}`;
+      <button type="button" class="quiet" data-document-action="corra" aria-label="Corra review: ${name}">Corra review</button>
+      ${lifecycle === 'draft' && html`<button type="button" class="danger" data-document-action="remove" aria-label="Delete draft: ${name}">Delete draft</button>`}`;
     return html`<li class="row document" data-id="${id}">
       <span class="symbol" data-tone="${TONES[lifecycle]}">${SYMBOLS[mime] ?? 'DOC'}</span>
       <span>
@@ -146,9 +146,9 @@ function rowMarkup(state: PageState): (entry: ControlledDocumentEntry) => Markup
         </small>
       </span>
       <span class="document-actions">
-        <button type="button" class="quiet" data-document-action="download">Download</button>
-        <button type="button" class="quiet" data-document-action="print">Print</button>
-        ${isReviewer && foldedOnPhone('Review', reviewing)}
+        <button type="button" class="quiet" data-document-action="download" aria-label="Download: ${name}">Download</button>
+        <button type="button" class="quiet" data-document-action="print" aria-label="Print: ${name}">Print</button>
+        ${isReviewer && foldedOnPhone('Review', reviewing, name)}
       </span>
     </li>`;
   };

@@ -27,8 +27,8 @@ const cardCompany = (entry: LegalSourceEntry): Markup =>
     <p class="muted">${entry.category} · ${entry.classification}</p>
     <p class="muted">${entry.originalOwner} · Review required · ${entry.relativePath}</p>
     <footer>
-      <button type="button" data-legal-action="inspect">Inspect source</button>
-      <button type="button" class="quiet" data-legal-action="corra">Corra task</button>
+      <button type="button" data-legal-action="inspect" aria-label="Inspect source: ${entry.title}">Inspect source</button>
+      <button type="button" class="quiet" data-legal-action="corra" aria-label="Corra task: ${entry.title}">Corra task</button>
     </footer>
   </article>`;
 

@@ -23,15 +23,15 @@ function stateOf(template: MaterializedRecord, { standing }: LocalWorkspace): st
 }
 
 const cardShared = (template: MaterializedRecord, state: string): Markup => {
-  const { title, category } = template.values;
-  return html`<article class="card" data-id="${template.id}" aria-label="${textOf(title)}">
+  const title = textOf(template.values.title);
+  return html`<article class="card" data-id="${template.id}" aria-label="${title}">
     <span class="badge">Organization</span>
-    <h3>${textOf(title)}</h3>
-    <p class="muted">${textOf(category) || 'Custom template'} · ${state}</p>
+    <h3>${title}</h3>
+    <p class="muted">${textOf(template.values.category) || 'Custom template'} · ${state}</p>
     <footer>
-      <button type="button" data-library-action="use">Use template</button>
-      <button type="button" class="quiet" data-library-action="corra">Corra review</button>
-      <button type="button" class="quiet" data-library-action="print">Print</button>
+      <button type="button" data-library-action="use" aria-label="Use template: ${title}">Use template</button>
+      <button type="button" class="quiet" data-library-action="corra" aria-label="Corra review: ${title}">Corra review</button>
+      <button type="button" class="quiet" data-library-action="print" aria-label="Print: ${title}">Print</button>
     </footer>
   </article>`;
 };

@@ -5,8 +5,9 @@ import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { DOCUMENT_TEMPLATES, type StarterTemplate } from '../wovent-templates.js';
 
-const cardBuiltIn = ({ id, kind, label, description }: StarterTemplate): Markup =>
-  html`<article class="card" aria-label="${label}">
+function cardBuiltIn({ id, kind, label, description }: StarterTemplate): Markup {
+  const use = kind === 'sheet' ? 'New sheet' : 'Use template';
+  return html`<article class="card" aria-label="${label}">
     <div class="spread">
       <span class="symbol">${icon(kind)}</span>
       <span class="badge">${kind}</span>
@@ -14,11 +15,12 @@ const cardBuiltIn = ({ id, kind, label, description }: StarterTemplate): Markup 
     <h3>${label}</h3>
     <p class="muted">${description}</p>
     <footer>
-      <button type="button" data-template="${id}">${kind === 'sheet' ? 'New sheet' : 'Use template'}</button>
-      <button type="button" class="quiet" data-export="${id}">Export</button>
-      <button type="button" class="quiet" data-print-template="${id}">Print blank</button>
+      <button type="button" data-template="${id}" aria-label="${use}: ${label}">${use}</button>
+      <button type="button" class="quiet" data-export="${id}" aria-label="Export: ${label}">Export</button>
+      <button type="button" class="quiet" data-print-template="${id}" aria-label="Print blank: ${label}">Print blank</button>
     </footer>
   </article>`;
+}
 
 export const STARTER_SECTION = html`<section class="stack">
   <h2>Universal starter templates (${DOCUMENT_TEMPLATES.length})</h2>

@@ -119,7 +119,7 @@ export function listingContent(
         ${isOver(node) ? html`<small>Its seven days are over, so it gets no more work. Revoke it, and enroll it again.</small>` : ''}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
       </span>
-      ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke">Revoke node</button>` : ''}
+      ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke" aria-label="Revoke node: ${node.label}">Revoke node</button>` : ''}
     </li>`;
 
   return html`<div class="stack" data-key="listing">

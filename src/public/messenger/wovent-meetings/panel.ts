@@ -7,6 +7,8 @@ export const ROOM_FIELD = 'meetingRoomId';
 
 interface PanelState {
   readonly status: string;
+  /** Why the member was kept out of the last meeting; empty if they were let in. */
+  readonly refusal: string;
   /** Empty outside a meeting. */
   readonly roomId: string;
   readonly isMuted: boolean;
@@ -15,7 +17,7 @@ interface PanelState {
 
 const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
 
-export function renderPanel({ status, roomId, isMuted, isCameraOff }: PanelState): Markup {
+export function renderPanel({ status, refusal, roomId, isMuted, isCameraOff }: PanelState): Markup {
   const isIdle = roomId === '';
   const control = (action: string, icon: IconName, label: string, kind = ''): Markup =>
     html`<button type="button" class="${kind}" data-icon="${icon}" data-meeting-action="${action}" ${isIdle && html`disabled`}>${label}</button>`;
@@ -27,6 +29,7 @@ export function renderPanel({ status, roomId, isMuted, isCameraOff }: PanelState
       </div>
       ${isIdle && START}
     </header>
+    <p class="message error" role="alert">${refusal !== '' && `${refusal}. Nobody in the meeting sees or hears you from here.`}</p>
     <div class="cluster meeting-controls">
       ${isMuted ? control('microphone', 'microphone-off', 'Unmute') : control('microphone', 'microphone', 'Mute')}
       ${isCameraOff ? control('camera', 'video-off', 'Enable camera') : control('camera', 'video', 'Disable camera')}

@@ -23,6 +23,8 @@ interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local' | 
    */
   readonly mayStay: () => boolean;
   readonly onStatus: (status: string) => void;
+  /** Called with the reason when the node keeps this member out. The connection ends a little later. */
+  readonly onRefused: (reason: string) => void;
   /** Called when a participant or one of their tracks came or went. */
   readonly onPeers: () => void;
   /** Called when the connection ends other than by `close`. */
@@ -40,6 +42,7 @@ export function enterRoom(options: RoomOptions): Room {
   const peers = new Map<string, Peer>();
   /** Participants to whom no connection is made as long as they stay. */
   const givenUp = new Set<string>();
+  let isIn = false;
   const listening = new AbortController();
   const untilClosed = { signal: listening.signal };
   // The node closes a connection that sends too many signals at once. None may be dropped either,
@@ -87,6 +90,7 @@ export function enterRoom(options: RoomOptions): Room {
   async function handle(frame: Readonly<Record<string, unknown>>): Promise<void> {
     const { type } = frame;
     if (type === 'joined') {
+      isIn = true;
       onStatus(`Live · ${roomTitle(roomId)}`);
       // The newcomer makes the offers. All peers exist before the first wait, so that a
       // participant who leaves meanwhile is found and removed.
@@ -100,7 +104,9 @@ export function enterRoom(options: RoomOptions): Room {
     } else if (type === 'offer' || type === 'answer' || type === 'candidate') {
       await peerOf(frame.from)?.receive(type, frame.data);
     } else if (type === 'error') {
-      onStatus(textOf(frame.error) || 'Meeting signaling denied');
+      const reason = textOf(frame.error) || 'Meeting signaling denied';
+      if (!isIn) options.onRefused(reason);
+      onStatus(reason);
     }
   }
 

@@ -2,7 +2,7 @@
 
 import { isUuid } from '../../common/identifiers.js';
 import { compareTexts, cutText, textOf } from '../../common/text.js';
-import { itemsByType } from '../../log/core.js';
+import { historyOf, itemsByType, type WorkspaceOperation } from '../../log/core.js';
 import { deviceTime } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -13,6 +13,16 @@ const LONGEST_TITLE = 100;
 const SHOWN_MEETINGS = 9;
 
 export const SCHEDULE_FORM = 'woventScheduleMeeting';
+
+/**
+ * Whose clock shows a meeting's time, since the record has no time zone. Only the operation that plans a
+ * meeting has the time together with its maker's name.
+ */
+function clockOf(changes: readonly WorkspaceOperation[]): string {
+  const { patch = {} } = changes.findLast(({ patch = {} }) => Object.hasOwn(patch, 'time')) ?? {};
+  const name = textOf(patch.owner);
+  return name === '' ? 'the clock of whoever set the time' : `${name}’s clock`;
+}
 
 /** The next meetings from the device's today on. */
 function upcomingMeetings({ ops }: LocalWorkspace) {
@@ -30,11 +40,12 @@ function upcomingMeetings({ ops }: LocalWorkspace) {
 }
 
 export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Markup {
+  const changesOf = historyOf(workspace.ops);
   const rows = upcomingMeetings(workspace).map(
     ({ id, title, when, roomId }) => html`<li class="row" data-key="${id}">
       <span class="symbol">${icon('event')}</span>
-      <span><b>${title}</b><small class="muted"><time>${when}</time></small></span>
-      <button type="button" data-icon="video" data-messenger-join-room="${roomId}">Join meeting</button>
+      <span><b>${title}</b><small class="muted"><time>${when}</time> by ${clockOf(changesOf('event', id))}</small></span>
+      <button type="button" data-icon="video" data-messenger-join-room="${roomId}" aria-label="Join meeting: ${title}, ${when}">Join meeting</button>
     </li>`,
   );
   return html`<details class="fold meeting-agenda" ${!isFolded && html`open`}>
@@ -48,6 +59,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
         </label>
         <label class="field"><span>Date</span><input type="date" name="date" required /></label>
         <label class="field"><span>Time</span><input type="time" name="time" required /></label>
+        <p class="muted">The time is by your clock. Members in other time zones see the same time, with your name beside it.</p>
         <button>Schedule encrypted organization meeting</button>
       </form>
     </details>

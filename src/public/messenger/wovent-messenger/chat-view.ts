@@ -1,6 +1,6 @@
 // The conversations, and beside them the selected one with its compose form.
 
-import { timeMarkup } from '../../ui/device-time.js';
+import { localTime, timeMarkup } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
@@ -38,6 +38,8 @@ export interface Chat {
   readonly isInMeeting: boolean;
   /** Whether the chat is folded, because a meeting takes up the small screen. */
   readonly isFolded: boolean;
+  /** Whether the conversation stands below the list, since there is no room beside it. */
+  readonly isStacked: boolean;
 }
 
 function memberChoice(session: Session | null): Markup {
@@ -91,7 +93,7 @@ function message(session: Session, record: MessageRecord): Markup {
   return html`<li class="chat-message ${senderUserId === session.userId && 'own'}" data-key="${payload.id}">
     <small class="muted">${memberLabel(session, senderUserId)} · ${timeMarkup(payload.createdAt)}</small>
     <p class="chat-text ${text === null && 'locked'} ${roomId && 'truncate'}" dir="auto">${text ?? `[Encrypted message: ${failure}]`}</p>
-    ${roomId && html`<button type="button" class="small" data-icon="video" data-messenger-join-room="${roomId}">Join invited meeting</button>`}
+    ${roomId && html`<button type="button" class="small" data-icon="video" data-messenger-join-room="${roomId}" aria-label="Join invited meeting: ${memberLabel(session, senderUserId)}, ${localTime(payload.createdAt)}">Join invited meeting</button>`}
     ${deliveryMark(session, record)}
   </li>`;
 }
@@ -140,7 +142,7 @@ function composeForm(
 }
 
 export function renderChat(chat: Chat): Markup {
-  const { session, selected, begun, oldest, ticked, isFolded } = chat;
+  const { session, selected, begun, oldest, ticked, isFolded, isStacked } = chat;
   const rows = session ? conversationsOf(session, begun) : [];
   const shown = rows.find(({ id }) => id === selected?.id);
   const list =
@@ -151,7 +153,7 @@ export function renderChat(chat: Chat): Markup {
       : html`<p class="muted">No messages yet. Start a chat with a member.</p>`;
   return html`<details class="chat-fold ${isFolded && 'fold'}" ${!isFolded && html`open`}>
     <summary ${!isFolded && html`hidden`}><h2>Chats (${rows.length})</h2></summary>
-    <div class="two-pane chat">
+    <div class="two-pane chat ${isStacked && 'stacked'}">
       <div class="chat-side">
         <details class="chat-new" ${session && rows.length === 0 && html`open`}>
           <summary><h2 id="newChatTitle">New conversation</h2></summary>

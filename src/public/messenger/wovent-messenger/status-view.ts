@@ -47,7 +47,7 @@ export function renderDevices(session: Session): Markup {
     ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
       <span><b>${deviceName(deviceId)}</b><small class="muted">Enrolled ${timeMarkup(registeredAt)}</small></span>
       ${deviceId === session.identity.deviceId && html`<span class="badge" data-tone="done">This device</span>`}
-      <button type="button" class="danger" data-messenger-action="revoke" data-device="${deviceId}">Revoke device</button>
+      <button type="button" class="danger" data-messenger-action="revoke" data-device="${deviceId}" aria-label="Revoke device: ${deviceName(deviceId)}">Revoke device</button>
     </li>`,
   );
   return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>

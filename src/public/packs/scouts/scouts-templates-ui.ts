@@ -40,11 +40,11 @@ const SOURCE_ONLY: Readonly<Record<Exclude<ScoutsFormMode, 'draft'>, string>> = 
 const searchText = ({ title, category, description, role }: ScoutsResource): string =>
   [title, category, description, role].join(' ').toLowerCase();
 
-const actions = ({ id, mode }: ScoutsResource): Markup =>
+const actions = ({ id, mode, title }: ScoutsResource): Markup =>
   mode === 'draft'
-    ? html`<button type="button" data-template="${id}">Create editable draft</button>
-        <button type="button" class="quiet" data-export="${id}">Copy blank draft</button>
-        <button type="button" class="quiet" data-print-template="${id}">Print blank</button>`
+    ? html`<button type="button" data-template="${id}" aria-label="Create editable draft: ${title}">Create editable draft</button>
+        <button type="button" class="quiet" data-export="${id}" aria-label="Copy blank draft: ${title}">Copy blank draft</button>
+        <button type="button" class="quiet" data-print-template="${id}" aria-label="Print blank: ${title}">Print blank</button>`
     : html`<span class="muted">${SOURCE_ONLY[mode]}</span>`;
 
 const card = (resource: ScoutsResource): Markup => html`<article

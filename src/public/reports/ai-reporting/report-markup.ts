@@ -49,8 +49,8 @@ const reportCard = ({ id, values }: MaterializedRecord): Markup =>
     </p>
     <p class="card-text">${cutText(textOf(values.transcript), 220)}</p>
     <footer>
-      <button type="button" data-report-action="open">Open report</button>
-      <button type="button" class="quiet" data-icon="play" data-report-action="listen">Listen to VESK</button>
+      <button type="button" data-report-action="open" aria-label="Open report: ${textOf(values.mode)}, ${textOf(values.day)}">Open report</button>
+      <button type="button" class="quiet" data-icon="play" data-report-action="listen" aria-label="Listen to VESK: ${textOf(values.mode)}, ${textOf(values.day)}">Listen to VESK</button>
     </footer>
     ${speechPlace(id)}
   </article>`;

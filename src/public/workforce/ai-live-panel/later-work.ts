@@ -51,7 +51,7 @@ export function workList(
       const line = [...details, textOf(entry.error)].filter(Boolean).join(' · ');
       return html`<li class="row" data-id="${textOf(entry.id)}" ${list.hasNew && place === 0 && MARKED}>
         <span><b>${label}</b><small class="muted">${badge(textOf(entry.status))} · ${line}</small></span>
-        ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger')}
+        ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger', label)}
       </li>`;
     });
   return html`<section class="section stack tight">

@@ -116,7 +116,7 @@ function accessRow(access: Access, isOwner: boolean, isMarked: boolean): Markup 
     const text = label(access);
     // Only the employee for whom the dialog was opened has a highlighted button. In a long list,
     // one for each employee would be no help.
-    return text && pressButton(key, text, look === 'primary' && !isMarked ? '' : look);
+    return text && pressButton(key, text, look === 'primary' && !isMarked ? '' : look, name);
   });
   return html`<li class="row access-row" data-id="${employee.id}" ${isMarked && MARKED}>
     <div>

@@ -20,8 +20,17 @@ const LONGEST_EXCERPT = 450;
 
 type Values = MaterializedRecord['values'];
 
-const liveButton = (action: string, label: string, look = '', log?: string): Markup =>
-  html`<button type="button" class="${look}" data-ai-live="${action}" ${log && html`data-ai-log="${log}"`}>${label}</button>`;
+const liveButton = (action: string, label: string, look = ''): Markup =>
+  html`<button type="button" class="${look}" data-ai-live="${action}">${label}</button>`;
+
+/** One of several with the same label: a screen reader also hears which receipt it is for. */
+const receiptButton = (
+  action: string,
+  label: string,
+  look: string,
+  { id, thing }: { readonly id: string; readonly thing: string },
+): Markup =>
+  html`<button type="button" class="${look}" data-ai-live="${action}" data-ai-log="${id}" aria-label="${label}: ${thing}">${label}</button>`;
 
 export function operationsSection(
   { employees, assignments }: Roster,
@@ -91,7 +100,7 @@ function membersCard({ id, values }: Worklog, canManage: boolean): Markup {
       ${badge(textOf(values.reviewState) === 'rejected' ? 'rejected' : 'not verified')}
     </header>
     <p class="card-text">${cutText(response, LONGEST_EXCERPT)}${response.length > LONGEST_EXCERPT && '…'}</p>
-    ${canManage && html`<footer>${liveButton('review-log', 'Read or reject', 'quiet', id)}</footer>`}
+    ${canManage && html`<footer>${receiptButton('review-log', 'Read or reject', 'quiet', { id, thing: [name, timeOf(values)].filter(Boolean).join(', ') })}</footer>`}
   </article>`;
 }
 
@@ -110,10 +119,12 @@ function receiptCard(
   // The signature proves who wrote a draft, and a green tick would say that it is right.
   const isUnchecked = values.citationStatus === 'professional_unverified';
   const model = html`<small class="muted">Model: ${textOf(values.model) || 'None'} · ${textOf(values.citationStatus) || 'not-verified'}</small>`;
+  const whose = `${employee || 'Employee'}${subject && ` · ${subject}`}`;
+  const receipt = { id, thing: `${whose}, ${timeOf(values)}` };
   return html`<article class="card receipt" data-key="${id}" tabindex="-1">
     <header>
       <div>
-        <h3>${employee || 'Employee'}${subject && ` · ${subject}`}</h3>
+        <h3>${whose}</h3>
         <small class="muted">${[timeOf(values), originOf(log)].filter(Boolean).join(' · ')}</small>
       </div>
       ${badge(state === 'rejected' && foundNothing(log) ? 'put aside' : state)}
@@ -132,8 +143,8 @@ function receiptCard(
     ${
       (canManage || isComposed) &&
       html`<footer>
-        ${canManage && liveButton('review-log', 'Review receipt', isWaiting ? '' : 'quiet', id)}
-        ${canManage && state === 'approved' && liveButton('delegate', 'Delegate to team', '', id)}
+        ${canManage && receiptButton('review-log', 'Review receipt', isWaiting ? '' : 'quiet', receipt)}
+        ${canManage && state === 'approved' && receiptButton('delegate', 'Delegate to team', '', receipt)}
         ${canManage && state === 'approved' && !holds(log, 'draft') && artifactButton(log)}
         ${
           isComposed &&

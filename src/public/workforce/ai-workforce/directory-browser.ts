@@ -28,7 +28,7 @@ const profileCard = (profile: DirectoryProfile, canHire: boolean): Markup =>
     <p class="muted">${profile.specialty}</p>
     <small class="muted">${GROUP_TITLES.get(profile.groupId) ?? 'Professional'} · 5 role curriculum modules</small>
     <footer>
-      <button type="button" class="quiet" data-ai-dossier="${profile.id}">View professional training</button>
+      <button type="button" class="quiet" data-ai-dossier="${profile.id}" aria-label="View professional training: ${profile.name}">View professional training</button>
       ${canHire && html`<button type="button" data-ai-preset="${profile.id}"></button>`}
     </footer>
   </article>`;

@@ -111,7 +111,7 @@ const reviewRow = (review: Answer, roster: Roster): Markup =>
       <b>${subjectOf(review, roster)}</b>
       <small class="muted">${badge(textOf(review.verdict))} · ${localTime(textOf(review.reviewedAt))} · <span class="identifier">${textOf(review.worklogId)}</span>${review.revoked === true && ' · revoked'}</small>
     </span>
-    ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger')}
+    ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger', subjectOf(review, roster))}
   </li>`;
 
 export function veskExperienceHistory(page: WorkforcePage): Promise<void> {

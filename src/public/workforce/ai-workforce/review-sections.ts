@@ -86,7 +86,7 @@ function experienceRow(log: Worklog, { employee, subject }: Credit, canManage: b
     </span>
     ${
       canManage &&
-      html`<button type="button" data-ai-experience-review="${id}">Review outcome</button>
+      html`<button type="button" data-ai-experience-review="${id}" aria-label="Review outcome: ${[employee, subject].filter(Boolean).join(' · ') || taskId}">Review outcome</button>
         ${artifactButton(log)}`
     }
   </li>`;
@@ -165,7 +165,7 @@ function lessonRow(lesson: MaterializedRecord, employees: Records, canManage: bo
       <b>${textOf(values.title)}</b>
       <small class="muted">${employeeOf(lesson, employees)} · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${reviewer && ` · VESK assigned ${reviewer}`}${isHeld(lesson) && html` · <span class="badge" data-tone="danger">SOURCE HOLD</span>`}</small>
     </span>
-    ${canManage && html`<button type="button" class="${!isPending(lesson) && 'quiet'}" data-ai-action="review" data-ai-record="${id}">Review</button>`}
+    ${canManage && html`<button type="button" class="${!isPending(lesson) && 'quiet'}" data-ai-action="review" data-ai-record="${id}" aria-label="Review: ${textOf(values.title)}, ${employeeOf(lesson, employees)}">Review</button>`}
   </li>`;
 }
 

@@ -118,7 +118,8 @@ interface CardButton {
   readonly markup: Markup;
 }
 
-function cardButtons({ id, values }: MaterializedRecord, standing: Standing): CardButton[] {
+function cardButtons(employee: MaterializedRecord, standing: Standing): CardButton[] {
+  const { id, values } = employee;
   const step = nextStep(standing);
   const profile = directoryPreset(textOf(values.templateId));
   const button = (label: string, attributes: Markup, own?: typeof step): CardButton => {
@@ -127,7 +128,7 @@ function cardButtons({ id, values }: MaterializedRecord, standing: Standing): Ca
     const look = isNext ? (step === 'run' ? '' : 'primary') : 'quiet';
     return {
       isNext,
-      markup: html`<button type="button" class="${look}" ${attributes}>${label}</button>`,
+      markup: html`<button type="button" class="${look}" ${attributes} aria-label="${label}: ${nameOf(employee)}">${label}</button>`,
     };
   };
   return [

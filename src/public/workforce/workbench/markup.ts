@@ -172,9 +172,9 @@ export const closeButton = (label: string): Markup =>
 export const submitButton = (label: string): Markup =>
   html`<button class="primary">${label}</button>`;
 
-/** For `onPress`. */
-export const pressButton = (name: string, label: string, look = ''): Markup =>
-  html`<button type="button" class="${look}" data-press="${name}">${label}</button>`;
+/** For `onPress`. One of several with the same label also says what it is for. */
+export const pressButton = (name: string, label: string, look = '', thing = ''): Markup =>
+  html`<button type="button" class="${look}" data-press="${name}" ${thing && html`aria-label="${label}: ${thing}"`}>${label}</button>`;
 
 /** A dialog's last line, with its message line. */
 export const actions = (...buttons: readonly MarkupValue[]): Markup =>

@@ -1,5 +1,8 @@
 // The places of the page that show the state of synchronization.
 
+import { CHANNEL_CLOSED } from '../device-channel-client.js';
+import { REALTIME_CONNECTED } from '../realtime-client.js';
+
 export type SyncMode = 'idle' | 'ok' | 'error';
 
 export interface SyncStatusArea {
@@ -9,6 +12,8 @@ export interface SyncStatusArea {
   setState(text: string): void;
   /** The detail line alone, for what the device channel reports between steps. */
   setDetail(text: string): void;
+  /** Says what it means that the node has refused this window the device channel. */
+  missShortcut(): void;
 }
 
 export function createSyncStatusArea(page: Document = document): SyncStatusArea {
@@ -22,12 +27,39 @@ export function createSyncStatusArea(page: Document = document): SyncStatusArea 
   const setState = setText('syncState');
   const setDetail = setText('syncDetail');
   const setPill = setText('connectivityPill');
+  let reachesNode = false;
+  let hasShortcut = true;
+
+  /**
+   * Without the device channel a window may read "Node offline" beside "Relay connected". A note says what
+   * it lacks.
+   */
+  const explainChannel = (): void => {
+    const note = page.getElementById('syncNote');
+    if (note) note.hidden = hasShortcut || !reachesNode;
+  };
+
   return {
-    setState,
-    setDetail,
+    setState(text) {
+      setState(text);
+      reachesNode = text === REALTIME_CONNECTED;
+      explainChannel();
+    },
+    missShortcut() {
+      hasShortcut = false;
+      explainChannel();
+    },
+    setDetail(text) {
+      setDetail(text);
+      hasShortcut = text !== CHANNEL_CLOSED;
+      explainChannel();
+    },
     setSync(state, detail, mode) {
       setState(state);
       setDetail(detail);
+      // While a step runs, nothing new is known.
+      if (mode !== 'idle') reachesNode = mode === 'ok';
+      explainChannel();
       setPill(state);
       page.getElementById('syncDot')?.setAttribute('data-mode', mode);
     },

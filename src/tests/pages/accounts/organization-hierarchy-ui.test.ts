@@ -9,6 +9,7 @@ import { foresee } from '../../../public/accounts/organization-hierarchy-ui/blue
 import { fieldsOf } from '../../../public/common/fields.js';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { openWorkspacePage, type WindowOptions } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -16,7 +17,7 @@ const browser = await sharedBrowser();
 async function openHierarchy(address: string, options: WindowOptions) {
   const { page, faults, account } = await openWorkspacePage(browser, address, options);
   const dialog = page.locator('#hierarchyDialog');
-  const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
+  const press = (name: string) => buttonsShowing(dialog, name).click();
   const open = async () => {
     await account.click();
     await page.getByRole('button', { name: 'Organization hierarchy & VESK' }).click();

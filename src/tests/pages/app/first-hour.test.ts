@@ -6,6 +6,7 @@ import { rotateOfflineOrganizationKey } from '../../../node-runtime/telk-runtime
 import { PASSWORD } from '../../support/accounts.js';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { messengerIn } from '../support/messenger-window.js';
 import { eventually } from '../support/organization-pages.js';
 import { listenTo } from '../support/voice.js';
@@ -33,7 +34,7 @@ async function arrive(t: TestContext, address: string, name: string, screen: Vie
   assert(ears);
   t.after(() => page.context().close());
   page.on('dialog', (question) => void question.accept());
-  const button = (label: string) => page.getByRole('button', { name: label, exact: true });
+  const button = (label: string) => buttonsShowing(page, label);
   const press = (label: string) => button(label).first().click();
 
   await page.getByRole('combobox', { name: 'Access' }).selectOption('Create account');

@@ -6,6 +6,7 @@ import type { Browser, Page } from 'playwright-core';
 import { FORM_TEMPLATES } from '../../../public/documents/form-catalog.js';
 import { type Person, startTeam } from '../../support/team.js';
 import { launchBrowser, sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
@@ -25,7 +26,7 @@ async function openNotes(t: TestContext, from: Browser, address: string, { token
     page,
     dialog,
     details,
-    open: () => page.getByRole('button', { name: 'Open', exact: true }).first().click(),
+    open: () => buttonsShowing(page, 'Open').first().click(),
     save: () => dialog.getByRole('button', { name: 'Save changes' }).click(),
     saveOver: () => dialog.getByRole('button', { name: 'Save mine instead' }).click(),
     closed: () => details.waitFor({ state: 'hidden' }),

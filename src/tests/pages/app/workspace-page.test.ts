@@ -9,6 +9,7 @@ import { dayOf } from '../../../public/app/calendar-engine.js';
 import { PAGES } from '../../../public/app/pages.js';
 import { type RunningNode, startNode } from '../../../server.js';
 import { launchBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { noticed } from '../support/notices.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -301,7 +302,7 @@ test('odd records break no page', async () => {
   await page.getByRole('button', { name: '+ Add shopping item' }).waitFor();
   await goTo('tasks');
   assert.equal(await page.getByRole('article').count(), odd.length);
-  for (const button of await page.getByRole('button', { name: 'Open', exact: true }).all()) {
+  for (const button of await buttonsShowing(page, 'Open').all()) {
     await button.click();
     await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   }

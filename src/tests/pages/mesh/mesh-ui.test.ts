@@ -17,6 +17,7 @@ import { runWorker, serve } from '../../support/mesh-worker.js';
 import { SCRIPTED_ANSWER, scriptedAdapter } from '../../support/scripted-model.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { handOver, withholdAnswers } from '../support/next-member.js';
 import { eventually } from '../support/organization-pages.js';
 import { holdAnswers, LESSON, openWorkforcePage, QUESTION } from '../support/workforce-page.js';
@@ -29,7 +30,7 @@ const browser = await sharedBrowser();
 
 async function openDialog(page: Page) {
   const dialog = page.getByRole('dialog', { name: 'Private AI worker nodes' });
-  const button = (name: string) => dialog.getByRole('button', { name, exact: true });
+  const button = (name: string) => buttonsShowing(dialog, name);
   async function unfold(summary: string): Promise<void> {
     const folded = dialog.locator('details:not([open]) > summary', { hasText: summary });
     if (await folded.count()) await folded.click();

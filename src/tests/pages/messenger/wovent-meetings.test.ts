@@ -235,6 +235,23 @@ test('what the browser grants after the member has moved on is switched off agai
   await shows('Organization switched during meeting setup');
 });
 
+test('whoever is not let in reads why, also after the connection has ended', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron');
+  const { page, shows, joinById } = await openMessenger(t, browser, node.address, people[0], {
+    prepare: equippedWith('nothing'),
+  });
+  await page.routeWebSocket('**/api/meetings/signal', (socket) => {
+    socket.onMessage(() => {
+      socket.send(JSON.stringify({ type: 'error', error: 'Meeting full' }));
+      void socket.close({ code: 1008 });
+    });
+  });
+  await joinById(crypto.randomUUID());
+  await shows('Meeting signaling disconnected; call ended safely');
+  await shows('Meeting full. Nobody in the meeting sees or hears you from here.');
+  await page.unrouteAll();
+});
+
 test('a meeting and a draft outlast a look at the own memberships', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;

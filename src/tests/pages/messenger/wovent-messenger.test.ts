@@ -419,6 +419,7 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
     await bens.page.locator('.row:has([data-messenger-join-room]) b').allTextContents(),
     [10, 11, 12, 13, 14, 15, 16, 17, 18].map((hour) => `At ${hour}`),
   );
+  await bens.shows('2100-01-01 10:00 by Ada Byron’s clock');
   await schedule(bens, 'Mine', '2099-01-01', '09:00');
   await noticed(bens.page, /^This change remains on this device/);
 });

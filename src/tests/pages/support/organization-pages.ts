@@ -22,6 +22,7 @@ import {
 } from '../../../public/log/crypto.js';
 import { startTestNode } from '../../support/node.js';
 import { NeverTrue, until } from '../../support/until.js';
+import { buttonsShowing } from './buttons.js';
 import { noticed } from './notices.js';
 import { openWorkspacePage } from './workspace-page.js';
 
@@ -111,7 +112,7 @@ export async function openOrganization(
     const selector = page.locator('#workspaceSelect');
     const open = (name: string) =>
       page.locator(`[data-page="${name}"]`).first().dispatchEvent('click');
-    const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+    const press = (name: string) => buttonsShowing(page, name).first().click();
     await selector.locator('option').first().waitFor({ state: 'attached' });
     await open(pageKey);
     return {

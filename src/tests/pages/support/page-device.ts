@@ -157,6 +157,7 @@ export function makeDevice(): Device {
           },
           setState: () => undefined,
           setDetail: () => undefined,
+          missShortcut: () => undefined,
         },
         channels: {
           ensureRealtime(options) {

@@ -5,6 +5,7 @@ import type { TestContext } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import type { Environment } from '../../../node-runtime/common/settings.js';
 import { startWorkforceNode } from '../../support/workforce.js';
+import { buttonsShowing } from './buttons.js';
 import { listenTo, standInBrowserRecognizer } from './voice.js';
 import { openWorkspacePage, type WindowOptions } from './workspace-page.js';
 
@@ -36,7 +37,7 @@ export async function startVoiceNode(t: TestContext, browser: Browser, settings?
       await page.context().close();
       assert.deepEqual(faults, []);
     });
-    const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+    const press = (name: string) => buttonsShowing(page, name).click();
     return { page, ears, asked, press };
   }
 

@@ -3,6 +3,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { TestContext } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import { buttonsShowing } from './buttons.js';
 import { openOrganization, type Seed } from './organization-pages.js';
 
 export const LESSON = 'Boats are rinsed with fresh water after every outing.';
@@ -47,8 +48,7 @@ export async function openWorkforcePage(
     employeeId,
     /** Waits for a text in the dialog. */
     says: (text: string) => window.dialog.getByText(text).first().waitFor(),
-    choose: (name: string) =>
-      window.dialog.getByRole('button', { name, exact: true }).first().click(),
+    choose: (name: string) => buttonsShowing(window.dialog, name).first().click(),
   };
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 import { cardOf, LESSON, QUESTION } from '../support/workforce-page.js';
 
@@ -11,8 +12,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   const { page, dialog, press, notice } = await openWindow(owner, 'workforce', (window) =>
     window.setViewportSize({ width: 390, height: 844 }),
   );
-  const choose = (name: string) =>
-    dialog.getByRole('button', { name, exact: true }).first().click();
+  const choose = (name: string) => buttonsShowing(dialog, name).first().click();
   const card = cardOf(page, 'Mara');
   async function takeNextStep(label: string): Promise<void> {
     const next = card.locator('header > button');

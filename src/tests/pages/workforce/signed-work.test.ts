@@ -4,6 +4,7 @@ import type { Route } from 'playwright-core';
 import { FINDINGS, MEETING, SOUND_CELLS } from '../../support/checked-work.js';
 import { startCheckedWork } from '../../support/checked-work-node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { noticed } from '../support/notices.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
@@ -18,7 +19,7 @@ async function openWindow(t: TestContext, address: string, token: string) {
   await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await page.locator('[data-page="workforce"]').first().dispatchEvent('click');
   await page.getByText('VESK · learn from verified work').click();
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+  const press = (name: string) => buttonsShowing(page, name).first().click();
   return {
     page,
     dialog,

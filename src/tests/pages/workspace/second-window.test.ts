@@ -24,5 +24,6 @@ test('a second window of the same browser doesn’t say that the node is offline
   });
   await beside.goto(page.url());
   await refused;
+  await beside.locator('#syncNote:not([hidden])').waitFor({ state: 'attached' });
   assert.match((await detailOf(beside).textContent()) ?? '', /^Last synchronized/);
 });

@@ -9,6 +9,7 @@ import type { WorkspaceOperation } from '../../../public/log/core.js';
 import { startTestNode } from '../../support/node.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
+import { buttonsShowing } from '../support/buttons.js';
 import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
 const [here, elsewhere] = [await sharedBrowser(), await sharedBrowser()];
@@ -28,7 +29,7 @@ async function openTasks(t: TestContext, browser: Browser, address: string, toke
     add: (title: string) => addTask(page, title),
     shows: (title: string, details = title) => card(title).getByText(details).first().waitFor(),
     async describe(title: string, details: string): Promise<void> {
-      await card(title).getByRole('button', { name: 'Open', exact: true }).click();
+      await buttonsShowing(card(title), 'Open').click();
       await dialog.getByLabel('Details', { exact: true }).fill(details);
       await dialog.getByRole('button', { name: 'Save changes' }).click();
       await card(title).getByText(details).first().waitFor();
