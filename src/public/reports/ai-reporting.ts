@@ -15,6 +15,7 @@ import { MISSING_BRIEFING, watchForMissing } from './ai-reporting/missing-briefi
 import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';
 import { headSection, reportInFull, reportsSection } from './ai-reporting/report-markup.js';
 import {
+  missedSchedule,
   otherZone,
   readScheduleForm,
   type Saved,
@@ -25,7 +26,7 @@ import {
   zoneOf,
 } from './ai-reporting/schedule-form.js';
 import { reportId, reportValues } from './report-record.js';
-import { createReportScheduleBridge } from './report-schedule-bridge.js';
+import { createReportScheduleBridge, type ScheduleState } from './report-schedule-bridge.js';
 import {
   composeReport,
   dueModes,
@@ -93,11 +94,25 @@ export function makeAIReporting(options: ReportingOptions) {
     ];
   }
 
+  /** What the node goes by, once it has the schedule that its member has saved. */
+  async function scheduleOnNode(): Promise<ScheduleState> {
+    const state = await bridge.refresh();
+    const missed = (): ReturnType<typeof missedSchedule> => {
+      const member = currentMember(options);
+      return member && missedSchedule(savedSchedule(member), state);
+    };
+    // The node's may also be the newer one, from a device whose changes have yet to arrive here.
+    const schedule = missed() && (await catchUp()) && missed();
+    const failure = schedule && (await bridge.hand(schedule));
+    if (failure) throw new Error(failure);
+    return bridge.state() ?? state;
+  }
+
   async function checkSchedule(): Promise<void> {
     const member = currentMember(options);
     if (!member || isChecking) return;
     isChecking = true;
-    const text = await bridge.refresh().then(
+    const text = await scheduleOnNode().then(
       ({ enabled, slots }) => {
         if (!enabled) return 'Background scheduler is off';
         return slots.length > 0

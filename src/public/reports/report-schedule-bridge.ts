@@ -7,17 +7,18 @@ import { type Infer, is } from '../common/shapes.js';
 import { cutText, messageOf } from '../common/text.js';
 import type { AccountApi, Commit } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import { validateSchedule } from './reporting-engine.js';
+import { type ReportSchedule, validateSchedule } from './reporting-engine.js';
 
 const ON_NODE = 'owner-local-server';
 
 const NodeSchedule = is.object({
   backgroundMode: is.oneOf(ON_NODE),
   enabled: is.boolean,
+  timeZone: is.optional(is.text()),
   slots: is.list(is.anything),
 });
 
-type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
+export type ScheduleState = Omit<Infer<typeof NodeSchedule>, 'backgroundMode'> & {
   readonly backgroundMode: typeof ON_NODE | 'unavailable';
 };
 
@@ -82,10 +83,9 @@ export function createReportScheduleBridge(options: {
     }
   }
 
-  async function save(input: unknown) {
-    const { isCurrent, userId, path, requireUnchanged } = identify();
-    const schedule = validateSchedule(input);
-    const { enabled, timeZone, slots } = schedule;
+  /** Gives the node a schedule. When it doesn't confirm that, the answer says why. */
+  async function hand({ enabled, timeZone, slots }: ReportSchedule): Promise<string> {
+    const { isCurrent, path, requireUnchanged } = identify();
     let failure = '';
     try {
       const answer = fieldsOf(await request(path, 'POST', { enabled, timeZone, slots }));
@@ -102,8 +102,16 @@ export function createReportScheduleBridge(options: {
       at: now(),
       state: failure
         ? { enabled: false, slots: [], backgroundMode: 'unavailable' }
-        : { enabled, slots, backgroundMode: ON_NODE },
+        : { enabled, timeZone, slots, backgroundMode: ON_NODE },
     };
+    return failure;
+  }
+
+  async function save(input: unknown) {
+    const { userId } = identify();
+    const schedule = validateSchedule(input);
+    const { enabled } = schedule;
+    const failure = await hand(schedule);
     const speakOnArrival = fieldsOf(input).speakOnArrival === true;
     const config = { ...schedule, requestedBy: userId, speakOnArrival };
     const isStored = await commit('ai-report-config', userId, config);
@@ -117,5 +125,5 @@ export function createReportScheduleBridge(options: {
     };
   }
 
-  return { read, save, refresh, state, backgroundEnabled: () => state()?.enabled === true };
+  return { read, hand, save, refresh, state, backgroundEnabled: () => state()?.enabled === true };
 }

@@ -47,6 +47,17 @@ test('it quotes what answers a question, and nothing that merely shares a word w
       ':\n“Fees',
     ],
     [
+      { Fees: 'Members pay $45 a year.\nLate payment costs $5.' },
+      'What are the dues?',
+      'Members pay $45',
+    ],
+    [
+      { Hall: 'The hall is $300 a day. A deposit of $200 is due.', Wine: 'A glass is $4.' },
+      'What does the hall cost?',
+      'Hall:\n“The hall is $300 a day.”',
+    ],
+    [{ Beiträge: 'Der Jahresbeitrag beträgt 120 €.' }, 'Wie hoch ist der Jahresbeitrag?', '120 €'],
+    [
       { Logbook: 'Whoever takes a boat out writes the boat and the time in the red logbook.' },
       'Where do we write down who has taken a boat out?',
       'red logbook',

@@ -16,7 +16,7 @@ export const STOP_WORDS = wordSet(`
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
   quel quelle quelles quels qui sont un une vous à
   al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y
-  das dem den der die ein eine einen für ist sind und wann wer wie wo wir zu
+  das dem den der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu
 
   の は が を に で と も や へ から まで より ので のに けど でも だけ など って です でし でしょ でしょう
   ます まし ませ ません ましょ ましょう たい ない なく なかっ たら れば なら いる いま ある あり ありま

@@ -26,6 +26,13 @@ interface Figure {
 const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
 const CLAUSE = /[,;] +|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
 const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
+
+/** The stem of "cost", "price" and "fee". */
+export const [COST = ''] = stemsOf('cost');
+
+/** "The membership is $45" says what it costs, without the word. */
+export const namesPrice = (text: string): boolean => MONEY.test(text) && /\p{Nd}/u.test(text);
+
 const meaningOf = (text: string): string[] =>
   [...askedTerms(text).keys()].filter((stem) => !/^\d/.test(stem) && !PLAIN_WORDS.has(stem));
 

@@ -2,6 +2,7 @@
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
 import { taughtText } from '../taught-text.js';
+import { COST, namesPrice } from './figures.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
 import { finderOf, isAmong, stemsOf } from './terms.js';
@@ -61,14 +62,15 @@ export function scorePassages<From extends Text>(
   asked: readonly string[],
 ) {
   const find = finderOf(asked);
+  // Any price would answer a question that is about nothing else.
+  const asksForPrice = asked.length > 1 && asked.includes(COST);
   const parts = sources.flatMap((source) => {
     const titleStems = stemsOf(subjectOf(source));
     const inTitle = find(titleStems);
-    return partsOf(source.content).map((part) => ({
-      passage: { ...part, source, titleStems },
-      inText: find(part.stems),
-      inTitle,
-    }));
+    return partsOf(source.content).map(({ text, stems: own }) => {
+      const stems = asksForPrice && namesPrice(text) ? new Set([...own, COST]) : own;
+      return { passage: { text, stems, source, titleStems }, inText: find(stems), inTitle };
+    });
   });
   const counts = new Map<string, number>();
   for (const stem of parts.flatMap(({ inText }) => inText)) {
@@ -133,7 +135,9 @@ export function bestPassages(sources: readonly Source[], asked: readonly string[
   for (const { passage, score, found } of ranked) {
     const addsWords = found.some((stem) => !covered.has(stem));
     const isRepeat = chosen.some(({ text }) => text === passage.text);
-    if (isRepeat || (!addsWords && score < best * NEARLY_AS_GOOD)) continue;
+    // Under the title "Fees", "Late payment costs $5" alone would be the answer to what the fees are.
+    const hasAll = found.length === asked.length;
+    if (isRepeat || (!addsWords && !hasAll && score < best * NEARLY_AS_GOOD)) continue;
     for (const stem of found) covered.add(stem);
     if (chosen.push(passage) === MOST_PASSAGES) break;
   }

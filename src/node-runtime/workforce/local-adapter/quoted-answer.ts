@@ -7,6 +7,7 @@ import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 import { NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
+import { COST, namesPrice } from './figures.js';
 import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, isAmong, stemsOf } from './terms.js';
@@ -81,7 +82,10 @@ function answerText(
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
   const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);
   const known = stemsOf(sources.join('\n'));
-  const missing = [...asked].filter(([stem]) => !isAmong(stem, known)).map(([, word]) => word);
+  const hasPrice = passages.some(({ text }) => namesPrice(text));
+  const missing = [...asked]
+    .filter(([stem]) => !isAmong(stem, known) && !(hasPrice && stem === COST))
+    .map(([, word]) => word);
   return [opening, ...blocks, ...gapLine(missing)].join('\n\n');
 }
 

@@ -55,7 +55,7 @@ const ALIKE = [
   'lend lent',
   'lose lost',
   'meet met',
-  'cost fee price charge dues',
+  'cost fee price charge dues coute coutent kostet kosten',
   'buy bought purchase',
   'pay paid payment due',
   'child children kid',

@@ -5,8 +5,13 @@ import { textOf } from '../../common/text.js';
 import { getRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isPhone } from '../../ui/phone.js';
+import type { ScheduleState } from '../report-schedule-bridge.js';
 import { DEFAULT_TIME_ZONE } from '../reporting-engine/local-time.js';
-import { knownTimeZone } from '../reporting-engine/schedule.js';
+import {
+  knownTimeZone,
+  type ReportSchedule,
+  validateSchedule,
+} from '../reporting-engine/schedule.js';
 import type { Member } from './options.js';
 
 export const SCHEDULE_FORM = 'woventReportingSchedule';
@@ -32,6 +37,21 @@ export function savedSchedule({ workspace, userId }: Member): Saved {
     ([name]) => isWritten([name], (author) => author.userId === userId) !== false,
   );
   return Object.fromEntries(own);
+}
+
+/** What the node does by a schedule. When it is off, its times don't matter. */
+const effectOf = ({ enabled, timeZone, slots }: ReportSchedule): string =>
+  JSON.stringify(enabled && { timeZone, slots });
+
+/**
+ * The saved schedule, if the node goes by another one: it has missed a save, and would go on with what its
+ * member has turned off. Without a field that the member wrote, nobody knows what they want.
+ */
+export function missedSchedule(saved: Saved, onNode: ScheduleState): ReportSchedule | null {
+  const isWhole = ['enabled', 'timeZone', 'slots'].every((name) => name in saved);
+  if (!isWhole || onNode.backgroundMode === 'unavailable') return null;
+  const schedule = validateSchedule({ ...saved, timeZone: zoneOf(saved) });
+  return effectOf(schedule) === effectOf(validateSchedule(onNode)) ? null : schedule;
 }
 
 const deviceZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;

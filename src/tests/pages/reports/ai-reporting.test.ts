@@ -201,3 +201,16 @@ test('a schedule from elsewhere says so, and takes the device’s time zone', as
     { timeZone: zone, kept: slots },
   );
 });
+
+test('a schedule that was turned off while the node stood still is off there too', async (t) => {
+  const { id, owner, node, write, openWindow } = await openOrganization(t, browser);
+  const { user } = (await node.call('GET', '/api/auth/me', owner)) as { user: { id: string } };
+  const path = `/api/ai/orgs/${id}/reports/schedule`;
+  const schedule = { enabled: true, timeZone: 'UTC', slots: [{ mode: 'evening', at: '23:59' }] };
+  await node.call('POST', path, owner, schedule);
+  await write(['ai-report-config', user.id, { ...schedule, enabled: false }]);
+  const { page } = await openWindow(owner, 'overview');
+  await openReports(page);
+  await page.getByText('Background scheduler is off').waitFor();
+  assert.equal((await node.call('GET', path, owner)).enabled, false);
+});

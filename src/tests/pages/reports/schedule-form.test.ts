@@ -3,7 +3,10 @@ import { test } from 'node:test';
 import { standingIn } from '../../../public/log/authorship.js';
 import { newOperation, type WorkspaceOperation } from '../../../public/log/core.js';
 import type { Member } from '../../../public/reports/ai-reporting/options.js';
-import { savedSchedule } from '../../../public/reports/ai-reporting/schedule-form.js';
+import {
+  missedSchedule,
+  savedSchedule,
+} from '../../../public/reports/ai-reporting/schedule-form.js';
 
 test('nobody else changes a member’s schedule, or keeps it from being saved', () => {
   const ops: WorkspaceOperation[] = [];
@@ -29,4 +32,17 @@ test('nobody else changes a member’s schedule, or keeps it from being saved', 
   assert.deepEqual(saved(), { timeZone: 'America/Vancouver' });
   write('anna', { enabled: true });
   assert.deepEqual(saved(), { enabled: true, timeZone: 'America/Vancouver' });
+
+  const slots = [{ mode: 'morning', at: '06:00' }];
+  const onNode = {
+    backgroundMode: 'owner-local-server',
+    enabled: true,
+    timeZone: 'America/Vancouver',
+    slots,
+  } as const;
+  write('anna', { slots });
+  assert.equal(missedSchedule(saved(), onNode), null);
+  assert.equal(missedSchedule(saved(), { ...onNode, slots: [] })?.slots.length, 1);
+  write('ben', { enabled: false });
+  assert.equal(missedSchedule(saved(), onNode), null);
 });
