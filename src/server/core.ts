@@ -34,7 +34,7 @@ export function assembleCore(
   const realtime = attachRealtime(server, { ...accounts, roomState: rooms.roomState, environment });
   const transfer = attachNodeTransfer(server, accounts);
   const meetings = attachMeetingSignaling(server, {
-    authorize: accounts.authorizePrivateVault,
+    authorize: accounts.authorizeMeeting,
     environment,
   });
   onClose(() => Promise.all([realtime.close(), transfer.close(), meetings.close()]));

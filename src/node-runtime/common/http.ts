@@ -76,8 +76,8 @@ export const readBody = async (
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
 
 /**
- * An escape sequence, by which JSON writes one character: `\u0416`, `
- * `. None takes more than six bytes.
+ * An escape sequence, by which JSON writes one character: `\u0416`, `\n`. None takes more than six
+ * bytes.
  */
 const ESCAPED = /\\(?:u[\da-f]{4}|.)/gi;
 const MOST_CHARACTER_BYTES = 6;

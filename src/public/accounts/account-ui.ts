@@ -54,11 +54,13 @@ const SESSION_ENDED =
   'Your session has ended. Sign in again to go on; your changes are kept on this device.';
 
 /**
- * Whether a sign-out would delete what the member is writing: in a dialog, or a text on the page that
- * was not sent yet, such as a chat message. What they save meanwhile is still kept on this device.
+ * Whether a sign-out would take the member out of a meeting, or delete what they are writing: in a
+ * dialog, or a text on the page that was not sent yet, such as a chat message. What they save meanwhile is
+ * still kept on this device.
  */
-const isWriting = (): boolean =>
-  document.querySelector('dialog:modal, #view textarea:not(:placeholder-shown)') !== null;
+const isOccupied = (): boolean =>
+  document.querySelector('dialog:modal, #view textarea:not(:placeholder-shown), .meeting-mark') !==
+  null;
 
 /**
  * What the member may do in which organization, as one text. It leaves out the keys, whose changes
@@ -330,9 +332,9 @@ export function setupAccounts({
           : 'Your access to an organization has changed.',
       );
     } catch (error) {
-      // Any other refusal is on the page already. Whoever is writing is asked later, since the next
+      // Any other refusal is on the page already. Whoever is occupied is asked later, since the next
       // synchronization leads here again.
-      if (statusOf(error) !== 401 || isWriting()) return;
+      if (statusOf(error) !== 401 || isOccupied()) return;
       // A spreadsheet's cell is written when it loses the focus, which must not come after the sign-out.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       askForNewSession(SESSION_ENDED);

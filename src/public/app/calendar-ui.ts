@@ -125,7 +125,7 @@ export function attachCalendar({
   readonly openItem: (
     type: 'event',
     id?: string,
-    values?: Readonly<Record<string, unknown>>,
+    values?: Readonly<Record<string, string>>,
   ) => void;
 }): void {
   const showMonth = (date: Date, followsClock = false) => {

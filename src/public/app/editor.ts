@@ -48,7 +48,7 @@ interface Editing {
 
 export interface Editor {
   /** Opens on a record, or on a new one with the given values. */
-  openItem(type: string, id?: string, values?: Readonly<Record<string, unknown>>): void;
+  openItem(type: string, id?: string, values?: ItemValues): void;
 }
 
 export function createEditor(page: Page, modules: PageModules): Editor {
@@ -76,11 +76,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     });
   }
 
-  function openItem(
-    type: string,
-    id: string | null = null,
-    values: Readonly<Record<string, unknown>> = {},
-  ): void {
+  function openItem(type: string, id: string | null = null, values: ItemValues = {}): void {
     const workspace = page.workspace();
     if (!workspace || !isEditable(type)) return;
     const known = id === null ? values : (getRecord(workspace.ops, type, id)?.values ?? {});
@@ -93,7 +89,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     saveButton.hidden = isViewer;
     say('');
     question.clear();
-    form.fill(type, known);
+    form.fill(type, id === null ? {} : known);
     form.setReadOnly(isViewer);
     const shown = form.read();
     const place = {
@@ -102,6 +98,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       about: `item/${type}/${id ?? ''}`,
     };
     const before = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
+    // Only now, so that a draft keeps them too: the day on which somebody began to plan an event.
+    form.write(values);
     const note = byId('itemNote', HTMLElement);
     note.hidden = !isViewer && !typing.isTyped();
     if (isViewer) note.textContent = id === null ? VIEWERS_ADD_NOTHING : VIEWERS_READ;

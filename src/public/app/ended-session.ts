@@ -1,5 +1,5 @@
-// Says that the member's session has ended while they are still writing. The page asks for a new sign-in
-// only when they have finished, and would seem to be offline until then.
+// Says that the member's session has ended while they are still writing or in a meeting. The page asks for
+// a new sign-in only when they have finished, and would seem to be offline until then.
 
 import type { Page } from '../ui/page.js';
 

@@ -22,6 +22,9 @@ const SEVERITIES: readonly unknown[] = ['critical', 'high', 'medium', 'low'];
 
 const dollars = new Intl.NumberFormat('en-CA', { style: 'currency', currency: 'CAD' });
 
+const costOf = (shopping: readonly MaterializedRecord[]): string =>
+  dollars.format(shoppingTotals(shopping));
+
 const compareDates = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
 /** The events of today and later. Those without a date come first, since they may be on any day. */
@@ -132,6 +135,9 @@ export function renderOverview(
   const upcoming = allUpcoming.slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));
+  const toBuy = shopping.filter(isOpen);
+  const projects = records('project');
+  const finished = projects.length - projects.filter(isOpen).length;
   const kept = records('note').length + records('equipment').length;
   const tools = toolTiles(isFeatureOrganization(SCOUT_GROUP_ORGANIZATION, workspace));
   const held = workspace.keyEpochQuarantine?.edits.length ?? 0;
@@ -158,11 +164,13 @@ export function renderOverview(
   ];
   const glance = (isNarrow ? foldedGroup(false) : group)(
     'At a glance',
-    `${shopping.length} shopping items · ${dollars.format(shoppingTotals(shopping))} estimated shopping cost`,
+    `${shopping.length} shopping items · ${costOf(shopping)} estimated shopping cost${
+      toBuy.length < shopping.length ? ` (${costOf(toBuy)} still to buy)` : ''
+    }`,
     html`<div class="figures">
       ${figure('Scheduled events', events.length, 'Workspace calendar')}
       ${figure('Open tasks', tasks.length, 'Volunteer coordination')}
-      ${figure('Active projects', records('project').length, 'Shared plans')}
+      ${figure('Active projects', projects.length, `Shared plans${finished > 0 ? `, ${finished} finished` : ''}`)}
       ${figure('Notes & equipment', kept, 'Stored on device')}
     </div>`,
   );

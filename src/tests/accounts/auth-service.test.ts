@@ -239,6 +239,27 @@ test('invitations bring people into an organization once', async (t) => {
   await invite({ email: 'dee@example.org' });
 });
 
+test('an address with letters of other scripts is the same one from every browser', async (t) => {
+  // Chromium writes the domain in plain letters, and Firefox leaves it as it was typed.
+  for (const [there, here] of [
+    ['ann@müller.de', 'ann@xn--mller-kva.de'],
+    ['ann@xn--80a1acny.xn--p1ai', 'ann@почта.рф'],
+  ]) {
+    const { call, register, createOrganization } = openAccounts(t);
+    const ada = await register('Ada');
+    const { id } = await createOrganization(ada.token, 'Choir');
+    const person = { password: PASSWORD, displayName: 'Ann Lee' };
+    await call('POST', '/api/auth/register', undefined, { ...person, email: there });
+    const again = call('POST', '/api/auth/register', undefined, { ...person, email: here });
+    await refuses(again, 409, 'Account already exists');
+    const { token } = await call('POST', '/api/auth/login', undefined, { ...person, email: here });
+
+    const invitations = `/api/orgs/${id}/invitations/email`;
+    const { code } = await call('POST', invitations, ada.token, { email: here });
+    await call('POST', '/api/invitations/redeem', String(token), { code });
+  }
+});
+
 test('only the owner changes members, and a refused change leaves no trace', async (t) => {
   const { call, register, createOrganization, admit, file } = openAccounts(t);
   const [ada, bo] = [await register('Ada'), await register('Bo')];

@@ -86,6 +86,20 @@ test('each service learns who a member is, and refuses whoever may not', async (
   );
 });
 
+test('a session that runs out during a meeting doesn’t end it, but a sign-out does', async (t) => {
+  const { auth, call, clock, viewer, choir } = await openChoir(t);
+  const joined = () => auth.authorizeMeeting(requestOf(viewer.token), choir.id);
+  clock.now += 7 * 24 * 3_600_000;
+  const refused = auth.authorizePrivateVault(requestOf(viewer.token), choir.id);
+  await refuses(refused, 401, SIGN_IN_REQUIRED);
+  assert.equal((await joined()).userId, viewer.id);
+  clock.now += 12 * 3_600_000;
+  await refuses(joined(), 401, SIGN_IN_REQUIRED);
+  clock.now -= 24 * 3_600_000;
+  await call('POST', '/api/auth/logout', viewer.token, {});
+  await refuses(joined(), 401, SIGN_IN_REQUIRED);
+});
+
 test('a document-service token opens one organization’s documents for two minutes', async (t) => {
   const { auth, call, clock, owner, admin, editor, choir } = await openChoir(t);
   const { id } = choir;

@@ -7,6 +7,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { organizationKey } from '../../common/envelopes.js';
 import { refusal } from '../../common/refusal.js';
 import { type Environment, readSetting } from '../../common/settings.js';
+import { HOUR_MS } from '../../common/time.js';
 import { relation } from '../organization-hierarchy/tree.js';
 import {
   type AccountStore,
@@ -18,6 +19,7 @@ import type {
   Authorization,
   CallerRequest,
   ManagerPrincipal,
+  VaultPrincipal,
   WorkspacePrincipal,
 } from './principals.js';
 import type { DocumentServiceSession, UserRecord } from './records.js';
@@ -33,6 +35,11 @@ import { preferredName } from './views.js';
 
 const DOCUMENT_SESSION_MS = 120_000;
 const DOCUMENT_SESSIONS = 80;
+/**
+ * No meeting lasts longer. A session runs out a week to the minute after its sign-in, which for many is
+ * the middle of next week's meeting.
+ */
+const MEETING_MS = 12 * HOUR_MS;
 const EMPLOYEE_ID = /^[0-9a-f-]{36}$/i;
 
 /** A member as they are now. */
@@ -73,11 +80,12 @@ export function createAuthorization(
     organizationId: string,
     roles: readonly Role[],
     passwordMessage: string,
+    at = now(),
   ): Promise<Member> {
     const database = await accounts.read();
     const organization = organizationById(database.orgs, organizationId);
     if (!organization) throw refusal(403, 'Registered organization required');
-    const user = authenticate(database, request, now());
+    const user = authenticate(database, request, at);
     if (user.mustChangePassword) throw refusal(403, passwordMessage);
     return { user, ...membership(organization, user.id, roles) };
   }
@@ -94,6 +102,17 @@ export function createAuthorization(
     const user = userById(users, userId);
     if (!organization || !user || user.mustChangePassword) throw refusal(403, message);
     return { user, ...membership(organization, userId, roles) };
+  }
+
+  async function vaultPrincipal(
+    request: CallerRequest,
+    organizationId: string,
+    at?: number,
+  ): Promise<VaultPrincipal> {
+    const message = 'Change your initial password first';
+    const member = await callingMember(request, organizationId, READERS, message, at);
+    const activeMemberIds = member.organization.members.map(({ userId }) => userId);
+    return { ...workspacePrincipal(member), activeMemberIds };
   }
 
   return {
@@ -209,12 +228,9 @@ export function createAuthorization(
       return managerPrincipal(await callingMember(request, organizationId, READERS, message));
     },
 
-    async authorizePrivateVault(request, organizationId) {
-      const message = 'Change your initial password first';
-      const member = await callingMember(request, organizationId, READERS, message);
-      const activeMemberIds = member.organization.members.map(({ userId }) => userId);
-      return { ...workspacePrincipal(member), activeMemberIds };
-    },
+    authorizePrivateVault: (request, organizationId) => vaultPrincipal(request, organizationId),
+    authorizeMeeting: (request, organizationId) =>
+      vaultPrincipal(request, organizationId, now() - MEETING_MS),
 
     async currentWorkspaceEncryptionSecret(organizationId, userId) {
       const message = 'Current organization key unavailable';

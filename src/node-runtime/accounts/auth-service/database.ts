@@ -7,6 +7,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { type RememberedFile, rememberFile } from '../../common/files.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { allBy, firstBy } from './lists.js';
+import { emailForms } from './people.js';
 import type {
   AccountDatabase,
   DocumentServiceSession,
@@ -112,7 +113,11 @@ export function openAccountStore(root: string): AccountStore {
 }
 
 export const userById = firstBy<UserRecord>((user) => user.id);
-export const userByEmail = firstBy<UserRecord>((user) => user.email);
+const userByExactEmail = firstBy<UserRecord>((user) => user.email);
+export const userByEmail = (users: readonly UserRecord[], email: string): UserRecord | undefined =>
+  emailForms(email)
+    .map((form) => userByExactEmail(users, form))
+    .find(Boolean);
 export const sessionByHash = firstBy<SessionRecord>((session) => session.hash);
 export const invitationByHash = firstBy<InvitationRecord>((invitation) => invitation.hash);
 export const documentServiceSessionByHash = firstBy<DocumentServiceSession>(({ hash }) => hash);

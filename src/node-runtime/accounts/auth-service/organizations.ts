@@ -15,7 +15,15 @@ import {
   userById,
 } from './database.js';
 import { changeRow } from './lists.js';
-import { cleanEmail, cleanPerson, emailOk, givenText, validPerson, validTitle } from './people.js';
+import {
+  cleanEmail,
+  cleanPerson,
+  emailForms,
+  emailOk,
+  givenText,
+  validPerson,
+  validTitle,
+} from './people.js';
 import type { CallerRequest } from './principals.js';
 import {
   type AccountDatabase,
@@ -173,7 +181,8 @@ export function redeemInvitation(call: Call) {
   if (!invitation || !isOpen(invitation, now)) {
     throw refusal(400, 'Invitation invalid, expired or already used');
   }
-  if (invitation.emailHash && invitation.emailHash !== sha256Hex(caller.email)) {
+  const { emailHash } = invitation;
+  if (emailHash && !emailForms(caller.email).some((form) => sha256Hex(form) === emailHash)) {
     throw refusal(403, 'This invitation belongs to a different verified email account');
   }
   const organization = organizationById(database.orgs, invitation.orgId);

@@ -1,5 +1,6 @@
 // Cleans and checks the names, titles and email addresses that people enter.
 
+import { domainToASCII, domainToUnicode } from 'node:url';
 import { EMAIL_FORM } from '../../../public/common/identifiers.js';
 import { oneLine } from '../../../public/common/text.js';
 
@@ -25,5 +26,15 @@ export const validTitle = (title: string): boolean => title.length <= 90 && isPl
 export const cleanEmail = (value: unknown): string => givenText(value).trim().toLowerCase();
 
 export const emailOk = (email: string): boolean => email.length <= 254 && EMAIL_FORM.test(email);
+
+/**
+ * An address in every form in which browsers send it, as given first. Of "ann@müller.de" Chromium makes
+ * "ann@xn--mller-kva.de", and Firefox doesn't.
+ */
+export function emailForms(email: string): readonly string[] {
+  const domainAt = email.lastIndexOf('@') + 1;
+  const [name, domain] = [email.slice(0, domainAt), email.slice(domainAt)];
+  return [...new Set([email, name + domainToASCII(domain), name + domainToUnicode(domain)])];
+}
 
 export const firstWord = (name: string): string => name.split(' ', 1)[0] ?? '';

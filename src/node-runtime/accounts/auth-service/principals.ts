@@ -77,6 +77,8 @@ export interface Authorization {
   managerIds(organizationId: string): Promise<readonly string[]>;
   authorizeAIManager(request: CallerRequest, organizationId: string): Promise<ManagerPrincipal>;
   authorizePrivateVault(request: CallerRequest, organizationId: string): Promise<VaultPrincipal>;
+  /** The same for somebody in a meeting, which a session that runs out meanwhile doesn't end. */
+  authorizeMeeting(request: CallerRequest, organizationId: string): Promise<VaultPrincipal>;
   /** The raw organization key for a member who may write. Never part of any answer. */
   currentWorkspaceEncryptionSecret(organizationId: string, userId: string): Promise<Buffer>;
   /** The raw organization key for any member. Never part of any answer. */

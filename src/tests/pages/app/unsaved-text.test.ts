@@ -121,6 +121,16 @@ test('a page that has ended finds its member’s draft again, and nobody else’
   const kept = () =>
     last.page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('draft')));
   await eventually(kept, []);
+
+  await last.page.locator('[data-page="schedule"]').first().dispatchEvent('click');
+  const day = last.page.locator('[data-day$="-17"]');
+  const date = await day.getAttribute('data-day');
+  await day.click();
+  await last.page.getByRole('button', { name: '+ Add event on this date' }).click();
+  await last.dialog.getByLabel('Title').fill('Rehearsal');
+  const phone = await restart('editor');
+  await eventually(() => phone.dialog.getByLabel('Title').inputValue(), 'Rehearsal');
+  assert.equal(await phone.dialog.getByLabel('Date').inputValue(), date);
 });
 
 test('a form, a template and a lesson come back as well', async (t) => {

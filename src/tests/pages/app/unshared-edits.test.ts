@@ -147,4 +147,14 @@ test('a session that ends under an open page takes no edit along', async (t) => 
   await endSession();
   await signInAgain();
   await eventually(async () => (await records('cell')).map(({ values }) => values.value), ['12']);
+
+  await open('messenger');
+  await press('Start a meeting');
+  await page.getByText('Live · ').first().waitFor();
+  await endSession();
+  await page.evaluate(async () => (await fetch('/api/health')).text());
+  assert(await panel.isHidden(), 'nobody is taken out of a meeting');
+  await press('Leave meeting');
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await signInAgain();
 });

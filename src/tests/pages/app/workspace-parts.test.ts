@@ -4,10 +4,14 @@ import { calendarDays, calendarMonth } from '../../../public/app/calendar-engine
 import { fieldBadge } from '../../../public/app/cards.js';
 import { looksConfidential } from '../../../public/app/editor/confidential.js';
 import { printableItemText } from '../../../public/app/editor/printable-text.js';
-import { openTasks, upcomingEvents } from '../../../public/app/overview.js';
+import { openTasks, renderOverview, upcomingEvents } from '../../../public/app/overview.js';
 import { nextDated } from '../../../public/app/undated-events.js';
 import { stateIcon } from '../../../public/app/work-state.js';
-import type { EntityType, MaterializedRecord } from '../../../public/log/core.js';
+import {
+  type EntityType,
+  type MaterializedRecord,
+  newOperation,
+} from '../../../public/log/core.js';
 import { categoryFor, presetFor, shoppingTotals } from '../../../public/log/workspace-profiles.js';
 
 const recordsOf = (
@@ -96,6 +100,31 @@ test('the overview lists what comes next and what is most urgent', () => {
     { title: 'put away', status: 'archived' },
   ]);
   assert.equal(titlesOf(openTasks(tasks)), 'critical,high,low,soon,late,undated');
+});
+
+test('the overview’s figures say what of them is over', () => {
+  const written = (entityType: EntityType, ...patches: readonly Record<string, unknown>[]) =>
+    patches.map((patch) =>
+      newOperation({ entityType, entityId: crypto.randomUUID(), patch, actor: 'device', log: [] }),
+    );
+  const overviewOf = (...ops: readonly ReturnType<typeof newOperation>[]): string => {
+    const workspace = { id: 'family', name: 'Lind', kind: 'family', secret: '', ops };
+    const account = { user: null, organizations: [] };
+    const width = { today: '2026-11-05', isNarrow: false };
+    return renderOverview(workspace as never, account as never, width)
+      .map(({ markup }) => String(markup))
+      .join();
+  };
+  const [bread, plan] = [{ quantity: '2', estimatedCost: '4' }, { title: 'Garden' }];
+  const fresh = overviewOf(...written('shopping', bread), ...written('project', plan));
+  assert.match(fresh, /1 shopping items · \$8\.00 estimated shopping cost</);
+  assert.match(fresh, />Shared plans</);
+  const later = overviewOf(
+    ...written('shopping', bread, { ...bread, quantity: '50', status: 'done' }),
+    ...written('project', plan, { ...plan, status: 'archived' }),
+  );
+  assert.match(later, /\$208\.00 estimated shopping cost \(\$8\.00 still to buy\)</);
+  assert.match(later, />Shared plans, 1 finished</);
 });
 
 test('open, started, late and finished work look different', () => {
