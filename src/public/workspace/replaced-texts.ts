@@ -120,7 +120,10 @@ export function findConcurrentTexts(
   return [...unseen.values()].flatMap((lists) => {
     const { entityType, entityId } = lists.flat()[0] as WorkspaceOperation;
     const history = findHistory(entityType, entityId).filter(({ opId }) => opId !== ahead);
-    const before = writtenIn(history.filter(({ opId, deleted }) => !own.has(opId) && !deleted));
+    // What another member has written on this device after them is as new to the others.
+    const before = writtenIn(
+      history.filter(({ opId, deleted }) => !workspace.makers.has(opId) && !deleted),
+    );
     const others = lists.map((edits) => mergeOperationLogs(edits));
     return [history.filter(({ opId }) => own.has(opId)), ...others].flatMap((side) =>
       [...writtenIn(side)].map(([field, { value, opId }]) => ({
@@ -132,6 +135,33 @@ export function findConcurrentTexts(
       })),
     );
   });
+}
+
+/**
+ * The same for edits that the node has lost, such as by a restore from a backup, and that this device is
+ * about to give back. `before` is what the room had then. Whoever has written there since could not see
+ * them.
+ */
+export function findTextsOverLost(
+  workspace: Pick<WorkspaceState, 'ops' | 'sent' | 'writerOf'>,
+  before: Operations,
+): ReplacedText[] {
+  const { ops, sent, writerOf } = workspace;
+  const kept = new Set(ops.map(({ opId }) => opId));
+  const lost = before.filter(({ opId }) => kept.has(opId) && !sent.has(opId));
+  if (lost.length === 0) return [];
+  const known = new Set(before.map(({ opId }) => opId));
+  const news = ops.filter(({ opId }) => sent.has(opId) && !known.has(opId));
+  // They can be anybody's, and the stamps that said whose are gone.
+  const makers = new Map(lost.map(({ opId }) => [opId, '']));
+  // What this device has written after them repeats their lines, which are new to the others all the same.
+  const records = new Set<string>();
+  const earlier = before.filter(({ opId, entityType, entityId }) => {
+    const record = `${entityType}/${entityId}`;
+    if (makers.has(opId)) records.add(record);
+    return makers.has(opId) || !records.has(record);
+  });
+  return findConcurrentTexts({ ops: earlier, makers }, news, { userId: '', writerOf });
 }
 
 /** What stands now where edits are about to be written over it. */

@@ -130,8 +130,8 @@ export function createSync(options: SyncOptions): Sync {
         channels.broadcastNodeChanges(envelopes).catch(() => {});
       },
       onDownloaded: store.saveDownload,
-      onConcurrentTexts: (texts) =>
-        options.onConcurrentTexts?.({ workspace: record, userId: credentials.userId }, texts),
+      onConcurrentTexts: (userId, texts) =>
+        options.onConcurrentTexts?.({ workspace: record, userId }, texts),
     });
   }
 

@@ -5,8 +5,8 @@ import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
 import type { NodeClock } from '../../ui/node-clock.js';
 import { needsAuthor, readStamp } from '../authors.js';
-import { heldEdits } from '../held-edits.js';
-import { findConcurrentTexts, type ReplacedText } from '../replaced-texts.js';
+import { heldEdits, heldForAnybody } from '../held-edits.js';
+import { findConcurrentTexts, findTextsOverLost, type ReplacedText } from '../replaced-texts.js';
 import {
   advanceCursor,
   confirmMakers,
@@ -17,6 +17,7 @@ import {
   idOf,
   isEditBy,
   markSent,
+  operationsInRoom,
   setDetails,
   takeFromRoom,
   takeStamps,
@@ -52,10 +53,10 @@ interface Exchange {
   /** Told how many envelopes were pulled when the cursor reaches the room's end; the step waits. */
   readonly onDownloaded: (envelopes: number) => Promise<void>;
   /**
-   * Told what this member and others have written in the same places without having seen each other's
-   * texts, once all of it is in the log.
+   * Told what a member of this device and others have written in the same places without having seen
+   * each other's texts, once all of it is in the log.
    */
-  readonly onConcurrentTexts: (texts: readonly ReplacedText[]) => void;
+  readonly onConcurrentTexts: (userId: string, texts: readonly ReplacedText[]) => void;
   /** Told of envelopes that the relay has just accepted. */
   readonly onPushed: (envelopes: readonly OperationEnvelope[]) => void;
 }
@@ -65,6 +66,12 @@ interface PulledPage extends ReturnType<typeof readPulled> {
   /** The place of the first envelope in the room. */
   readonly from: number;
 }
+
+/**
+ * What a room had before the node lost a part of it, until the rest has been downloaded. It outlasts a
+ * connection that breaks meanwhile.
+ */
+const damagedRooms = new WeakMap<WorkspaceState, readonly WorkspaceOperation[]>();
 
 /** With so many envelopes to come, the latest operation is fetched ahead of them. */
 const FAR_BEHIND = 300;
@@ -164,15 +171,28 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     ahead = latest[0]?.opId;
   }
 
-  /** What this member and others have written at the same time, as the next page shows. */
-  function concurrentTextsIn({ operations, messages }: PulledPage): readonly ReplacedText[] {
+  /**
+   * What the members of this device and others have written at the same time, as the next page shows.
+   * Who has left edits here and signed out hears of it later: nothing would show it by then.
+   */
+  function concurrentTextsIn({ operations, messages }: PulledPage) {
     if (!exchange.mayPush()) return [];
     const writerOf = (opId: string): string =>
       readStamp(
         messages.find(({ id }) => id === opId),
         0,
       ).userId;
-    return findConcurrentTexts(workspace, operations, { userId, writerOf, ahead });
+    // The room can hold an edit whose push got no answer before the key changed.
+    const ids = new Set(operations.map(idOf));
+    const released = heldForAnybody(workspace).flatMap(({ edits }) =>
+      edits.filter(({ opId }) => ids.has(opId)),
+    );
+    const { makers } = workspace;
+    const ops = released.length > 0 ? mergeOperationLogs(workspace.ops, released) : workspace.ops;
+    return [...new Set(makers.values())].map((maker) => ({
+      maker,
+      texts: findConcurrentTexts({ ops, makers }, operations, { userId: maker, writerOf, ahead }),
+    }));
   }
 
   /** Pulls the page beyond the cursor, and completes with the number of envelopes in the room. */
@@ -188,6 +208,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const page = await fetchPage(Math.max(cursor - 1, 0));
     const isSameRoom = cursor === 0 || lastIv === undefined || lastIv === page.messages[0]?.iv;
     if (page.total < leastTotal || !isSameRoom) {
+      damagedRooms.set(workspace, operationsInRoom(workspace));
       forgetRoom(workspace);
       return page.total;
     }
@@ -198,10 +219,23 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     takeAuthors(page, page.operations);
     confirmMakers(workspace, page.operations);
     if (hasNews) takeFromRoom(workspace, page.operations);
-    if (concurrent.length > 0) exchange.onConcurrentTexts(concurrent);
+    for (const { maker, texts } of concurrent) {
+      if (texts.length > 0) exchange.onConcurrentTexts(maker, texts);
+    }
     advanceCursor(workspace, { cursor: page.cursor, lastIv: page.messages.at(-1)?.iv });
     if (hasNews) onProgress();
     return page.total;
+  }
+
+  /** Others may have written over what the node had lost, and could not see it. */
+  function giveBack(): void {
+    const { carried } = workspace;
+    const before = carried.length > 0 ? carried : (damagedRooms.get(workspace) ?? []);
+    giveBackWhatIsLost(workspace);
+    damagedRooms.delete(workspace);
+    if (before.length === 0) return;
+    const texts = findTextsOverLost(workspace, before);
+    if (texts.length > 0) exchange.onConcurrentTexts(userId, texts);
   }
 
   async function pull(): Promise<void> {
@@ -219,7 +253,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
       // A notice that came while the request was out may be about an envelope that its answer lacks.
     } while (total > workspace.cursor || exchange.noticeCount() !== notices);
-    if (exchange.mayPush()) giveBackWhatIsLost(workspace);
+    if (exchange.mayPush()) giveBack();
     // An honest device transfers only what the relay has accepted. So what arrived before this pull
     // and is not in the room was forged, or was lost when the node was restored. In that case its
     // author's device pushes it again.
@@ -228,7 +262,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   // Edits made during the pull go out in the same step.
   do {
-    await push();
+    // After a loss, only the download shows what the room lacks.
+    if (!damagedRooms.has(workspace)) await push();
     await pull();
   } while (toSend().length > 0);
   return tooLong.size;

@@ -133,3 +133,33 @@ test('a page that is closed around a key change shows everything, and gives back
     );
   }
 });
+
+test('a text that reached the node unanswered before the key changed is not replaced unseen', (t) =>
+  withNode(async (node, changeKey) => {
+    const [window, other] = [1, 2].map(() => makeDevice().open(node.address, under(oldKey)));
+    assert(window && other);
+    window.edit('Tent', 'Tent');
+    for (const { sync } of [window, other]) assert.equal(await sync.catchUp(), true);
+    window.edit('Tent', 'Two tents');
+    for (const title of ['Big', 'Big tent']) other.edit('Tent', title);
+    assert.equal(await other.sync.catchUp(), true);
+    const { fetch } = globalThis;
+    const sending = t.mock.method(
+      globalThis,
+      'fetch',
+      async (...call: Parameters<typeof fetch>) => {
+        await fetch(...call);
+        throw new Error('Cut off');
+      },
+    );
+    assert.equal(await window.sync.catchUp(), false);
+    sending.mock.restore();
+    await changeKey();
+    takeNewKey(window);
+    assert.equal(await window.sync.catchUp(), true);
+    assert.deepEqual([window.titles(), heldEdits(window.workspace())], [['Big tent'], []]);
+    assert.deepEqual(
+      window.replaced().map(({ lines }) => lines),
+      [['Two tents']],
+    );
+  }));

@@ -42,6 +42,7 @@ interface Members {
   readonly annas: Device;
   readonly bens: Device;
   readonly rooms: RelayNode['rooms'];
+  readonly address: string;
 }
 
 /** Anna's and Ben's devices have the same packing list. */
@@ -56,7 +57,8 @@ const withList = (work: (members: Members) => Promise<void>): Promise<void> =>
       const first = back();
       await write(first, list({ title: 'Packing', body: 'Tent\nStove' }));
       for (const { sync } of [first, ben]) assert.equal(await sync.catchUp(), true);
-      await work({ away: () => annas.open(NOWHERE, { secret }), back, ben, annas, bens, rooms });
+      const away = () => annas.open(NOWHERE, { secret });
+      await work({ away, back, ben, annas, bens, rooms, address });
     },
   );
 
@@ -262,5 +264,62 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
         }),
       );
     }
+  }
+});
+
+test('what a restored node had lost is named when others have written there meanwhile', async (t) => {
+  for (const goesOn of [false, true]) {
+    await t.test(
+      goesOn ? 'and its writer went on with it' : 'and its writer did nothing more',
+      () =>
+        withList(async ({ back, ben, rooms }) => {
+          const backup = await rooms.readRoom(ORGANIZATION);
+          assert(backup);
+          const anna = back();
+          await write(anna, list({ body: 'Tent\nStove\nRope' }));
+          assert.equal(await anna.sync.catchUp(), true);
+          await rooms.writeRoom(ORGANIZATION, backup);
+          if (goesOn) await write(anna, list({ body: 'Tent\nStove\nRope\nLamp' }));
+          for (const end of ['M', 'Ma', 'Map']) {
+            await write(ben, list({ body: `Tent\nStove\n${end}` }));
+          }
+          assert.equal(await ben.sync.catchUp(), true);
+
+          // The first request is answered, and the download of what the node still has is cut off.
+          await cutOffAfter(t, goesOn ? 2 : 1, async () => {
+            assert.equal(await anna.sync.catchUp(), false);
+          });
+          assert.equal(await anna.sync.catchUp(), true);
+          assert.equal(bodyIn(anna), 'Tent\nStove\nMap');
+          const lines = anna.replaced().flatMap((text) => text.lines);
+          assert.deepEqual(new Set(lines), new Set(goesOn ? ['Rope', 'Lamp'] : ['Rope']));
+          assert.equal(await ben.sync.catchUp(), true);
+          assert.deepEqual(missing(ben), []);
+        }),
+    );
+  }
+});
+
+test('who left an edit on a shared device hears that it was replaced, though another member synchronized first', async (t) => {
+  for (const goesOn of [false, true]) {
+    await t.test(goesOn ? 'and went on with it' : 'and only looked', () =>
+      withList(async ({ away, annas, ben, address }) => {
+        await write(away(), list({ body: 'Tent\nStove\nRope' }));
+        const member = { secret, member: BEN, userId: BEN_ID };
+        if (goesOn) {
+          await write(annas.open(NOWHERE, member), list({ body: 'Tent\nStove\nRope\nLamp' }));
+        }
+        for (const end of ['M', 'Ma', 'Map'])
+          await write(ben, list({ body: `Tent\nStove\n${end}` }));
+        assert.equal(await ben.sync.catchUp(), true);
+
+        const shared = annas.open(address, member);
+        assert.equal(await shared.sync.catchUp(), true);
+        assert.deepEqual(missing(shared), goesOn ? [['body', BEN_ID, 'Rope,Lamp']] : []);
+        const anna = annas.open(address, { secret });
+        assert.equal(await anna.sync.catchUp(), true);
+        assert.deepEqual(missing(anna), [['body', ANNA, 'Rope']]);
+      }),
+    );
   }
 });
