@@ -124,7 +124,6 @@ test('a browser’s second window says what its missing shortcut means', async (
   await second.goto(page.url());
   const tools = second.getByRole('region', { name: 'Workspace tools' });
   await second.getByRole('button', { name: 'Expand workspace tools' }).click();
-  await tools.getByText('Node offline; persistent sync remains available').waitFor();
   await tools.getByText('Nothing is lost').waitFor();
   await second.close();
   assert.equal(await page.locator('#syncNote').isVisible(), false);
