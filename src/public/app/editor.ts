@@ -111,7 +111,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     void observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
   }
 
-  /** Says why nothing is saved, and leads to the field. The notice fades, the line stays. */
+  /** Says why nothing is saved or printed, and leads to the field. The notice fades, the line stays. */
   function refuse(message: string, field?: string): null {
     say(message, 'failure');
     page.toast(message, 'failure');
@@ -206,13 +206,13 @@ export function createEditor(page: Page, modules: PageModules): Editor {
 
   async function printEditorDraft(): Promise<void> {
     if (!editing || !page.workspace() || !page.account().user) {
-      page.toast('Sign in to your organization to print', 'failure');
+      refuse('Sign in to your organization to print');
       return;
     }
     const values = form.readTyped();
     const title = values.title?.trim() ?? '';
     if (title === '') {
-      page.toast('Enter a document title before printing', 'failure');
+      refuse('Enter a document title before printing', 'title');
       return;
     }
     const { type, isAtHome } = editing;
@@ -228,7 +228,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   byId('itemCancel', HTMLButtonElement).addEventListener('click', typing.giveUp);
   byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
-    printEditorDraft().catch((error: unknown) => page.toast(messageOf(error), 'failure'));
+    printEditorDraft().catch((error: unknown) => refuse(messageOf(error)));
   });
   // A record must not stay in the document for whoever signs in next.
   whenClosed(dialog, () => form.fill('', {}));

@@ -104,8 +104,11 @@ export function newRecord(vault: VaultAccess): void {
   });
 }
 
+const hasAllowedSize = (file: File | undefined): file is File =>
+  file !== undefined && file.size >= ATTACHMENT_BYTES.min && file.size <= ATTACHMENT_BYTES.max;
+
 async function attachmentOf(file: File | undefined, filename: string) {
-  if (!file || file.size < ATTACHMENT_BYTES.min || file.size > ATTACHMENT_BYTES.max) {
+  if (!hasAllowedSize(file)) {
     throw new Error('Select a supported file no larger than 2 MB');
   }
   const type = attachmentTypeOf(filename);
@@ -157,7 +160,9 @@ export function newProtectedFile(vault: VaultAccess): void {
   onSubmit(element, dialog.say, async () => {
     const file = choice.files?.[0];
     const name = file?.name ?? '';
-    offer(attachmentTypeOf(name) ? '' : (allowedNameFor(name) ?? ''));
+    // Another name doesn't help a file whose size is refused.
+    const isNameRefused = hasAllowedSize(file) && !attachmentTypeOf(name);
+    offer(isNameRefused ? (allowedNameFor(name) ?? '') : '');
     await save(file, name);
   });
   rename.addEventListener('click', () => {

@@ -198,4 +198,10 @@ test('a viewer reads in the editor, and is told why; a refusal stays where it ca
   await press('Save changes');
   await dialog.getByRole('alert').getByText('Sensitive details belong in').waitFor();
   assert.ok(await details.evaluate((field) => field === document.activeElement));
+
+  const title = dialog.getByLabel('Title', { exact: true });
+  await title.fill(' ');
+  await dialog.getByRole('button', { name: 'Print', exact: true }).click();
+  await dialog.getByRole('alert').getByText('Enter a document title before printing').waitFor();
+  assert.ok(await title.evaluate((field) => field === document.activeElement));
 });

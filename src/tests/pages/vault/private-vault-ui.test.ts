@@ -219,6 +219,11 @@ test('a file whose name is refused is saved under one that is allowed', async (t
   await dialog.getByLabel('Title').fill('护照 2026');
   const buffer = Buffer.from('%PDF-1.7'.padEnd(64));
   const file = dialog.locator('[type="file"]');
+  const empty = Buffer.alloc(0);
+  await file.setInputFiles({ name: '护照.pdf', mimeType: 'application/pdf', buffer: empty });
+  await press('Encrypt protected file');
+  await shows('Select a supported file no larger than 2 MB');
+  assert.equal(await dialog.getByRole('button', { name: 'Save it as' }).count(), 0);
   await file.setInputFiles({ name: '护照.pdf', mimeType: 'application/pdf', buffer });
   await press('Encrypt protected file');
   await shows('Unsupported or unsafe file name');
