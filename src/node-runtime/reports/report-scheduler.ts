@@ -39,6 +39,14 @@ export const SUBSCRIPTIONS_FILE = 'wovent-report-subscriptions.json';
 
 const backgroundMode = 'owner-local-server';
 
+/** After that a report is looked for again, since another member may have deleted or changed it. */
+const KNOWN_FOR_MS = 60 * 60_000;
+
+interface KnownReport {
+  readonly values: MaterializedRecord['values'];
+  readonly seenAt: number;
+}
+
 type Request = Pick<IncomingMessage, 'headers'>;
 
 interface Subscriber {
@@ -77,10 +85,10 @@ export function createReportScheduler(options: {
   const withFile = createQueueLock();
   const readRows = async () => listOf(await readJsonFile(path)).map(fieldsOf);
   /**
-   * The reports of the day that are known to exist, by subscriber. For these the room need not be
-   * loaded.
+   * The reports of the day that were there within the last hour, by subscriber. For these the room need
+   * not be loaded.
    */
-  const published = new Map<string, readonly Pick<MaterializedRecord, 'values'>[]>();
+  const published = new Map<string, readonly KnownReport[]>();
   let isTicking = false;
 
   async function identify(request: Request, organizationId: string) {
@@ -146,11 +154,14 @@ export function createReportScheduler(options: {
     const { organization, userId, schedule } = subscriber;
     const key = `${organization.id}:${userId}`;
     const day = localDay(now, schedule.timeZone);
-    const known = (published.get(key) ?? []).filter(({ values }) => values.day === day);
+    const seenAt = now.getTime();
+    const known = (published.get(key) ?? []).filter(
+      (report) => report.values.day === day && seenAt - report.seenAt < KNOWN_FOR_MS,
+    );
     published.set(key, known);
     for (const mode of dueModes(schedule, known, now, userId)) {
       if (await publish(subscriber, mode, day, now)) summary.generated += 1;
-      known.push({ values: { requestedBy: userId, day, mode } });
+      known.push({ values: { requestedBy: userId, day, mode }, seenAt });
     }
   }
 

@@ -69,16 +69,20 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
 const NOT_SET_UP = /No approved role references|Training review required/;
 const NOT_ALLOWED = /AI execution access denied|administrator must authorize VESK execution/;
 
-/** An admin gets it too, who may order everything but monitoring. */
-const ONLY_FOR_OWNERS = /owner\/admin authority required/;
+/**
+ * The manager refuses members whatever they ask of it, and admins, who may order everything else, when they
+ * switch monitoring.
+ */
+const MANAGER_REFUSES = /owner\/admin authority required/;
+const WHO_MAY_ORDER =
+  'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
 
 /**
  * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
- * ask, and for an admin's order to begin or end monitoring. Empty for any other refusal, and for one that
- * says its reason.
+ * ask or order. Empty for any other refusal, and for one that says its reason.
  */
 export function setupAdviceFor(refusal: string): string {
-  if (ONLY_FOR_OWNERS.test(refusal)) return 'Only an owner can switch monitoring on or off.';
+  if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)
     ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'

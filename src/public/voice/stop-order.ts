@@ -13,7 +13,9 @@ const AROUND = oneOf(
   'for (?:now|today|the moment|good)|at the moment|already|everybody|everyone|really|never mind|go ahead and',
   '(?:can|could|would|will|must|should) you|you (?:can|may|must|should|have to|need to)|(?:would you )?mind',
   "(?:i|we) (?:want|need|would like|order|told|tell|ask|said)(?: you)?(?: to)?|(?:i|we)'d like(?: you)? to",
-  "let's|let us|it's time to|time to",
+  "let's|let us|it's time to|time to|tell",
+  // The reason for it.
+  "(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?) [^.:;!?\\n]*",
 );
 
 const DETERMINERS = oneOf(
@@ -23,6 +25,7 @@ const DETERMINERS = oneOf(
 const WORK = oneOf(
   'work|works|jobs?|tasks?|missions?|assignments?|orders?|requests?|reviews?|activit(?:y|ies)|things?',
   'employees?|agents?|assistants?|specialists?|workers?|workforce|teams?|monitoring|management|automation',
+  'ai|robots?|bots?|process(?:es)?|operations?',
 );
 /** What is to stop: everything, what VESK does, or the work on something. */
 const OBJECT = oneOf(
@@ -32,13 +35,16 @@ const OBJECT = oneOf(
   `(?:with )?(?:${DETERMINERS} ){0,5}${WORK}`,
   `(?:the|that|this|my|our) (?:[\\p{L}\\p{N}'-]+ ){1,3}(?:work|job|task|mission|assignment)`,
 );
+/** Where, or until when, all of the work is to stop: "everything at the rowing club". */
+const ALL_SOMEWHERE = `(?:everything|(?:all|any|every|the) (?:${DETERMINERS} ){0,4}${WORK}) (?:in|at|for|on|until|till) [^.:;!?\\n]*`;
 /** Work on something named, which may be anything: "working on the newsletter". */
 const WORKING =
-  '(?:doing|working|writing|drafting|preparing|researching|reviewing|monitoring|managing)(?: [^.:;!?\\n]*)?';
+  '(?:doing|working|writing|drafting|preparing|researching|reviewing|monitoring|managing|ordering|hiring|sending)(?: [^.:;!?\\n]*)?';
 
 const STOP = oneOf(
-  `(?:stop|halt|quit|cease)(?: (?:${WORKING}|${OBJECT}|with [^.:;!?\\n]*))?`,
+  `(?:stop|halt|quit|cease)(?: (?:${WORKING}|${ALL_SOMEWHERE}|${OBJECT}|with [^.:;!?\\n]*))?`,
   `(?:cancel|abort|pause)(?: ${OBJECT})?`,
+  `(?:everybody|everyone|${OBJECT})(?: (?:all )?(?:(?:has|have|needs?) to|must|should|to))? stop`,
   `(?:end|terminate|suspend|interrupt|drop|discontinue|kill) ${OBJECT}`,
   `(?:call|turn|switch) ${OBJECT} off|(?:call|turn|switch) off ${OBJECT}|shut ${OBJECT} down|shut down ${OBJECT}`,
   `put ${OBJECT} on hold|bring ${OBJECT} to (?:a|an) (?:halt|stop|end)|make (?:it|them|this|that) (?:all )?stop`,

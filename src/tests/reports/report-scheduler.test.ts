@@ -64,7 +64,7 @@ test('a report appears once at its time, and no room is loaded when nothing is d
     summary({ generated: 2 }),
     { busy: true },
   ]);
-  assert.deepEqual([await tick(at('23:59')), loads.count, notices.length], [summary({}), 2, 2]);
+  assert.deepEqual([await tick(at('12:59')), loads.count, notices.length], [summary({}), 2, 2]);
   assert.deepEqual(await start().tick(at('12:01')), summary({}));
   const idOf = (mode: string) => reportId(organizationId, requester.userId, '2026-03-02', mode);
   assert.deepEqual(
@@ -95,7 +95,7 @@ test('a report that a page wrote, or that was deleted, is not written again', as
   assert.deepEqual(await tick(at('13:00')), summary({}));
 });
 
-test('nobody keeps another member’s briefings from appearing by deleting them beforehand', async (t) => {
+test('nobody keeps another member’s briefings away by deleting them, before or after they appear', async (t) => {
   const { tick, put, write, records, addMember, loadOrganization, organizationId } =
     await openScheduler(t);
   const eve = await addMember('Eve', 'editor');
@@ -110,6 +110,9 @@ test('nobody keeps another member’s briefings from appearing by deleting them 
     own.map((report) => report.id),
     [id],
   );
+  await write('ai-report', null, id);
+  assert.deepEqual(await tick(at('07:00')), summary({ checked: 2, generated: 1 }));
+  assert.ok((await records('ai-report')).some((report) => report.id === id));
 });
 
 test('a damaged room, an outsider’s subscription and a nonsensical one stop nobody else’s report', async (t) => {

@@ -84,6 +84,10 @@ test('people’s own employees stay in view, and members read who may ask them',
 
   const member = await openWindow(editor, 'workforce');
   await member.page.getByText('Only the owner and the admins of this organization').waitFor();
+  await member.press('Open VESK voice assistant');
+  await member.dialog.getByRole('textbox').fill('Status');
+  await member.press('Ask VESK');
+  await member.dialog.getByText('only owners and admins can order work').waitFor();
 });
 
 test('whose week is over is said where they are missed, with what was not done', async (t) => {
