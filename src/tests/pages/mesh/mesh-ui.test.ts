@@ -7,7 +7,6 @@ import { type TestContext, test } from 'node:test';
 import type { Page, Route } from 'playwright-core';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { registryPath } from '../../../node-runtime/mesh/mesh-coordinator/registry.js';
-import { rotateOfflineOrganizationKey } from '../../../node-runtime/telk-runtime/org-key-rotation.js';
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { type Listing, WORKER_COMMAND } from '../../../public/mesh/mesh-listing.js';
 import { listingContent } from '../../../public/mesh/mesh-ui/content.js';
@@ -20,6 +19,7 @@ import { sharedBrowser } from '../support/browser.js';
 import { buttonsShowing } from '../support/buttons.js';
 import { handOver, withholdAnswers } from '../support/next-member.js';
 import { eventually } from '../support/organization-pages.js';
+import { removeMember } from '../support/removed-member.js';
 import { holdAnswers, LESSON, openWorkforcePage, QUESTION } from '../support/workforce-page.js';
 
 const ENROLL = 'Enroll worker for AI reasoning';
@@ -185,16 +185,7 @@ test('a changed source, a removed requester and a revoked worker each show their
   const admin = await openDialog(page);
   assert.equal(await admin.dialog.getByText(/Enroll a private|Revoke node/).count(), 0);
   await admin.dispatch();
-  const { user } = await node.call('GET', '/api/auth/me', club.admin);
-  await node.restart(() =>
-    rotateOfflineOrganizationKey({
-      root: node.root,
-      organizationId: id,
-      removeUserId: String(fieldsOf(user).id),
-      offlineExclusive: true,
-      ownerConfirmed: true,
-    }),
-  );
+  await removeMember(node, id, club.admin);
   await club.page.reload();
   await club.page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await club.open('workforce');
