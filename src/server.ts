@@ -31,6 +31,8 @@ import { startTimers } from './server/timers.js';
 
 /** Without a port in its address, a request doesn't count as the owner's own. */
 const NAMELESS_PORT = 80;
+/** For the largest document on the slowest line for which the pages wait. */
+const LONGEST_UPLOAD_MS = 25 * 60_000;
 /** When those who waited for the node have been served. */
 const INSPECTION_AFTER_MS = 10_000;
 
@@ -57,7 +59,7 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   await clearLeftovers(root);
   const missingFiles = await findMissingFiles(root);
 
-  const server = createServer();
+  const server = createServer({ requestTimeout: LONGEST_UPLOAD_MS });
   const core = assembleCore(root, environment, server, lifecycle);
   const services = await assembleServices(core, lifecycle);
   await services.recover();

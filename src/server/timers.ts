@@ -1,6 +1,7 @@
 // The node's four schedulers. A tick that finds nothing to do loads nothing that would do it.
 
 import { type Lifecycle, logTick } from '../node-runtime/common/lifecycle.js';
+import { importOnce } from '../node-runtime/common/load-once.js';
 import { oncePerCause } from '../node-runtime/common/log.js';
 import { readSetting } from '../node-runtime/common/settings.js';
 import { createTELKContinuityHost } from '../node-runtime/workforce/telk-continuity-host.js';
@@ -12,6 +13,10 @@ import type { Services } from './services.js';
  * What is begun beyond that, for whichever organization, only lies before people's own orders.
  */
 const NEW_REVIEWS = 2;
+
+const standingApproval = importOnce(
+  () => import('../node-runtime/telk-runtime/work-basis/standing-approval.js'),
+);
 
 /** Returns the function that stops the continuity host; the lifecycle stops the other three. */
 export function startTimers(core: Core, services: Services, { repeat }: Lifecycle) {
@@ -36,9 +41,7 @@ export function startTimers(core: Core, services: Services, { repeat }: Lifecycl
   async function manage(): Promise<void> {
     // Monitoring finds more work than a language model can do, and people's own orders wait behind it.
     if (graph.hasWaitingReviews()) return;
-    const { monitoredOrganizations } = await import(
-      '../node-runtime/telk-runtime/work-basis/standing-approval.js'
-    );
+    const { monitoredOrganizations } = await standingApproval();
     const among = await monitoredOrganizations(core);
     if (among.size === 0) return;
     await (await management()).manager.tick({ maxPerOrg: 2, maxNew: NEW_REVIEWS, among });

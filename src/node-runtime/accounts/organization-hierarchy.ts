@@ -15,7 +15,7 @@ import {
   sanitizeHandoff,
 } from './organization-hierarchy/handoffs.js';
 import { decideLink, requestLink, unlink } from './organization-hierarchy/links.js';
-import { descendants, type HierarchyCall, refuse } from './organization-hierarchy/tree.js';
+import { type HierarchyCall, levelsBelow, refuse } from './organization-hierarchy/tree.js';
 
 export const WOVENT_HIERARCHY_SCHEMA = 'wovent.organization-hierarchy.v1';
 
@@ -58,6 +58,8 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
   const role = roleIn(organization, callerId);
   if (!organization || !role) throw refuse(403, 'Current organization membership required');
   const parent = organizationById(database.orgs, organization.parentOrganizationId ?? '');
+  // Whoever sees no tree that is too deep can't part from the child that makes it so.
+  const below = levelsBelow(database.orgs, organization);
   const manages = OWNERS_AND_ADMINS.includes(role);
   const pendingLinks = database.hierarchyRequests.filter(
     ({ state, childOrganizationId, parentOrganizationId }) =>
@@ -81,14 +83,15 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
     schema: WOVENT_HIERARCHY_SCHEMA,
     organization: publicBranch(organization, organizationId),
     parent: parent ? publicBranch(parent, organizationId) : null,
-    children: descendants(database.orgs, organization).map(({ organization: below, depth }) => ({
-      id: below.id,
-      name: below.name,
-      kind: below.kind,
+    children: below.found.map(({ organization: each, depth }) => ({
+      id: each.id,
+      name: each.name,
+      kind: each.kind,
       depth,
-      parentOrganizationId: below.parentOrganizationId ?? null,
-      veskManager: veskManager(below),
+      parentOrganizationId: each.parentOrganizationId ?? null,
+      veskManager: veskManager(each),
     })),
+    childrenAreComplete: below.isWhole,
     pendingLinks,
     handoffs: handoffs.map(sanitizeHandoff),
     // Whoever decides belongs to one side only, and can't look up the other's name.

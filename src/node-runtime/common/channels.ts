@@ -6,6 +6,8 @@ import { createRequire } from 'node:module';
 import type { Duplex } from 'node:stream';
 import type { RawData, ServerOptions, WebSocket, WebSocketServer } from 'ws';
 import { parseJson } from '../../public/common/text.js';
+import { requireFreeHandles } from './load-once.js';
+import { oncePerCause } from './log.js';
 
 /** How long a peer may take to answer the close of its connection when the channel ends. */
 const FAREWELL_MS = 1000;
@@ -27,6 +29,8 @@ export interface Channel {
   /** Refuses new connections; completes when every one has ended. */
   close(reason: string): Promise<void>;
 }
+
+const note = oncePerCause();
 
 type Accept = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
@@ -68,8 +72,12 @@ function endWhenSilent(connection: WebSocket): void {
   connection.on('close', () => clearInterval(asking));
 }
 
-/** The package is loaded for the first connection, so that a start need not wait for it. */
+/**
+ * The package is loaded for the first connection, so that a start need not wait for it. Fails while there
+ * are hardly any free file handles.
+ */
 function createEndpoint(options: ServerOptions): WebSocketServer {
+  requireFreeHandles();
   const ws = createRequire(import.meta.url)('ws') as typeof import('ws');
   return new ws.WebSocketServer(options);
 }
@@ -84,11 +92,18 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
       socket.destroy();
       return;
     }
-    endpoint ??= createEndpoint({
-      noServer: true,
-      maxPayload: longestFrame,
-      perMessageDeflate: false,
-    });
+    try {
+      endpoint ??= createEndpoint({
+        noServer: true,
+        maxPayload: longestFrame,
+        perMessageDeflate: false,
+      });
+    } catch (error) {
+      // Nothing else catches it, and the process would end. The page connects again.
+      note(`No connection to ${path}:`, error);
+      socket.destroy();
+      return;
+    }
     endpoint.handleUpgrade(request, socket, head, (connection) => {
       // A close follows every error, and the channel clears up after that.
       connection.on('error', () => undefined);

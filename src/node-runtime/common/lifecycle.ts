@@ -1,6 +1,7 @@
 // What a running node has started, so that `close` can stop all of it.
 
 import { messageOf } from '../../public/common/text.js';
+import { requireFreeHandles } from './load-once.js';
 import { logFailure, oncePerCause } from './log.js';
 import { isRefusal, refusal } from './refusal.js';
 
@@ -13,7 +14,10 @@ export interface Schedule {
   readonly tick: () => Promise<unknown>;
 }
 
-/** Builds its services at the first call, and gives the same ones to every call. */
+/**
+ * Builds its services at the first call, and gives the same ones to every call. After a failure the next
+ * call tries again.
+ */
 interface OnDemand<Services> {
   (): Promise<Services>;
   /** For `close`: waits for services that are being built, and builds none. */
@@ -66,13 +70,22 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
     if (failures.length > 0) throw failures[0];
   }
 
+  /** Building begins with imports. */
+  async function begin<Services>(assemble: () => Promise<Services>): Promise<Services> {
+    requireFreeHandles();
+    return assemble();
+  }
+
   function onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services> {
     let assembled: Promise<Services> | undefined;
     async function services(): Promise<Services> {
       if (closing && !assembled) {
         throw refusal(503, 'The node is stopping', NODE_STOPPING);
       }
-      assembled ??= assemble();
+      assembled ??= begin(assemble).catch((error: unknown) => {
+        assembled = undefined;
+        throw error;
+      });
       return assembled;
     }
     return Object.assign(services, { ifAssembled: async () => assembled?.catch(() => undefined) });

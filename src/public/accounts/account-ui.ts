@@ -24,6 +24,7 @@ import { createOrganizationDialog } from './account-ui/organization-dialog.js';
 import { createPasswordChange } from './account-ui/password-change.js';
 import { createProfile } from './account-ui/profile.js';
 import { createRecovery } from './account-ui/recovery.js';
+import { createRegistration } from './account-ui/registration.js';
 import { restoreAccount } from './account-ui/restore.js';
 import { createSession } from './account-ui/session.js';
 import { type Credentials, createSignInPanel } from './account-ui/sign-in-panel.js';
@@ -96,6 +97,7 @@ export function setupAccounts({
     signIn,
     recover: () => recover(),
   });
+  const registration = createRegistration(session);
   const recover = createRecovery(panel);
   const copiesOffer = createCopiesOffer(removeCopies);
   const requirePasswordChange = createPasswordChange(session, showChange);
@@ -134,7 +136,12 @@ export function setupAccounts({
   }
 
   async function openHierarchy(): Promise<void> {
-    const { makeOrganizationHierarchyUI } = await import('./organization-hierarchy-ui.js');
+    const { makeOrganizationHierarchyUI } = await import('./organization-hierarchy-ui.js').catch(
+      () => {
+        // A browser may go on failing to import a module until the page is reloaded.
+        throw new Error('This dialog did not load. Check the connection and reload the page.');
+      },
+    );
     await stylesLoaded();
     hierarchy ??= makeOrganizationHierarchyUI({
       request: session.request,
@@ -226,13 +233,14 @@ export function setupAccounts({
 
   async function signIn(credentials: Credentials, mode: 'login' | 'register'): Promise<void> {
     const ask = (password: string) =>
-      session.request(`/api/auth/${mode}`, 'POST', { ...credentials, password });
+      session.request('/api/auth/login', 'POST', { ...credentials, password });
     const answer = await (mode === 'login'
       ? tryPasswordForms(credentials.password, ask, (error) => statusOf(error) === 401)
-      : ask(credentials.password));
+      : registration.register(credentials));
     const token = readToken(answer);
     await apply(token);
     panel.forgetTyped();
+    registration.forget();
     if (!desktopLogin) return;
     try {
       if (panel.remembers) await desktopLogin.save({ email: credentials.email, token });
@@ -355,6 +363,11 @@ export function setupAccounts({
   // An invitation link opened in this very window only changes the address.
   addEventListener('hashchange', () => {
     if (session.user && !session.user.mustChangePassword) offerInvitation();
+  });
+  // Nothing tells a page that its member may do more than before, or has joined elsewhere. An open dialog
+  // may be the very one that is about the memberships.
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && !document.querySelector('dialog:modal')) void checkMemberships();
   });
   void restore();
 

@@ -17,6 +17,7 @@ import { followChoice } from './organization-hierarchy-ui/controls.js';
 import {
   followKind,
   handoffsSection,
+  keepHandoff,
   keepToOneLine,
   readHandoffForm,
 } from './organization-hierarchy-ui/handoffs.js';
@@ -77,6 +78,11 @@ export function makeOrganizationHierarchyUI({
   let openId = '';
   let drawings = 0;
 
+  const openWorkspace = (): LocalWorkspace | null => {
+    const local = workspace();
+    return local?.id === openId ? local : null;
+  };
+
   /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
   function say(id: string, message: string, outcome?: 'failure'): void {
     const line = dialog.element.querySelector('footer [role="status"]');
@@ -84,7 +90,9 @@ export function makeOrganizationHierarchyUI({
   }
 
   function fill(content: Markup): void {
-    dialog.fill(TITLE, html`${content}${FOOTER}`);
+    keepHandoff(dialog.element, openWorkspace(), () =>
+      dialog.fill(TITLE, html`${content}${FOOTER}`),
+    );
     blueprint.reset();
     // The pressed control has been replaced. The keyboard continues from the heading, and the view
     // doesn't scroll.
@@ -174,6 +182,7 @@ export function makeOrganizationHierarchyUI({
       'send-handoff': async (_, form) => {
         if (!form) return;
         await request(`${hierarchy}/handoffs`, 'POST', readHandoffForm(form));
+        form.reset();
         await redraw(id);
       },
       'accept-handoff': decide('handoffs', 'accept'),
@@ -228,8 +237,7 @@ export function makeOrganizationHierarchyUI({
   dialog.element.addEventListener('input', ({ target }) => {
     followChoice(target);
     if (target instanceof HTMLSelectElement && target.name === 'kind') {
-      const local = workspace();
-      void followKind(target, local?.id === openId ? local : null);
+      void followKind(target, openWorkspace());
     }
     if (target instanceof HTMLTextAreaElement && target.name === 'summary') keepToOneLine(target);
   });

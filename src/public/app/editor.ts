@@ -24,8 +24,7 @@ import { isEditable, SINGULAR } from './pages.js';
 
 const OBSERVED_AFTER_MS = 450;
 
-const WHY_VIEWER =
-  'since you are a viewer in this organization. An owner or admin can change your role.';
+const WHY_VIEWER = 'since you are a viewer in this organization. Its owner can change your role.';
 const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
 const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
 const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
@@ -106,9 +105,17 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     else note.textContent = NOT_SAVED_YET;
     editing = { workspace, type, id, shown, before, isAtHome: rememberMember(page) };
     if (!dialog.open) dialog.showModal();
+    if (isViewer) void learnRole(editing, values);
     if (id === null) form.focus('title');
     const { title = '', body = '' } = known;
     void observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
+  }
+
+  /** An open page doesn't notice when its member may write from now on. */
+  async function learnRole(opened: Editing, values: ItemValues): Promise<void> {
+    await page.account().checkMemberships({ atOnce: true });
+    const isStillOpen = editing === opened && dialog.open && opened.isAtHome();
+    if (isStillOpen && page.role() !== 'viewer') openItem(opened.type, opened.id, values);
   }
 
   /** Says why nothing is saved or printed, and leads to the field. The notice fades, the line stays. */

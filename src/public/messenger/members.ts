@@ -1,8 +1,8 @@
 // The organization's members, as chats and meetings name them.
 
-import { fieldsOf, listOf } from '../common/fields.js';
 import { isUuid } from '../common/identifiers.js';
 import { textOf } from '../common/text.js';
+import { listedMembers } from '../ui/listed-members.js';
 
 export interface Member {
   readonly id: string;
@@ -12,8 +12,7 @@ export interface Member {
 }
 
 export const membersOf = (answer: unknown): readonly Member[] =>
-  listOf(fieldsOf(answer).members).flatMap((member) => {
-    const { id, displayName, preferredName, positionTitle, role } = fieldsOf(member);
+  listedMembers(answer).flatMap(({ id, displayName, preferredName, positionTitle, role }) => {
     if (!isUuid(id)) return [];
     return {
       id,

@@ -23,6 +23,23 @@ function editUser(file: string, email: string, changes: Partial<UserRecord>) {
   writeFileSync(file, JSON.stringify({ ...database, users }));
 }
 
+/** A recovery code as whoever runs the node makes it, with the file that the node finds it in. */
+function makeChallenge(root: string, { id, email }: Pick<UserRecord, 'id' | 'email'>, at: number) {
+  const recoveryCode = 'c'.repeat(43);
+  const emailSha256 = sha256Hex(email);
+  return {
+    recoveryCode,
+    path: join(root, 'auth-recovery', `${emailSha256}.json`),
+    challenge: {
+      schema: 'wovent.email-recovery.v1',
+      emailSha256,
+      userId: id,
+      expiresAt: at,
+      codeHash: sha256Hex(recoveryCode),
+    },
+  };
+}
+
 test('people register and sign in, and a session ends after seven days', async (t) => {
   const { call, clock, file, auth } = openAccounts(t);
   const me = (token?: string) => call('GET', '/api/auth/me', token);
@@ -70,6 +87,14 @@ test('people register and sign in, and a session ends after seven days', async (
   await me(token);
   clock.now += 1;
   await refuses(me(token), 401, SIGN_IN_REQUIRED);
+
+  // Ended sessions don't pile up in the file.
+  const next = await signIn('ada@example.org', PASSWORD);
+  clock.now += 31 * DAY;
+  await signIn('ada@example.org', PASSWORD);
+  const hashes = new Set(readDatabase(file).sessions.map(({ hash }) => hash));
+  assert.equal(hashes.has(sha256Hex(token)), false);
+  assert.equal(hashes.has(sha256Hex(String(next.token))), true);
 });
 
 test('registration refuses what is no address, name or password', async (t) => {
@@ -138,22 +163,13 @@ test('a new password signs out everybody else who used the old one', async (t) =
 test('a recovery code sets a new password once and ends every session', async (t) => {
   const { call, register, root, clock } = openAccounts(t);
   const ada = await register('Ada');
-  const recoveryCode = 'c'.repeat(43);
-  const emailSha256 = sha256Hex(ada.email);
-  const path = join(root, 'auth-recovery', `${emailSha256}.json`);
+  const { recoveryCode, path, challenge } = makeChallenge(root, ada, clock.now);
   const recover = (newPassword: string, code = recoveryCode) =>
     call('POST', '/api/auth/recover', undefined, {
       email: 'ADA@example.org',
       recoveryCode: code,
       newPassword,
     });
-  const challenge = {
-    schema: 'wovent.email-recovery.v1',
-    emailSha256,
-    userId: ada.id,
-    expiresAt: clock.now,
-    codeHash: sha256Hex(recoveryCode),
-  };
   const invalid = 'Recovery code invalid or expired. Request a new verified email code.';
   await refuses(recover(`${PASSWORD} 2`), 403, invalid);
   mkdirSync(join(root, 'auth-recovery'));
@@ -245,7 +261,7 @@ test('an address with letters of other scripts is the same one from every browse
     ['ann@müller.de', 'ann@xn--mller-kva.de'],
     ['ann@xn--80a1acny.xn--p1ai', 'ann@почта.рф'],
   ]) {
-    const { call, register, createOrganization } = openAccounts(t);
+    const { call, register, createOrganization, root, clock } = openAccounts(t);
     const ada = await register('Ada');
     const { id } = await createOrganization(ada.token, 'Choir');
     const person = { password: PASSWORD, displayName: 'Ann Lee' };
@@ -257,6 +273,13 @@ test('an address with letters of other scripts is the same one from every browse
     const invitations = `/api/orgs/${id}/invitations/email`;
     const { code } = await call('POST', invitations, ada.token, { email: here });
     await call('POST', '/api/invitations/redeem', String(token), { code });
+
+    const { user } = (await call('GET', '/api/auth/me', String(token))) as { user: UserRecord };
+    const { recoveryCode, path, challenge } = makeChallenge(root, user, clock.now);
+    mkdirSync(join(root, 'auth-recovery'));
+    writeFileSync(path, JSON.stringify(challenge));
+    const newPassword = `${PASSWORD} 2`;
+    await call('POST', '/api/auth/recover', undefined, { email: here, recoveryCode, newPassword });
   }
 });
 

@@ -208,8 +208,8 @@ test('a handoff carries no protected data and reaches related organizations only
 
 const idOf = (depth: number) => `00000000-0000-4000-8000-${String(depth).padStart(12, '0')}`;
 
-test('a tree that loops or grows too deep is refused, not walked', async (t) => {
-  const { register, createOrganization, call, file } = openHierarchy(t);
+test('a tree that loops or is too deep takes no links, and its owner can make it shorter', async (t) => {
+  const { register, createOrganization, call, ask, file } = openHierarchy(t);
   const ada = await register('Ada');
   await createOrganization(ada.token, 'Top');
   const database = JSON.parse(readFileSync(file, 'utf8')) as AccountDatabase;
@@ -220,11 +220,27 @@ test('a tree that loops or grows too deep is refused, not walked', async (t) => 
       id: idOf(level),
       parentOrganizationId: level === 0 ? topParent : idOf(level - 1),
     }));
-    writeFileSync(file, JSON.stringify({ ...database, orgs }));
-    return call('GET', hierarchy(idOf(0)), ada.token);
+    const single = { ...top, parentOrganizationId: null };
+    writeFileSync(file, JSON.stringify({ ...database, orgs: [...orgs, single] }));
   };
-  const refused = 'Invalid organization hierarchy cycle/depth';
-  assert.equal(((await store(12, null)).children as unknown[]).length, 12);
-  await refusesLink(store(13, null), 409, refused);
-  await refusesLink(store(3, idOf(3)), 409, refused);
+  const view = async () => {
+    const { children, childrenAreComplete } = await call('GET', hierarchy(idOf(0)), ada.token);
+    return [(children as unknown[]).length, childrenAreComplete];
+  };
+  store(12, null);
+  assert.deepEqual(await view(), [12, true]);
+  for (const [depth, topParent, shown] of [
+    [13, null, 12],
+    [3, idOf(3), 3],
+  ] as const) {
+    store(depth, topParent);
+    assert.deepEqual(await view(), [shown, false]);
+    await refusesLink(
+      ask(top.id, ada.token, idOf(0)),
+      409,
+      'Invalid organization hierarchy cycle/depth',
+    );
+    await call('DELETE', hierarchy(idOf(1), '/parent'), ada.token);
+    assert.deepEqual(await view(), [0, true]);
+  }
 });

@@ -82,9 +82,14 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
       if (kill % 9 === 0 || kill === KILLS) await removeMember();
     }
     const last = forkNode(t, root, settings);
-    const isSettled = async () => (await workload.unsettled(last)).length === 0;
+    // A moment later, monitoring may have found new work.
+    let unsettled: readonly unknown[] = [];
+    const isSettled = async () => {
+      unsettled = await workload.unsettled(last);
+      return unsettled.length === 0;
+    };
     await until(isSettled).catch(() => undefined);
-    assert.deepEqual(await workload.unsettled(last), [], last.log());
+    assert.deepEqual(unsettled, [], last.log());
     t.diagnostic(JSON.stringify(await workload.check(last)));
     await last.close();
     logs.push(last.log());

@@ -31,7 +31,7 @@ interface HashedChange<Hashed, Answer> {
   find(database: Readonly<AccountDatabase>): UserRecord | Promise<UserRecord>;
   hash(user: UserRecord): Promise<Hashed>;
   apply(database: AccountDatabase, user: UserRecord, hashed: Hashed): Answer;
-  readonly afterSave?: () => Promise<void>;
+  readonly afterSave?: (user: UserRecord) => Promise<void>;
 }
 
 export function createCredentials(root: string, accounts: AccountStore, from: Sources) {
@@ -47,7 +47,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         const current = await order.find(database);
         if (!isDeepStrictEqual(current, user)) return { save: false, answer: null };
         const answer = { value: order.apply(database, current, hashed) };
-        return { save: true, answer, ...(order.afterSave && { afterSave: order.afterSave }) };
+        return { save: true, answer, afterSave: async () => order.afterSave?.(current) };
       });
       if (done) return done.value;
     }
@@ -103,16 +103,17 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     if (!emailOk(email) || !isKeyText(code) || !isNewPassword(newPassword)) {
       throw refusal(400, 'Valid recovery code, email and new 12+ character password required');
     }
-    const emailSha256 = sha256Hex(email);
-    const challengePath = join(root, 'auth-recovery', `${emailSha256}.json`);
+    // The browser may write the address in another form than the one under which it is registered.
+    const challengePath = ({ email: registered }: Pick<UserRecord, 'email'>): string =>
+      join(root, 'auth-recovery', `${sha256Hex(registered)}.json`);
     return change({
       async find({ users }) {
         const user = userByEmail(users, email);
-        const challenge = fieldsOf(await readJsonFile(challengePath));
+        const challenge = fieldsOf(await readJsonFile(challengePath(user ?? { email })));
         const valid =
           user &&
           challenge.schema === 'wovent.email-recovery.v1' &&
-          challenge.emailSha256 === emailSha256 &&
+          challenge.emailSha256 === sha256Hex(user.email) &&
           challenge.userId === user.id &&
           typeof challenge.expiresAt === 'number' &&
           challenge.expiresAt >= from.now() &&
@@ -145,7 +146,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
             'Password changed. Sign in with the new password to access your existing organizations.',
         };
       },
-      afterSave: () => removeFile(challengePath),
+      afterSave: (user) => removeFile(challengePath(user)),
     });
   }
 

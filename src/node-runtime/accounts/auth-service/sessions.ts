@@ -17,6 +17,11 @@ import { type PublicUser, publicUser } from './views.js';
 
 const BEARER = /^Bearer ([\w-]{43})$/;
 const SESSION_MS = 7 * DAY_MS;
+/**
+ * An ended session still counts in the meeting that it ended in, and would be valid again where the
+ * clock was wrong. After this time it only makes the file longer, which every sign-in writes.
+ */
+const ENDED_SESSION_MS = 30 * DAY_MS;
 
 /** The clock and the source of random tokens, which tests replace. */
 export interface Sources {
@@ -51,8 +56,10 @@ export function authenticate(
 
 export function issueSession(database: AccountDatabase, user: UserRecord, from: Sources): SignedIn {
   const token = from.randomToken();
-  const session = { hash: sha256Hex(token), userId: user.id, expires: from.now() + SESSION_MS };
-  database.sessions = [...database.sessions, session];
+  const now = from.now();
+  const session = { hash: sha256Hex(token), userId: user.id, expires: now + SESSION_MS };
+  const kept = database.sessions.filter(({ expires }) => expires > now - ENDED_SESSION_MS);
+  database.sessions = [...kept, session];
   return { token, user: publicUser(user) };
 }
 

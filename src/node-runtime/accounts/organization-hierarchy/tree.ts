@@ -36,19 +36,24 @@ export interface Descendant {
   readonly depth: number;
 }
 
-/** Everything below an organization, level by level. */
-export function descendants(
+/**
+ * What is below an organization, level by level, as far as the tree may reach. `isWhole` is false when
+ * more lies below that, or when the tree comes back to an organization.
+ */
+export function levelsBelow(
   organizations: readonly OrganizationRecord[],
   start: OrganizationRecord,
-): readonly Descendant[] {
+): { readonly found: readonly Descendant[]; readonly isWhole: boolean } {
   const seen = new Set([start.id]);
   const found: Descendant[] = [];
+  let isWhole = true;
   // The list grows while it is walked, which makes it the queue as well.
   const queue: Descendant[] = [{ organization: start, depth: 0 }];
   for (const { organization: parent, depth } of queue) {
     for (const organization of childOrganizations(organizations, parent.id)) {
       if (seen.has(organization.id) || depth >= MAX_DEPTH) {
-        throw refuse(409, 'Invalid organization hierarchy cycle/depth');
+        isWhole = false;
+        continue;
       }
       seen.add(organization.id);
       const descendant = { organization, depth: depth + 1 };
@@ -56,6 +61,16 @@ export function descendants(
       queue.push(descendant);
     }
   }
+  return { found, isWhole };
+}
+
+/** Everything below an organization. Refuses a tree that is too deep or comes back to itself. */
+function descendants(
+  organizations: readonly OrganizationRecord[],
+  start: OrganizationRecord,
+): readonly Descendant[] {
+  const { found, isWhole } = levelsBelow(organizations, start);
+  if (!isWhole) throw refuse(409, 'Invalid organization hierarchy cycle/depth');
   return found;
 }
 

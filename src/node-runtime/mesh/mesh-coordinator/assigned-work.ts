@@ -3,10 +3,17 @@
 
 import { textOf } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { importOnce } from '../../common/load-once.js';
 import { activeEmployee, assignmentOf } from '../../workforce/employees.js';
 import { hashCanonical } from '../mesh-crypto.js';
 import type { Collaborators } from './collaborators.js';
 import type { MeshJob } from './registry.js';
+
+/**
+ * This module also loads the large role catalogs, which the recovery at start-up and an idle worker don't
+ * need.
+ */
+const requests = importOnce(() => import('../../workforce/vesk-org-worker/request.js'));
 
 /** Null when the employee or the assignment is gone, or they no longer belong together. */
 export async function findAssignedWork(
@@ -17,9 +24,7 @@ export async function findAssignedWork(
     assignmentId,
   }: Pick<MeshJob, 'organizationId' | 'employeeId' | 'assignmentId'>,
 ) {
-  // This module also loads the large role catalogs, which the recovery at start-up and an idle
-  // worker don't need.
-  const { fitRequest, prepareRequest } = await import('../../workforce/vesk-org-worker/request.js');
+  const { fitRequest, prepareRequest } = await requests();
   const organization = await load(organizationId);
   const employee = activeEmployee(organization, employeeId);
   const assignment = assignmentOf(organization, employeeId, assignmentId);

@@ -1,6 +1,9 @@
+import { importOnce } from '../../common/load-once.js';
 import { type Environment, readSetting } from '../../common/settings.js';
 import type { ExecutorOptions } from '../../workforce/agent-executor.js';
 import { retrieveKRTReferences, toVESKEvidence } from './krt-company-knowledge.js';
+
+const diagnostics = importOnce(() => import('./wovent-diagnostics.js'));
 
 /** The executor's collaborators that only the maker's employees reach. */
 export const makerTools = (
@@ -13,7 +16,7 @@ export const makerTools = (
     toVESKEvidence,
   },
   async diagnosticRunner(order) {
-    const { scanWovent } = await import('./wovent-diagnostics.js');
+    const { scanWovent } = await diagnostics();
     return scanWovent({ ...order, dataRoot, environment });
   },
 });

@@ -11,12 +11,15 @@ import type { MaterializedRecord } from '../../../public/log/core.js';
 import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { hasErrorCode } from '../../common/files.js';
+import { importOnce } from '../../common/load-once.js';
 import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { isManager, presentEmployees } from '../employees.js';
 import type { EvidenceItem, ReasoningRequest } from '../reasoning.js';
 import type { CompanyReference } from '../signed-result.js';
 import type { Task } from './task.js';
+
+const directory = importOnce(() => import('../../../public/workforce/ai-directory.js'));
 
 /** Lessons that people drew from the employee's earlier work. */
 export type RetrieveReviewedExperience = (query: {
@@ -82,7 +85,7 @@ export async function publicReferences(
   if (!reader || roleId === MANAGER_TEMPLATE || isManager(employee)) return {};
   // The reader fails for a role that is not in the directory, which would fail the tasks of all
   // custom employees.
-  const { directoryPreset } = await import('../../../public/workforce/ai-directory.js');
+  const { directoryPreset } = await directory();
   if (!directoryPreset(roleId)) return {};
   const { available, evidence } = await reader.retrieve({ roleId, question: text, max: 3 });
   return {

@@ -4,6 +4,7 @@ import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
 import { isKeyText, isUuid } from '../../common/identifiers.js';
 import type { Role } from '../../common/roles.js';
 import { isRole } from '../../common/roles.js';
+import { listedMembers } from '../../ui/listed-members.js';
 import type { OrganizationView, UserView } from '../../ui/page.js';
 
 /** The signed-in person with all of their memberships. */
@@ -74,8 +75,7 @@ export function readToken(answer: unknown): string {
 }
 
 export const readMembers = (answer: unknown): readonly Member[] =>
-  listOf(fieldsOf(answer).members).flatMap((member) => {
-    const { id, role, displayName, positionTitle } = fieldsOf(member);
+  listedMembers(answer).flatMap(({ id, role, displayName, positionTitle }) => {
     if (!isUuid(id) || !isRole(role)) return [];
     return [
       {

@@ -5,7 +5,14 @@ import { itemsByType } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { append } from '../../ui/render.js';
-import { actionButton, askedBy, choiceOrId, nameOf, submitButton } from './controls.js';
+import {
+  actionButton,
+  askedBy,
+  choiceOrId,
+  followChoice,
+  nameOf,
+  submitButton,
+} from './controls.js';
 import type { Handoff, HierarchySnapshot } from './snapshot.js';
 
 const ROLE_TRANSFER = 'role-transfer';
@@ -55,7 +62,10 @@ const handoffEntry = (handoff: Handoff, openId: string, isOwner: boolean): Marku
   </li>`;
 };
 
-const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form class="stack">
+const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form
+  class="stack"
+  data-handoff
+>
   <div class="stack choice-or-id">
     ${choiceOrId({
       name: 'toOrganizationId',
@@ -169,6 +179,30 @@ export async function followKind(
   const options = await transferable(workspace);
   // When the kind was chosen twice in the meantime, the list is already filled.
   if (employees.length === 1) append(employees, options);
+}
+
+/**
+ * Keeps what was typed into the form while the dialog is drawn again, as it is after each decision.
+ * `workspace` is the open organization's, when it is at hand.
+ */
+export function keepHandoff(
+  dialog: HTMLElement,
+  workspace: LocalWorkspace | null,
+  draw: () => void,
+): void {
+  const handoffForm = () => dialog.querySelector<HTMLFormElement>('[data-handoff]');
+  const former = handoffForm();
+  const typed = former ? [...new FormData(former)] : [];
+  draw();
+  const controls = handoffForm()?.elements;
+  for (const [name, text] of typed) {
+    const control = controls?.namedItem(name);
+    if (!control || !('value' in control)) continue;
+    control.value = textOf(text);
+    if (control instanceof HTMLInputElement) followChoice(control);
+  }
+  const kind = controls?.namedItem('kind');
+  if (kind instanceof HTMLSelectElement) void followKind(kind, workspace);
 }
 
 /** A summary is one paragraph: line breaks, also pasted ones, become blanks. */

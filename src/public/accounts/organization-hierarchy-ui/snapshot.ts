@@ -47,6 +47,8 @@ export interface HierarchySnapshot {
   readonly parent: LinkedOrganization | null;
   /** Everything below the open organization, level by level. */
   readonly children: readonly Descendant[];
+  /** False when the tree is deeper than the node shows it and lets it grow. */
+  readonly childrenAreComplete: boolean;
   readonly pendingLinks: readonly PendingLink[];
   readonly handoffs: readonly Handoff[];
 }
@@ -62,7 +64,8 @@ const withIds = (list: unknown) =>
   });
 
 export function readSnapshot(answer: unknown): HierarchySnapshot {
-  const { organization, parent, children, pendingLinks, handoffs, exchanges } = fieldsOf(answer);
+  const { organization, parent, children, childrenAreComplete, pendingLinks, handoffs, exchanges } =
+    fieldsOf(answer);
   const named = new Map(withIds(exchanges).map(({ id, fields }) => [id, fields]));
   const exchange = (id: string, { createdAt }: Readonly<Record<string, unknown>>): Exchange => {
     const { from, to, by } = named.get(id) ?? {};
@@ -80,6 +83,7 @@ export function readSnapshot(answer: unknown): HierarchySnapshot {
       managerId: managerIdOf(fields),
       parentOrganizationId: textOf(fields.parentOrganizationId),
     })),
+    childrenAreComplete: childrenAreComplete !== false,
     pendingLinks: withIds(pendingLinks).map(({ id, fields }) => ({
       id,
       exchange: exchange(id, fields),

@@ -98,7 +98,7 @@ const parentRequest = (
 
 /** The tree around an organization, and the ways to change its place in it. */
 export function treeSection(
-  { parent, children, pendingLinks }: HierarchySnapshot,
+  { parent, children, childrenAreComplete, pendingLinks }: HierarchySnapshot,
   openId: string,
   isOwner: boolean,
   ownedOthers: readonly OrganizationView[],
@@ -123,6 +123,13 @@ export function treeSection(
             ${children.map((child) => branch(child, names.get(child.parentOrganizationId) ?? '', isOwner))}
           </ul>`
         : html`<p class="muted">No approved subsidiary organizations.</p>`
+    }
+    ${
+      !childrenAreComplete &&
+      html`<p class="notice panel">
+        This tree is too deep to be shown whole. Until a part of it is unlinked, this organization can’t be
+        linked to any other.
+      </p>`
     }
     ${isOwner && !parent && parentRequest(ownedOthers, request)}
     ${pendingLinks.map((link) => pendingLink(link, openId, isOwner))}

@@ -108,9 +108,14 @@ test('two owners link their organizations, hand work over, and part again', asyn
   await child.dialog
     .getByText('role-transfer · Quality reviewer · pending · Reviews boats before each season.')
     .waitFor();
+  assert.equal(await form.getByLabel('Handoff title').inputValue(), '');
   await parent.reopen();
   await parent.dialog.getByText(/From Rowing club to Harbour <b> · owner Example · .*\d/).waitFor();
+  const title = parent.dialog.getByLabel('Handoff title');
+  await title.fill('New boats');
   await parent.press('Accept handoff (no automatic execution)');
+  await parent.dialog.getByText('role-transfer · Quality reviewer · accepted').waitFor();
+  assert.equal(await title.inputValue(), 'New boats');
   await parent.press('Instantiate approved role in this organization');
   await parent.status.getByText('Independent employee role created.').waitFor();
   await parent.press('Instantiate approved role in this organization');

@@ -8,6 +8,7 @@ import { is } from '../../../../public/common/shapes.js';
 import type { MaterializedRecord } from '../../../../public/log/core.js';
 import type { ManagerPrincipal } from '../../../accounts/auth-service/principals.js';
 import type { AuthService } from '../../../accounts/auth-service.js';
+import { importOnce } from '../../../common/load-once.js';
 import type { WithLock } from '../../../common/queue-lock.js';
 import type { Refuse } from '../../../common/refusal.js';
 import { isAdministrator } from '../../../workforce/administrator.js';
@@ -136,8 +137,10 @@ export interface ReviewOrder extends InspectionQuery {
 }
 
 /** The role catalogs are large, and a node on which nobody reviews does without them. */
+const roleQualification = importOnce(() => import('../../../workforce/role-qualification.js'));
+
 async function scenariosOf(roleId: string): Promise<readonly AssessmentScenario[]> {
-  const { assessmentPlan } = await import('../../../workforce/role-qualification.js');
+  const { assessmentPlan } = await roleQualification();
   return assessmentPlan(roleId).scenarios;
 }
 
