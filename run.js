@@ -1,6 +1,7 @@
 // Starts, tests and builds Wovent from a fresh clone: nothing is compiled yet when this file runs,
 // so it is plain JavaScript and needs nothing but Node and npm.
 import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   copyFileSync,
   existsSync,
@@ -165,6 +166,15 @@ async function writeRoleCatalog() {
   });
 }
 
+/** Tells one version of the program from another, wherever and whenever it was built. */
+function digestOf(outputs) {
+  const digest = createHash('sha256');
+  for (const name of outputs.filter((name) => !operatorFiles.has(name)).sort()) {
+    digest.update(`${name}\n`).update(readFileSync(join(output, name)));
+  }
+  return digest.digest('hex');
+}
+
 async function build() {
   const inputs = fingerprint();
   const before = readBuildMark();
@@ -196,7 +206,7 @@ async function build() {
   for (const name of before.outputs) {
     if (!current.has(name) && !operatorFiles.has(name)) rmSync(join(output, name), { force: true });
   }
-  writeFileSync(buildMark, JSON.stringify({ inputs, outputs }));
+  writeFileSync(buildMark, JSON.stringify({ digest: digestOf(outputs), inputs, outputs }));
 }
 
 function checkCode() {

@@ -1,6 +1,6 @@
 // The companion: VESK's voice window by itself, on the same node as the desktop shell.
 
-import { hudAddress } from './desktop/addresses.js';
+import { hudAddress, nodeBase } from './desktop/addresses.js';
 import { installCompanionChannels } from './desktop/companion-channels.js';
 import { VOICE_ASSETS } from './desktop/local-node-launcher.js';
 import { nodeUnavailablePage } from './desktop/notices.js';
@@ -33,7 +33,7 @@ export function runCompanion(options: ProgramOptions = {}): Promise<number> {
       console.error(messageOf(error));
     });
     address = node ? hudAddress(port) : null;
-    await windows.allowOnlyCapture(node?.base ?? null);
+    await windows.allowOnlyCapture(node ? nodeBase(port) : null);
     window = await windows.open({ ...VOICE_WINDOW, staysOn: address ? { exact: address } : null });
     await window.load(address ?? nodeUnavailablePage());
     return window;

@@ -23,7 +23,8 @@ const ASSETS = [
 /** Completes with the exit code when the shell has quit. */
 export function runShell(options: ProgramOptions = {}): Promise<number> {
   const program = createProgram(SHELL_NAME, 'app.wovent.desktop', options);
-  const { port, environment, signal, userData, channels, windows, store, wakeAudio } = program;
+  const { port, nodePort, environment, signal } = program;
+  const { userData, channels, windows, store, wakeAudio } = program;
   let main: DesktopWindow | null = null;
   const getMainWindow = () => main;
 
@@ -41,6 +42,7 @@ export function runShell(options: ProgramOptions = {}): Promise<number> {
     getMainWindow,
     wakeAudio,
     port,
+    nodePort,
     onHudClosed,
   });
   program.onQuit(hud.close);
@@ -49,7 +51,7 @@ export function runShell(options: ProgramOptions = {}): Promise<number> {
 
   async function start(): Promise<DesktopWindow> {
     await program.ensureNode(ASSETS, ['universalAIBridge']);
-    await waitForHealth(port, { signal });
+    await waitForHealth(nodePort, { signal });
     main = await windows.open({
       title: 'Wovent — Work together. Anywhere.',
       width: 1380,
@@ -70,7 +72,8 @@ export function runShell(options: ProgramOptions = {}): Promise<number> {
       if (signal.aborted) return 0;
       console.error(`Wovent startup error: ${messageOf(error)}`);
       await main?.close();
-      const text = [messageOf(error), `Verify the approved Wovent relay is free on port ${port}.`];
+      const advice = `Verify the approved Wovent relay is free on port ${nodePort}.`;
+      const text = [messageOf(error), advice];
       await showErrorBox(windows, 'Wovent startup error', text).catch((failure: unknown) => {
         // The error box needs a browser too. Where none can be started, the console gives the
         // reason.

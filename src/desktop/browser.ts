@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createQueueLock } from '../node-runtime/common/queue-lock.js';
 import { html, markupText } from '../public/ui/markup.js';
 import { adoptWindow, type Target } from './browser/app-window.js';
+import { requireDetour } from './browser/detour.js';
 import { askForAppWindow, type BrowserOptions, startBrowserProcess } from './browser/process.js';
 import type { Channels } from './channels.js';
 import type { DesktopWindow, WindowFactory, WindowOptions } from './windows.js';
@@ -72,6 +73,7 @@ export async function launchBrowser(options: BrowserOptions, channels: Channels)
       throw new Error('The browser did not open a window');
     }
     try {
+      if (options.detour && window.staysOn) await requireDetour(target.page, options.detour);
       return await adoptWindow(target, window, channels);
     } catch (error) {
       browser.tell('Target.closeTarget', { targetId: target.targetId });

@@ -1,46 +1,88 @@
 // On a computer with several users, each has a node of their own, and only one of them can listen on
-// the usual port. The others' nodes get a port of their own and keep it, because a browser keeps what it
-// stores by the address of a page: unsent changes, drafts, and the keys of the device's chats.
+// the usual port. A browser keeps what it stores by the address of a page: unsent changes, drafts, and
+// the keys of the device's chats. So a user's pages keep the address that they had first, wherever the
+// user's node has to listen today.
 
-import { FOLDER_HEADER, folderDigest } from '../node-runtime/common/desktop-folders.js';
+import { join } from 'node:path';
+import {
+  BUILD_HEADER,
+  FOLDER_HEADER,
+  folderDigest,
+} from '../node-runtime/common/desktop-folders.js';
+import { isFolder, OWNER_FOLDER } from '../node-runtime/common/files.js';
+import { buildDigest } from '../node-runtime/common/installation.js';
 import { notedPort } from '../node-runtime/common/listeners.js';
 import { DESKTOP_PORT, nodeBase } from './addresses.js';
 
 const PROBE_MS = 1400;
-/** Below the ports that systems hand out for a moment to any program. */
-const OTHER_PORTS = { first: 20_000, count: 10_000 };
+/**
+ * Where the users' other ports begin: above the last that browsers refuse, and below those that systems
+ * hand out for a moment to any program.
+ */
+const STAND_IN_PORTS = 10_100;
+const OTHER_PORTS = 20_000;
+const PORTS_OF_A_KIND = 10_000;
+
+export interface Ports {
+  /** The port in the address of the pages. */
+  readonly port: number;
+  /** Where the node listens. It differs only while another user's node has the pages' port. */
+  readonly nodePort: number;
+}
 
 /**
- * The digest of the desktop folder that the node on a port serves. It is null when none answers there,
- * and when the node serves another kind of folder, which is anybody's who reaches it.
+ * What the node on a port says of the desktop folder that it serves. The folder is null when none
+ * answers there, and when the node serves another kind of folder, which is anybody's who reaches it.
  */
-async function folderOn(port: number): Promise<string | null> {
+async function nodeOn(port: number) {
   try {
     const signal = AbortSignal.timeout(PROBE_MS);
     const { headers } = await fetch(`${nodeBase(port)}/api/health`, { signal, redirect: 'manual' });
-    return headers.get(FOLDER_HEADER);
+    return { folder: headers.get(FOLDER_HEADER), build: headers.get(BUILD_HEADER) };
   } catch {
-    return null;
+    return { folder: null, build: null };
   }
 }
 
+const folderOn = async (port: number): Promise<string | null> => (await nodeOn(port)).folder;
+
 /**
- * The port for a user's node: the usual one, unless it is taken by the node of another user, or was so
- * once before.
+ * A user's pages have the usual port, unless another user's node was there when this user first started.
+ * They then have a port of their own for good.
  */
-export async function ownPort(dataRoot: string, usual = DESKTOP_PORT): Promise<number> {
+export async function ownPorts(dataRoot: string, usual = DESKTOP_PORT): Promise<Ports> {
   const own = folderDigest(dataRoot);
-  const other = OTHER_PORTS.first + (Number.parseInt(own.slice(0, 8), 16) % OTHER_PORTS.count);
-  const [onUsual, onOther] = await Promise.all([folderOn(usual), folderOn(other)]);
-  if (onUsual === own) return usual;
-  // Whoever starts first would otherwise change from day to day, and each user's address with it.
-  if (onOther === own || (await notedPort(dataRoot)) === other) return other;
-  return onUsual === null ? usual : other;
+  const place = Number.parseInt(own.slice(0, 8), 16) % PORTS_OF_A_KIND;
+  const [other, standIn] = [OTHER_PORTS + place, STAND_IN_PORTS + place];
+  const [onUsual, onOther, onStandIn] = await Promise.all([usual, other, standIn].map(folderOn));
+  const atUsual = { port: usual, nodePort: usual };
+  const atOther = { port: other, nodePort: other };
+  const standingIn = { port: usual, nodePort: standIn };
+  if (onUsual === own) return atUsual;
+  if (onOther === own || (await notedPort(dataRoot)) === other) return atOther;
+  if (onStandIn === own) return standingIn;
+  if (onUsual === null) return atUsual;
+  const hasStartedBefore = await isFolder(join(dataRoot, OWNER_FOLDER));
+  return hasStartedBefore ? standingIn : atOther;
 }
 
-/** Two users may have started their nodes at the same moment. */
-export async function requireOwnNode(dataRoot: string, port: number): Promise<void> {
-  const found = await folderOn(port);
-  if (found === null || found === folderDigest(dataRoot)) return;
-  throw new Error('Another user of this computer has just started Wovent. Start yours again');
+/**
+ * Refuses the node of another user, who may have started it at the same moment, and a node that has
+ * outlived an update: it would load the rest of its files from the new version, and fail.
+ */
+export async function requireOwnNode(
+  dataRoot: string,
+  port: number,
+  installed = buildDigest(),
+): Promise<void> {
+  const { folder, build } = await nodeOn(port);
+  if (folder === null) return;
+  if (folder !== folderDigest(dataRoot)) {
+    throw new Error('Another user of this computer has just started Wovent. Start yours again');
+  }
+  if (installed !== '' && build !== installed) {
+    throw new Error(
+      'Wovent was updated, but its node still runs in the old version. Restart the computer, or stop the node as docs/desktop.md describes. Then start Wovent again. Nothing is lost.',
+    );
+  }
 }

@@ -15,7 +15,7 @@ import { type Browser, launchBrowser } from './browser.js';
 import { createChannels } from './channels.js';
 import { takeInstanceLock } from './instance-lock.js';
 import { ensureWoventLocalNode } from './local-node-launcher.js';
-import { ownPort, requireOwnNode } from './own-port.js';
+import { ownPorts, requireOwnNode } from './own-port.js';
 import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
 import { installVESKDesktopASR } from './vesk-desktop-asr.js';
 import { installVESKLiveWave } from './vesk-live-wave.js';
@@ -28,7 +28,10 @@ const NO_BROWSER =
   'Wovent needs Microsoft Edge, Google Chrome or Chromium for its windows and found none. Install one, or set WOVENT_BROWSER to its path.';
 
 export interface ProgramOptions {
+  /** The port in the address of the pages. */
   readonly port?: number;
+  /** Where the node listens, when it is another one. */
+  readonly nodePort?: number;
   /** The environment variables, which also decide where the program's folders are. */
   readonly environment?: Environment;
   /** Makes the program quit. */
@@ -40,6 +43,7 @@ type GetWindow = () => DesktopWindow | null;
 
 export function createProgram(name: string, applicationId: string, options: ProgramOptions) {
   const { port = DESKTOP_PORT, environment = process.env, credential = systemCredential } = options;
+  const { nodePort = port } = options;
   const { userData, dataRoot, ownerHealthFile } = programFolders(name, environment);
   const signal = options.signal ?? new AbortController().signal;
   const channels = createChannels();
@@ -51,7 +55,9 @@ export function createProgram(name: string, applicationId: string, options: Prog
   function startBrowser(): Promise<Browser> {
     const program = findBrowser(environment);
     if (!program) throw new Error(NO_BROWSER);
-    return launchBrowser({ program, profile: join(userData, 'browser'), environment }, channels);
+    const profile = join(userData, 'browser');
+    const detour = nodePort === port ? undefined : { port, nodePort, dataRoot };
+    return launchBrowser({ program, profile, environment, detour }, channels);
   }
 
   async function runningBrowser(): Promise<Browser> {
@@ -121,6 +127,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
 
   return {
     port,
+    nodePort,
     environment,
     signal,
     userData,
@@ -135,13 +142,13 @@ export function createProgram(name: string, applicationId: string, options: Prog
       const node = await ensureWoventLocalNode({
         appRoot: INSTALLATION_ROOT,
         dataRoot,
-        port,
+        port: nodePort,
         environment,
         requireStandalone: true,
         requiredAssets,
         requiredFeatures,
       });
-      await requireOwnNode(dataRoot, port);
+      await requireOwnNode(dataRoot, nodePort);
       return node;
     },
     run,
@@ -150,7 +157,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
 
 /**
  * Runs a program as this process. A signal only asks the program to quit, so that it can still
- * release its lock on the node's launch.
+ * release its lock on the node's launch. `options.port` is the one that users' pages usually have.
  */
 export async function runAsProcess(
   run: (options: ProgramOptions) => Promise<number>,
@@ -158,8 +165,9 @@ export async function runAsProcess(
 ): Promise<void> {
   const ending = new AbortController();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
-  const port = options.port ?? (await ownPort(programFolders(SHELL_NAME, process.env).dataRoot));
-  process.exitCode = await run({ ...options, port, signal: ending.signal }).catch(
+  const { dataRoot } = programFolders(SHELL_NAME, options.environment ?? process.env);
+  const ports = await ownPorts(dataRoot, options.port);
+  process.exitCode = await run({ ...options, ...ports, signal: ending.signal }).catch(
     (error: unknown) => {
       console.error(messageOf(error));
       return 1;

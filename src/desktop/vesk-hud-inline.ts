@@ -70,12 +70,15 @@ export function installWoventVeskWindow(options: {
   readonly channels: Channels;
   readonly getMainWindow: () => DesktopWindow | null;
   readonly wakeAudio: () => Promise<Uint8Array>;
+  /** The port in the address of the pages. */
   readonly port?: number;
+  /** Where the node listens, when it is another one. */
+  readonly nodePort?: number;
   readonly check?: typeof verifyVeskLinkedMembership;
   readonly onHudClosed?: () => Promise<unknown>;
 }) {
   const { windows, channels, getMainWindow, wakeAudio, onHudClosed } = options;
-  const { port = DESKTOP_PORT, check = verifyMembership } = options;
+  const { port = DESKTOP_PORT, nodePort = port, check = verifyMembership } = options;
   const address = hudAddress(port);
   let hud: DesktopWindow | null = null;
   let link: { readonly token: string; readonly organizationId: string } | null = null;
@@ -109,7 +112,7 @@ export function installWoventVeskWindow(options: {
   async function open(request: unknown): Promise<HudOpened> {
     if (!SessionLink(request)) throw new Error('Invalid VESK session link');
     const { token } = request;
-    const checked = await check({ token, organizationId: request.organizationId, port });
+    const checked = await check({ token, organizationId: request.organizationId, port: nodePort });
     const { userId, organizationId } = checked;
     const existing = hud !== null;
     const window = (hud ??= await makeWindow());
@@ -139,7 +142,9 @@ export function installWoventVeskWindow(options: {
     const expected = member;
     const checked =
       expected &&
-      (await check({ token, organizationId: expected.organizationId, port }).catch(() => null));
+      (await check({ token, organizationId: expected.organizationId, port: nodePort }).catch(
+        () => null,
+      ));
     if (!checked || member !== expected || checked.userId !== expected.userId) {
       throw new Error('Cross-account VESK session update denied');
     }

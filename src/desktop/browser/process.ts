@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { messageOf } from '../../public/common/text.js';
+import { type Detour, detourSwitches } from './detour.js';
 import { connectPipe } from './pipe.js';
 import { prepareProfile } from './profile.js';
 import { QUIET_SWITCHES, UNUSED_FEATURES } from './switches.js';
@@ -17,9 +18,10 @@ export interface BrowserOptions {
   readonly program: string;
   readonly profile: string;
   readonly environment: Environment;
+  readonly detour?: Detour | undefined;
 }
 
-const switchesFor = (profile: string): string[] => [
+const switchesFor = ({ profile, detour }: BrowserOptions): string[] => [
   `--user-data-dir=${profile}`,
   ...QUIET_SWITCHES,
   `--disable-features=${UNUSED_FEATURES.join(',')}`,
@@ -37,11 +39,13 @@ const switchesFor = (profile: string): string[] => [
   '--use-mock-keychain',
   // The browser refuses to start its sandbox for root, and would say so across every window.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ...(detour ? detourSwitches(detour) : []),
 ];
 
-async function startOnce({ program, profile, environment }: BrowserOptions) {
+async function startOnce(options: BrowserOptions) {
+  const { program, profile, environment } = options;
   await prepareProfile(profile);
-  const args = [...switchesFor(profile), '--remote-debugging-pipe', '--no-startup-window'];
+  const args = [...switchesFor(options), '--remote-debugging-pipe', '--no-startup-window'];
   const child = spawn(program, args, {
     env: environment,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -93,8 +97,8 @@ export async function startBrowserProcess(options: BrowserOptions) {
  * that start.
  */
 export function askForAppWindow(options: BrowserOptions, address: string): () => void {
-  const { program, profile, environment } = options;
-  const args = [...switchesFor(profile), `--app=${address}`];
+  const { program, environment } = options;
+  const args = [...switchesFor(options), `--app=${address}`];
   const child = spawn(program, args, { env: environment, stdio: 'ignore' });
   child.on('error', () => undefined).unref();
   return () => void child.kill();

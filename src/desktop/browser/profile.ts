@@ -1,16 +1,19 @@
 // A program's browser profile: it holds the device's copy of the workspaces, and never a secret
 // that signs anybody in.
 
-import { stat } from 'node:fs/promises';
+import { lstat, readlink, stat } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import {
   makePrivateFolder,
   readJsonFile,
+  removeFile,
   removeFolder,
   replaceFile,
   reserveFile,
 } from '../../node-runtime/common/files.js';
 import { fieldsOf } from '../../public/common/fields.js';
+import { startOfMachine } from '../vesk-microphone-lease.js';
 
 /**
  * The browser would write session storage, which holds the token, and the contents of forms to
@@ -34,8 +37,20 @@ const PREFERENCES = {
   translate: { enabled: false },
 };
 
+/**
+ * After a power cut the browser's lock stays behind. The browser recognizes it as its own by the
+ * computer's name; where that has changed since, it would only show a warning and open no window.
+ */
+async function clearFormerLock(profile: string): Promise<void> {
+  const lock = join(profile, 'SingletonLock');
+  const holder = await readlink(lock).catch(() => null);
+  if (holder === null || holder.startsWith(`${hostname()}-`)) return;
+  if ((await lstat(lock)).mtimeMs < startOfMachine()) await removeFile(lock);
+}
+
 export async function prepareProfile(profile: string): Promise<void> {
   await makePrivateFolder(profile);
+  await clearFormerLock(profile);
   for (const [store, blocker] of Object.entries(BLOCKERS)) {
     const path = join(profile, 'Default', blocker);
     if ((await stat(path).catch(() => null))?.isFile()) continue;

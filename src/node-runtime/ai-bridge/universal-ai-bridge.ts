@@ -37,8 +37,11 @@ export function createUniversalAIBridge(options: BridgeOptions) {
   const lockedChange: BridgeParts['lockedChange'] = (work) => withLock('files', work);
   // Calls first wait for each other in a queue of their own, so a change waits for one call at
   // most.
-  const lockedCall: BridgeParts['lockedCall'] = (work) =>
-    withLock('calls', () => lockedChange(work));
+  const nextCall: typeof lockedChange = (work) => withLock('calls', () => lockedChange(work));
+  // In that queue stands one call of each organization, and for that one of each member. Otherwise
+  // whoever sends a hundred requests to a slow model would keep everybody else waiting for an hour.
+  const lockedCall: BridgeParts['lockedCall'] = ({ organizationId, userId }, work) =>
+    withLock(`${organizationId} ${userId}`, () => withLock(organizationId, () => nextCall(work)));
   const closing = new AbortController();
   const { signal } = closing;
   const parts: BridgeParts = {
@@ -58,7 +61,7 @@ export function createUniversalAIBridge(options: BridgeOptions) {
     /** Ends the call in flight, and completes once that is recorded. No other call begins. */
     close(): Promise<void> {
       closing.abort();
-      return lockedCall(() => Promise.resolve());
+      return nextCall(() => Promise.resolve());
     },
   };
 }

@@ -1,9 +1,11 @@
 import {
+  BUILD_HEADER,
   FOLDER_HEADER,
   folderDigest,
   programFolders,
   SHELL_NAME,
 } from '../common/desktop-folders.js';
+import { buildDigest } from '../common/installation.js';
 import { NODE_PROTOCOL } from '../common/listeners.js';
 import type { Environment } from '../common/settings.js';
 import { type Route, route } from './route.js';
@@ -25,13 +27,14 @@ const HEALTH = {
 export function createHealthRoute(root: string, environment: Environment): Route {
   const digest = folderDigest(root);
   const isDesktopFolder = digest === folderDigest(programFolders(SHELL_NAME, environment).dataRoot);
+  const headers = isDesktopFolder ? { [FOLDER_HEADER]: digest, [BUILD_HEADER]: buildDigest() } : {};
   return route({
     path: '/api/health',
     methods: 'any',
     otherMethods: 'pass',
     guards: [],
     serve({ response }) {
-      if (isDesktopFolder) response.setHeader(FOLDER_HEADER, digest);
+      for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
       return HEALTH;
     },
   });

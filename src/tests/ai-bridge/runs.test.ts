@@ -132,6 +132,18 @@ test('an editor who becomes a viewer while waiting spends nothing', async (t) =>
   assert.equal(providers.requests.length, 1);
 });
 
+test('whoever sends many requests keeps nobody else waiting for more than one', async (t) => {
+  const { providers, connect, run } = await openBridge(t);
+  await Promise.all([connect(BEN), connect(CLEO)]);
+  const many = Array.from({ length: 4 }, () => run(BEN, { prompt: 'one of many' }));
+  const answer = await providers.hold();
+  const single = run(CLEO, { prompt: 'the only one' });
+  answer();
+  await Promise.all([...many, single]);
+  const place = providers.requests.findIndex(({ body }) => body.input === 'the only one');
+  assert.ok(place === 1 || place === 2, `it came after ${place} others`);
+});
+
 test('closing ends the call in flight, records it, and begins no other', async (t) => {
   const { bridge, providers, connect, run, ledger } = await openBridge(t);
   await connect(BEN);

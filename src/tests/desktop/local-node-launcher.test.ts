@@ -12,9 +12,14 @@ import {
   VOICE_ASSETS,
 } from '../../desktop/local-node-launcher.js';
 import { waitForHealth } from '../../desktop/node-requests.js';
-import { ownPort, requireOwnNode } from '../../desktop/own-port.js';
+import { ownPorts, requireOwnNode } from '../../desktop/own-port.js';
 import { programFolders } from '../../node-runtime/common/desktop-folders.js';
-import { createFile, removeFolder } from '../../node-runtime/common/files.js';
+import {
+  createFile,
+  makeFolder,
+  OWNER_FOLDER,
+  removeFolder,
+} from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
 import { notePort } from '../../node-runtime/common/listeners.js';
 import { endProcesses, freePort, nodesOn, scratchFolder, serve } from '../support/desktop.js';
@@ -57,22 +62,34 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.ok(!existsSync(join(dataRoot, LOCK)));
 
   const { port } = options;
-  assert.equal(await ownPort(dataRoot, port), port);
+  assert.deepEqual(await ownPorts(dataRoot, port), { port, nodePort: port });
   await requireOwnNode(dataRoot, port ?? 0);
+  await assert.rejects(requireOwnNode(dataRoot, port ?? 0, 'of an update'), /was updated/);
   const another = join(dirname(dataRoot), 'another-user');
-  const others = await ownPort(another, port);
-  assert.notEqual(others, port);
-  assert.equal(await ownPort(another, port), others);
   await assert.rejects(requireOwnNode(another, port ?? 0), /Another user/);
+  const others = await ownPorts(another, port);
+  assert.notEqual(others.port, port);
+  assert.equal(others.nodePort, others.port);
 
   // On another day they may be the first to start, and must find their pages where they were.
-  await notePort(another, others);
-  assert.equal(await ownPort(another, await freePort()), others);
+  await notePort(another, others.port);
+  assert.deepEqual(await ownPorts(another, await freePort()), others);
+
+  // Whoever had the usual port before keeps it for their pages, however often another node is there.
+  const first = join(dirname(dataRoot), 'first-user');
+  await makeFolder(join(first, OWNER_FOLDER));
+  const moved = await ownPorts(first, port);
+  assert.equal(moved.port, port);
+  assert.ok(![port, others.port].includes(moved.nodePort));
+  await notePort(first, moved.nodePort);
+  assert.deepEqual(await ownPorts(first, port), moved);
+  const free = await freePort();
+  assert.deepEqual(await ownPorts(first, free), { port: free, nodePort: free });
 });
 
 test('a node that serves no user’s desktop folder is for every user', async (t) => {
   const port = await serve(t, (_request, response) => response.end(JSON.stringify({ protocol })));
-  assert.equal(await ownPort(await scratchFolder(t), port), port);
+  assert.equal((await ownPorts(await scratchFolder(t), port)).nodePort, port);
 });
 
 test('whatever else answers on the port is refused, and nothing is started beside it', async (t) => {

@@ -47,8 +47,9 @@ export async function scratchFolder(t: TestContext, first?: () => unknown): Prom
 export async function serve(
   t: Pick<TestContext, 'after'>,
   listener: RequestListener,
+  port = 0,
 ): Promise<number> {
-  const server = createServer(listener).listen(0, '127.0.0.1');
+  const server = createServer(listener).listen(port, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => server.close().closeAllConnections());
   return (server.address() as AddressInfo).port;

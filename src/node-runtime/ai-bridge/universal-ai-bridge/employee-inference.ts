@@ -118,7 +118,7 @@ export async function inferForEmployee(
   const prompt = promptOf(order.reasoningRequest);
   await authorizeWorker({ organizationId, employeeId, requester: issuer });
 
-  return parts.lockedCall(async () => {
+  return parts.lockedCall(issuer, async () => {
     // Roles, grant and connection may all have changed during the wait.
     const caller = await currentIssuer('Organization assignment issuer lost access');
     await authorizeWorker({ organizationId, employeeId, requester: caller });

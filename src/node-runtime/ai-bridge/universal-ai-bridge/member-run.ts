@@ -53,7 +53,7 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
     );
   }
 
-  return parts.lockedCall(async () => {
+  return parts.lockedCall(arriving, async () => {
     // The wait can take minutes. Nobody would get the answer of a member who has left, and an editor
     // may have become a viewer.
     if (call.req.socket?.destroyed) throw refused(400, 'Request aborted');

@@ -1,3 +1,4 @@
+import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import type { Access } from './access.js';
 import type { CallAndRecord } from './recorded-call.js';
 
@@ -7,7 +8,13 @@ export interface BridgeParts extends Access {
   readonly clock: () => Date;
   /** Changes a connection after the call in flight and before all calls that wait. */
   readonly lockedChange: <Result>(work: () => Promise<Result>) => Promise<Result>;
-  /** For calls to providers. The node makes one at a time, while no connection changes. */
-  readonly lockedCall: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  /**
+   * For calls to providers. The node makes one at a time, while no connection changes. Organizations
+   * take turns, and so do the members of each.
+   */
+  readonly lockedCall: <Result>(
+    caller: Pick<ManagerPrincipal, 'organizationId' | 'userId'>,
+    work: () => Promise<Result>,
+  ) => Promise<Result>;
   readonly callAndRecord: CallAndRecord;
 }

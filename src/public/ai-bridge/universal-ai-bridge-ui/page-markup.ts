@@ -83,6 +83,16 @@ function mayBeSlowModel({ error, coordination, status }: PageState): boolean {
   );
 }
 
+/** What an approval for VESK means for the employees. They only learn that something is missing. */
+function delegationMarkup(connected: readonly ListedConnection[]): Markup | false {
+  const [first, ...others] = connected.filter(({ allowVeskDelegation }) => allowVeskDelegation);
+  if (!first) return false;
+  if (others.length > 0) {
+    return html`<p class="message error">VESK can use only one connection. While several are approved for it, AI employees get no work done. Disconnect the others, or save them again without that approval.</p>`;
+  }
+  return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate. The others get no work done. “Node permissions” doesn’t give this one; docs/ai-bridge.md says how.</p>`;
+}
+
 function connectedMarkup({ status }: PageState): Markup {
   if (!status) return html``;
   const { connected, damaged } = status;
@@ -91,7 +101,8 @@ function connectedMarkup({ status }: PageState): Markup {
       connected.length + damaged.length > 0
         ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
         : html`<p class="message">No provider is connected in this organization.</p>`
-    }`;
+    }
+    ${delegationMarkup(connected)}`;
 }
 
 const CONDITIONS = html`<p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>

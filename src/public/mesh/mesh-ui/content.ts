@@ -39,6 +39,17 @@ const badge = ({ status }: NodeView | JobView): Markup =>
 const isOver = ({ status, expiresAt }: NodeView): boolean =>
   status === 'active' && expiresAt <= Date.now();
 
+/** What a worker needs from people before it gets work. */
+function adviceOnNode(node: NodeView): string {
+  if (isOver(node)) {
+    return 'Its seven days are over, so it gets no more work. Revoke it, and enroll it again.';
+  }
+  // This device's clock may be wrong by more than that, so the member judges.
+  return node.status === 'pending'
+    ? 'It has to be activated within 15 minutes. After that, revoke it, and enroll it again.'
+    : '';
+}
+
 const option = (value: string, what: unknown, whose: string): Markup =>
   html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
 
@@ -116,16 +127,23 @@ export function listingContent(
       <span>
         <b>${node.label}</b>
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
-        ${isOver(node) ? html`<small>Its seven days are over, so it gets no more work. Revoke it, and enroll it again.</small>` : ''}
+        ${adviceOnNode(node) && html`<small>${adviceOnNode(node)}</small>`}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
       </span>
       ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke" aria-label="Revoke node: ${node.label}">Revoke node</button>` : ''}
     </li>`;
 
+  // Each worker is enrolled anew every week, so after some months most of them are revoked.
+  const revoked = nodes.filter(({ status }) => status === 'revoked');
+  const present = nodes.filter((node) => !revoked.includes(node));
+
   return html`<div class="stack" data-key="listing">
     <p class="muted">Remote workers are software-key enrolled per organization and AI employee. Only source-reviewed assignments may execute; every result requires human review. No external service permissions are granted.</p>
     <p class="panel spread"><b>Registered private workers: ${nodes.length}</b> <span class="muted">Active: ${active.length} · Queued/reviewed jobs: ${jobs.length}</span></p>
-    <section class="stack tight"><h3>Registered nodes</h3>${rows(nodes.map(nodeRow), 'No enrolled private workers yet.')}</section>
+    <section class="stack tight"><h3>Registered nodes</h3>
+      ${rows(present.map(nodeRow), revoked.length > 0 ? 'All private workers are revoked.' : 'No enrolled private workers yet.')}
+      ${revoked.length > 0 && html`<details class="fold rest" data-key="revoked"><summary>Revoked: ${revoked.length}</summary>${rows(revoked.map(nodeRow), '')}</details>`}
+    </section>
     ${isOwner ? enrolmentForm(employees) : ''}
     <details class="fold" data-key="dispatch">
       <summary>Dispatch an approved AI assignment</summary>

@@ -167,6 +167,19 @@ test('an answer that the provider cut off says so on the page and in what is kep
   }
 });
 
+test('an approval for VESK says what the employees need, and that a second one stops them', async (t) => {
+  const { page, node, id, owner, press } = await openBridgePage(t, 'owner');
+  for (const [provider, consequence] of [
+    ['openai', 'only those with the permission ai.bridge.delegate'],
+    ['xai', 'VESK can use only one connection'],
+  ] as const) {
+    const delegated = { ...CONNECTION, provider, scope: 'organization', allowVeskDelegation: true };
+    await node.call('POST', `/api/ai-bridge/orgs/${id}/connections`, owner, delegated);
+    await press('Refresh');
+    await page.getByText(consequence).waitFor();
+  }
+});
+
 test('whoever waits too long for a model on this computer reads what helps', async (t) => {
   const { page, node, id, owner, press, enter } = await openBridgePage(t, 'owner');
   const connection = { ...CONNECTION, provider: 'ollama', apiKey: '' };

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { FOLDER_HEADER, folderDigest } from '../../../node-runtime/common/desktop-folders.js';
 import { createFile } from '../../../node-runtime/common/files.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { endProcesses, installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
@@ -304,6 +306,50 @@ test(
     );
     assert.deepEqual(await filesWith(profile, token, PASSWORD), []);
     assert.equal((await stat(profile)).mode & 0o777, 0o700);
+  },
+);
+
+test(
+  'unsent work turns up again while another user’s node has the port of its pages',
+  NEEDS_XVFB,
+  async (t) => {
+    const machine = await openMachine();
+    t.after(machine.close);
+    const before = await machine.start('shell');
+    await foundOrganization(machine);
+    await signInAndStay(before.page);
+    await before.page.evaluate(() => localStorage.setItem('draft', 'Mend the oars'));
+    await before.page.close();
+    await before.exitCode;
+
+    await endProcesses(await nodesOn(machine.dataRoot));
+    const asked = new Set<string>();
+    const answerOfAnother = (request: IncomingMessage, response: ServerResponse) => {
+      asked.add(`${request.url}`);
+      response.setHeader(FOLDER_HEADER, folderDigest('/home/another')).end('{}');
+    };
+    // The system may still be closing the connections of the node that has ended.
+    await until(() => serve(t, answerOfAnother, machine.port).catch(() => 0));
+    const { page, ...shell } = await machine.start('shell');
+    await page.locator('#accountButton').getByText('Ann Example').waitFor();
+    assert.equal(new URL(page.url()).port, String(machine.port));
+    assert.equal(await page.evaluate(() => localStorage.getItem('draft')), 'Mend the oars');
+    await page.locator('#veskAssistantToggle:has(iframe[src])').click();
+    await (await shell.windowAt(HUD)).getByText('Rowing club').first().waitFor();
+    assert.deepEqual([...asked], ['/api/health']);
+
+    await page.close();
+    assert.equal(await shell.exitCode, 0);
+    // A browser that takes no detour would show the other user's pages the stored work.
+    const settings = { WOVENT_BROWSER: join(machine.home, 'direct') };
+    await writeFile(
+      settings.WOVENT_BROWSER,
+      `#!/bin/bash\nexec '${machine.home}/browser' "\${@/#--host-resolver-rules*/--no-pings}"\n`,
+      { mode: 0o700 },
+    );
+    const refused = await machine.start('shell', { settings });
+    await refused.page.getByText(/Another user of this computer/).waitFor();
+    assert.deepEqual([...asked], ['/api/health']);
   },
 );
 

@@ -197,6 +197,9 @@ test('a changed source, a removed requester and a revoked worker each show their
   await club.notice('Private worker revoked');
   await newestJobIs('interrupted', 'Node revoked; reapproval required');
   assert.equal(await club.button('Revoke node').count(), 0);
+  await club.dialog.getByText('All private workers are revoked').waitFor();
+  await club.unfold('Revoked: 1');
+  await club.dialog.getByText('Attic').waitFor();
   assert.deepEqual([club.adapter.calls(), await club.records('ai-worklog')], [[], []]);
 });
 
