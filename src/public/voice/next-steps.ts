@@ -65,14 +65,24 @@ export const adviceOnHearing = (text: string): string =>
 const isUnderWay = (job: unknown): boolean =>
   ['queued', 'running'].includes(textOf(fieldsOf(job).status));
 
+/** The answer to whoever wants one piece of work stopped. Only its own button can do that. */
+export const NOTHING_STOPPED =
+  'Nothing was stopped. VESK can’t end a single piece of work, only all that it does by itself: for that, say “Stop everything”. What people have ordered ends under More, AI Workforce: cancel it under “Autonomous AI workforce” or “Scheduled AI work”. If it was ordered from VESK, take back the permission of whoever does it, under “Node permissions”.';
+
 /**
- * What goes on after VESK was told to stop, and where to end it: stopping ends monitoring and its work,
- * and not what people have ordered.
+ * What has stopped after VESK was told to stop, how it goes on again, and where to end the rest: stopping
+ * ends monitoring and its work, and not what people have ordered.
+ *
+ * @param stopped the manager's answer
  */
-export async function workThatGoesOn(
-  request: NodeRequest,
-  organizationId: string,
-): Promise<string> {
+export async function adviceOnStop(request: NodeRequest, stopped: Reply): Promise<string> {
+  const goesOn = await workThatGoesOn(request, textOf(stopped.organizationId));
+  return stopped.changed === true
+    ? `VESK no longer looks for work by itself. To let it go on, say “Start monitoring”. ${goesOn}`
+    : goesOn;
+}
+
+async function workThatGoesOn(request: NodeRequest, organizationId: string): Promise<string> {
   const read = async (route: string) =>
     fieldsOf(await request(`/api/ai/orgs/${organizationId}/${route}`).catch(() => null));
   const [status, missions, queue] = await Promise.all(

@@ -89,6 +89,20 @@ export function setupAdviceFor(refusal: string): string {
     : '';
 }
 
+/** The manager takes no more, and says of a longer order only that a concrete one is required. */
+const LONGEST_ORDER = 900;
+/** What its route reads, without the rest of the request. */
+const MOST_ORDER_BYTES = 2150;
+
+function requireShortOrder(objective: string): void {
+  const order = objective.trim();
+  const bytes = new TextEncoder().encode(JSON.stringify(objective)).length;
+  if (order.length <= LONGEST_ORDER && bytes <= MOST_ORDER_BYTES) return;
+  throw new Error(
+    `This order is too long: it has ${order.length} characters, and VESK takes up to ${LONGEST_ORDER}, or 700 in scripts such as Chinese. Shorten it, or order it in parts.`,
+  );
+}
+
 /**
  * Sends a request to the organization's manager. Null when the answer is about another
  * organization.
@@ -99,6 +113,7 @@ export async function askManager(
   action: ManagerIntent,
   objective: string,
 ): Promise<Reply | null> {
+  if (action === 'work') requireShortOrder(objective);
   const path = `/api/ai/orgs/${organizationId}/telk/manager`;
   const reply = await (action === 'status'
     ? request(path)

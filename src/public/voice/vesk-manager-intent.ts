@@ -1,7 +1,7 @@
 // Recognizes requests for the organization manager among what is said to VESK.
 
 import { textOf } from '../common/text.js';
-import { isStopOrder } from './stop-order.js';
+import { isStopOrder, stopsOneThing } from './stop-order.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
 export type ManagerIntent = 'stop' | 'monitor' | 'status' | 'work';
@@ -100,10 +100,11 @@ const STOP_REQUEST = new RegExp(`${REQUEST}${any('stop|disable|turn off|pause')}
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
- * payments".
+ * payments". Whoever stops one thing alone is told how far the work is, since the manager can only stop
+ * everything.
  */
 export function managerIntentOf(utterance: unknown): ManagerIntent | null {
-  if (isStopOrder(utterance)) return 'stop';
+  if (isStopOrder(utterance)) return stopsOneThing(utterance) ? 'status' : 'stop';
   const text = orderIn(utterance);
   const intent = intentIn(text, () => true);
   if (intent !== 'stop' || STOP_REQUEST.test(text)) return intent;

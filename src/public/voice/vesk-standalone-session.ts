@@ -8,9 +8,9 @@ import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
 import type { Waiting } from '../workforce/signed-execution.js';
 import { readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
-import { workThatGoesOn } from './next-steps.js';
+import { adviceOnStop } from './next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from './request-destination.js';
-import { type NodeRequest, REPLY_DISCARDED } from './spoken-answers.js';
+import { type NodeRequest, REPLY_DISCARDED, type Reply } from './spoken-answers.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
 
@@ -216,8 +216,7 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       return takeTurn(guarded(), intent, command, onBusy);
     },
 
-    workThatGoesOn: (organizationId: string): Promise<string> =>
-      workThatGoesOn(guarded(), organizationId),
+    adviceOnStop: (manager: Reply): Promise<string> => adviceOnStop(guarded(), manager),
 
     /** False when the member has given up an order that only a language model could carry out. */
     async wantsOrder(command: string, chosenId?: string): Promise<boolean> {

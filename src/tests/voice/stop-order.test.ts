@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isStopOrder } from '../../public/voice/stop-order.js';
+import { isStopOrder, stopsOneThing } from '../../public/voice/stop-order.js';
 
 test('every ordinary way to say stop is an order, and no sentence that merely has the word', () => {
   const orders = [
@@ -49,4 +49,47 @@ test('every ordinary way to say stop is an order, and no sentence that merely ha
     `stop working on ${'the newsletter '.repeat(30)}`,
   ];
   assert.deepEqual([...orders, ...others].filter(isStopOrder), orders);
+});
+
+test('whoever stops one thing does not mean everything, and whoever may mean everything does', () => {
+  const everything = [
+    'Hold on',
+    'Hang on a second, please',
+    'Freeze!',
+    'Freeze all work',
+    'Hold everything',
+    'Stop right there',
+    'Stop until Monday',
+    'Cut it out',
+    'No more checklists',
+    'Leave us alone',
+    'Stop it',
+    'Cancel that',
+    'Stop all tasks',
+    'Cancel every order',
+    'Suspend monitoring for a week',
+    'Pause for two hours',
+    'Stop creating notes in our workspace',
+    "We don't want any more reviews",
+    'Stop hiring people',
+    'Stop reviewing our notes',
+    'Stop sending me checklists',
+    'Stop monitoring the boathouse',
+    'Stop working on the newsletter and on everything else',
+  ];
+  const oneThing = [
+    'Stop sending letters to Mr Smith',
+    'Cancel the order',
+    'Please cancel my last request',
+    'Cancel the order for paint',
+    'Stop working on the newsletter',
+    'Stop with the newsletter',
+    'Stop the work on the newsletter',
+    'Put the newsletter job on hold',
+    'The mission about the regatta must stop',
+  ];
+  const others = ['Hold on to the receipts', 'Freeze the budget', 'Leave', 'Hold the meeting'];
+  const requests = [...everything, ...oneThing, ...others];
+  assert.deepEqual(requests.filter(isStopOrder), [...everything, ...oneThing]);
+  assert.deepEqual(requests.filter(stopsOneThing), oneThing);
 });

@@ -4,11 +4,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import { isOwnerOrAdmin } from '../../../public/common/roles.js';
-import { type Infer, is } from '../../../public/common/shapes.js';
+import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { isGenuineWork } from '../../../public/workforce/vouched.js';
-import { memberByUserId } from '../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { WithLock } from '../../common/queue-lock.js';
 import { refusalsOf } from '../../common/refusal.js';
@@ -24,9 +22,10 @@ import {
   liveRecord,
 } from '../../workspace/organization-loader.js';
 import { isLesson, isSourceReference, relevanceTo } from './reviewed-experience/lesson-text.js';
+import { currentLessons, unusedLessons } from './reviewed-experience/lessons-in-use.js';
 import { openLedger } from './shared/evidence-files.js';
 import { SEALED_STORES } from './shared/sealed-stores.js';
-import { claimedReceipt, proveWorklog, worklogsOf } from './shared/signed-work.js';
+import { proveWorklog } from './shared/signed-work.js';
 
 const { schema } = SEALED_STORES.lessons;
 export const TELK_REVIEWED_EXPERIENCE_SCHEMA = schema;
@@ -40,23 +39,6 @@ const refuse = refusalsOf('TELK_EXPERIENCE');
 const LATEST_REVIEWS = 100;
 
 const isVerdict = is.oneOf('accepted', 'corrected', 'rejected');
-
-/** A lesson that may be used in a task, judged by its own record alone. */
-const StandingLesson = is.object({
-  id: is.text(),
-  organizationId: is.text(),
-  worklogId: is.text(),
-  taskId: is.text(),
-  employeeId: is.text(),
-  reviewerUserId: is.text(),
-  verdict: is.oneOf('accepted', 'corrected'),
-  lesson: is.text(),
-  lessonSha256: is.digest,
-  reviewedAt: is.text(),
-  professionalCompetenceCertified: is.oneOf(false),
-  revokedAt: is.oneOf(null),
-});
-type StandingLesson = Infer<typeof StandingLesson>;
 
 function requireReviewer({ organizationId, requester }: Asker): void {
   if (!isUuidInAnyCase(organizationId) || !isAdministrator(requester, organizationId)) {
@@ -94,29 +76,6 @@ function reviewableWorklog(organization: LoadedOrganization, worklogId: unknown)
     throw refuse(409, 'employee no longer belongs to this organization');
   }
   return worklog;
-}
-
-/** The employee's lessons whose reviewer still has that right and whose work is still on record. */
-function currentLessons(
-  organization: LoadedOrganization,
-  employeeId: string,
-  records: readonly Fields[],
-): StandingLesson[] {
-  const own = records
-    .filter(StandingLesson)
-    .filter((each) => each.organizationId === organization.orgId && each.employeeId === employeeId);
-  // Every task asks, and most employees have no lesson.
-  if (own.length === 0) return [];
-  const tasks = new Set(
-    worklogsOf(organization)
-      .filter((each) => each.employeeId === employeeId && each.executionNodeSigned === true)
-      .filter((each) => claimedReceipt(each).taskId === each.nodeTaskId)
-      .map(({ nodeTaskId }) => nodeTaskId),
-  );
-  return own.filter(({ reviewerUserId, taskId, lesson, lessonSha256 }) => {
-    const role = memberByUserId(organization.org.members, reviewerUserId)?.role;
-    return isOwnerOrAdmin(role) && tasks.has(taskId) && sha256Hex(lesson) === lessonSha256;
-  });
 }
 
 export function createTELKReviewedExperience(options: {
@@ -266,7 +225,9 @@ export function createTELKReviewedExperience(options: {
   async function status(query: Asker) {
     const { organizationId } = query;
     requireReviewer(query);
-    const records = await ledger.read(await loadOrganization(organizationId));
+    const organization = await loadOrganization(organizationId);
+    const records = await ledger.read(organization);
+    const unused = unusedLessons(organization, records);
     return {
       schema,
       organizationId,
@@ -286,6 +247,7 @@ export function createTELKReviewedExperience(options: {
           verdict: each.verdict,
           reviewedAt: each.reviewedAt,
           revoked: Boolean(each.revokedAt),
+          unusedLesson: unused.get(textOf(each.id)) ?? null,
         })),
     } as const;
   }

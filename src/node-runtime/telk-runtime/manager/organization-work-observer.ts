@@ -12,6 +12,7 @@ import {
   cleanText,
   isInScope,
   isSharedClassification,
+  knownValues,
   SOURCE_TYPES,
   type SourceType,
 } from '../work-basis/organization-work-context/source-records.js';
@@ -29,11 +30,18 @@ const REVIEW_PHRASES: Readonly<Record<SourceType, string>> = {
 };
 
 /**
- * Words, numbers, amounts and sums, with the punctuation of any script. A quotation mark or markup
- * could pass for the end of the title.
+ * What stands in an order for characters that could pass for the end of the title or for markup. The
+ * words around them stay as they are.
  */
-const SAFE_TITLE =
-  /^(?=.*[\p{L}\p{N}])(?!.*["＂\\<>＜＞])[\p{L}\p{M}\p{N}\p{Po}\p{Pd}\p{Pc}\p{Sc}\p{Sm}\p{So}\p{Emoji_Modifier}\s()（）’´\u200C\u200D]+$/u;
+const STAND_INS = [
+  [/(?!’)[\p{Pi}\p{Pf}"＂„‚`〝〞〟]/gu, "'"],
+  [/[\\＼]/gu, '/'],
+  [/(?!（)[\p{Ps}<＜]/gu, '('],
+  [/(?!）)[\p{Pe}>＞]/gu, ')'],
+  // Control characters and marks that nobody sees. Emoji and some scripts need these two joiners.
+  [/[^\p{L}\p{M}\p{N}\p{P}\p{S}\s\u200C\u200D]/gu, ''],
+] as const;
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const RESTRICTED_WORD =
   /\b(?:secret|confidential|personal|protected|credential|password|payroll|salary|medical|patient|child.?s private|bank account|credit card|SIN|social insurance|passport)\b/i;
 
@@ -64,6 +72,9 @@ export function withoutFixedEvidence(objective: string): string {
   if (!instruction) return objective;
   return objective.slice(0, -instruction.length) + instruction.replace(' evidence', '');
 }
+
+const quotable = (title: string): string =>
+  STAND_INS.reduce((text, [characters, standIn]) => text.replace(characters, standIn), title);
 
 const timeOf = (value: unknown): number => (typeof value === 'string' && Date.parse(value)) || 0;
 
@@ -135,7 +146,7 @@ export function observeWork(observation: Observation): ObservedWork[] {
       const key = recordKeyOf(sourceType, id);
       const isRepeated = unbegun?.has(key) === true;
       if (assigned.has(key) && !isRepeated) continue;
-      if (!isOpenAndShared(values, organizationId)) continue;
+      if (!isOpenAndShared(knownValues(sourceType, values), organizationId)) continue;
       // A confirmation is the owner's edit. As new work, each confirmed meeting would be proposed again.
       if (values.veskCalendarDraftSchema) continue;
       const writer = verifiedWritersByOpId?.get(history(sourceType, id).at(-1)?.opId ?? '');
@@ -157,8 +168,8 @@ export function observeWork(observation: Observation): ObservedWork[] {
         (!stamp || stamp > monitoredSince);
       // Open tasks and projects are work however old they are; other records only once they change.
       if (!isNew && sourceType !== 'task' && sourceType !== 'project') continue;
-      const title = cutText(cleanText(values.title), 180);
-      if (!SAFE_TITLE.test(title) || RESTRICTED_WORD.test(withoutAccents(title))) continue;
+      const title = quotable(cutText(cleanText(values.title), 180));
+      if (!LETTER_OR_DIGIT.test(title) || RESTRICTED_WORD.test(withoutAccents(title))) continue;
       observed.push({
         organizationId,
         sourceType,

@@ -16,6 +16,7 @@ import {
   isInScope,
   isSharedClassification,
   isSourceType,
+  knownValues,
   type SourceType,
 } from './organization-work-context/source-records.js';
 
@@ -161,7 +162,8 @@ export function buildVerifiedVESKWorkContext(
     return null;
   }
   if (!is.integer({ min: 250, max: LONGEST_WORK_CONTEXT })(maxChars)) return null;
-  const values = liveRecord(options, sourceType, sourceId)?.values;
+  const record = liveRecord(options, sourceType, sourceId);
+  const values = record && knownValues(sourceType, record.values);
   if (!values || !isShared(values, organizationId)) return null;
   const writer = lastWriter(options, sourceType, sourceId);
   if (!writer || Number.isNaN(Date.parse(writer.receivedAt))) return null;

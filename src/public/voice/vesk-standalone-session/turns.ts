@@ -5,6 +5,7 @@ import { messageOf, textOf } from '../../common/text.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
+import { NOTHING_STOPPED } from '../next-steps.js';
 import {
   askManager,
   askVESK,
@@ -14,6 +15,7 @@ import {
   signedWordsOf,
   teamOf,
 } from '../spoken-answers.js';
+import { stopsOneThing } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import type { VoiceIntent } from '../vesk-voice-routing.js';
 
@@ -78,7 +80,7 @@ async function manage(
   return {
     type: 'manager',
     organizationId,
-    text: summaryOf(intent, manager),
+    text: stopsOneThing(command) ? NOTHING_STOPPED : summaryOf(intent, manager),
     manager,
     reviewState: 'human-approval-required',
     voiceSource: 'authenticated-manager-status',

@@ -140,12 +140,12 @@ export function createConversation(
   }
 
   async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
-    const intent = result.type === 'manager' ? managerIntentOf(request) : null;
     let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
-    if (result.type === 'manager' && intent === 'work') {
-      advice = adviceOnOrder(request, result.manager);
+    if (result.type === 'manager') {
+      const intent = managerIntentOf(request);
+      if (intent === 'work') advice = adviceOnOrder(request, result.manager);
+      if (intent === 'stop') advice = await session.adviceOnStop(result.manager);
     }
-    if (intent === 'stop') advice = await session.workThatGoesOn(result.organizationId);
     const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
     const hearing = isHeard ? adviceOnHearing(result.text) : '';
     if (lastResult !== result) return;

@@ -7,7 +7,13 @@ import { html, type Markup } from '../../ui/markup.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
-import { adviceOnHearing, adviceOnOrder, adviceOnQuestion, workThatGoesOn } from '../next-steps.js';
+import {
+  adviceOnHearing,
+  adviceOnOrder,
+  adviceOnQuestion,
+  adviceOnStop,
+  NOTHING_STOPPED,
+} from '../next-steps.js';
 import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
 import {
   askManager,
@@ -17,7 +23,7 @@ import {
   type Reply,
   signedWordsOf,
 } from '../spoken-answers.js';
-import { isStopOrder } from '../stop-order.js';
+import { isStopOrder, stopsOneThing } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import type { VoiceIntent } from '../vesk-voice-routing.js';
 import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
@@ -130,11 +136,11 @@ async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
 }
 
 async function adviceBelow(
-  { text, organization, request }: Turn,
+  { text, request }: Turn,
   intent: ManagerIntent,
   manager: Reply,
 ): Promise<string> {
-  if (intent === 'stop') return workThatGoesOn(request, organization.id);
+  if (intent === 'stop') return adviceOnStop(request, manager);
   return intent === 'work' ? adviceOnOrder(text, manager) : '';
 }
 
@@ -182,6 +188,7 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
 }
 
 async function dispatch(turn: Turn, action: VoiceIntent['action']): Promise<Outcome> {
+  if (stopsOneThing(turn.text)) return { answer: lines(NOTHING_STOPPED), status: '' };
   if (isStopOrder(turn.text)) return manage(turn, 'stop');
   if (await isForProviders(turn)) return coordinate(turn);
   turn.requireCurrent();

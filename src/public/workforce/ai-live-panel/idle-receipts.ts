@@ -4,7 +4,7 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { Change } from '../../ui/page.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
-import type { Roster, Worklog } from '../workbench/roster.js';
+import { isFromMonitoring, type Roster, type Worklog } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import { assignmentChanges } from './finished-work.js';
 
@@ -24,16 +24,20 @@ export const idleReceipts = (fold: Markup, idle: number, canManage: boolean): Ma
     ${canManage && html`<button type="button" data-ai-live="put-aside">Put ${idle === 1 ? 'it' : 'them'} aside</button>`}
   </div>`;
 
-/** They count as rejected: nothing is taught from them, and each can still be read and approved. */
+/**
+ * They count as rejected: nothing is taught from them, and each can still be read and approved. What a
+ * person has ordered stays open, since nobody has done it yet.
+ */
 export async function putAside(panel: Workbench & ManyCommits, shownId: string): Promise<void> {
   panel.requireManager('Administrator review required');
   const roster: Roster = panel.roster();
   const idle = roster.logs.filter((log) => waitsIdly(log, shownId));
   if (idle.length === 0) return;
+  const reviews = roster.assignments.filter(isFromMonitoring);
   const patch = { reviewState: 'rejected', reviewedAt: new Date().toISOString() };
   const isStored = await panel.commitAll([
     ...idle.map(({ id }) => ({ entityType: 'ai-worklog' as const, entityId: id, patch })),
-    ...assignmentChanges(roster, idle, 'closed'),
+    ...assignmentChanges({ ...roster, assignments: reviews }, idle, 'closed'),
   ]);
   if (isStored)
     panel.notify(idle.length === 1 ? 'One result put aside' : `${idle.length} results put aside`);

@@ -110,6 +110,10 @@ const reviewRow = (review: Answer, roster: Roster): Markup =>
     <span>
       <b>${subjectOf(review, roster)}</b>
       <small class="muted">${badge(textOf(review.verdict))} · ${localTime(textOf(review.reviewedAt))} · <span class="identifier">${textOf(review.worklogId)}</span>${review.revoked === true && ' · revoked'}</small>
+      ${
+        textOf(review.unusedLesson) !== '' &&
+        html`<small class="muted">Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${textOf(review.unusedLesson)}” To keep it, copy it, revoke it here and teach it again.</small>`
+      }
     </span>
     ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger', subjectOf(review, roster))}
   </li>`;

@@ -134,6 +134,10 @@ export function assignmentTitle({ values }: MaterializedRecord): string {
   return isReview ? `Review: ${subject}` : subject;
 }
 
+/** Whether monitoring has ordered an assignment, and no person. */
+export const isFromMonitoring = ({ values }: MaterializedRecord): boolean =>
+  Boolean(values.managerSourceId);
+
 /**
  * Assignments to choose from, those that people have ordered first. Monitoring adds two reviews for
  * every record and has them done itself, so after a month these would hide all others.
@@ -144,7 +148,7 @@ export function assignmentChoices(
 ): Choices {
   const choicesAmong = (areMonitored: boolean): readonly Choice[] =>
     assignments
-      .filter(({ values }) => Boolean(values.managerSourceId) === areMonitored)
+      .filter((assignment) => isFromMonitoring(assignment) === areMonitored)
       .map((assignment) => [assignment.id, labelOf(assignment)]);
   const reviews = choicesAmong(true);
   const heading = `Reviews from monitoring (${reviews.length})`;

@@ -73,6 +73,8 @@ test('a reply that is foreign, unsigned or not stored is never delivered', async
     [{ verify: { taskId: 'another' } }, /signature could not be verified/],
     [{ receipt: { error: 'Text differs' } }, /Text differs/],
     [{ manager: { manager: { organizationId: 'choir' } } }, /foreign/, 'stop monitoring'],
+    [{}, /has 906 characters, and VESK takes up to 900/, `Draft ${'x'.repeat(900)}`],
+    [{}, /order is too long/, `Draft ${'艇'.repeat(800)}`],
   ] as readonly [Record<string, Fields>, RegExp, string?][]) {
     await assert.rejects((await openSession(changes)).session.process(command), refusal);
   }

@@ -168,9 +168,15 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
   await recognize(page, 'VESK, turn on continuous monitoring');
   await shows(page, 'voiceStatus', SPEAKING);
   await press('Type');
-  await page.locator('#askText').fill('stop it');
-  await press('Ask VESK');
+  const type = async (request: string): Promise<void> => {
+    await page.locator('#askText').fill(request);
+    await press('Ask VESK');
+  };
+  await type('Cancel the order');
+  await shows(page, 'veskReply', 'Nothing was stopped.');
+  await type('stop it');
   await shows(page, 'veskReply', /management stopped\.$/);
+  await shows(page, 'replyAdvice', 'To let it go on, say “Start monitoring”.');
   await shows(page, 'replyAdvice', 'No other AI work is under way.');
   await isListening();
   await recognize(page, 'VESK, that is enough');

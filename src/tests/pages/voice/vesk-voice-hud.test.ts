@@ -273,6 +273,8 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await press(BUTTON);
   await ask('Turn on continuous monitoring');
   await dialog.getByText('monitoring is enabled').waitFor();
+  await ask('Stop sending letters to Mr Smith');
+  await dialog.getByText('Nothing was stopped.').waitFor();
   const held = await holdReply(page, /execute$/);
   await ask(QUESTION);
   await held.arrived;
@@ -280,7 +282,8 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await box.fill('OK, that\u2019s enough.');
   await box.press('Enter');
   await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
-  await dialog.getByText('No other AI work is under way.').waitFor();
+  // Monitoring had gone on until now.
+  await dialog.getByText('say “Start monitoring”. No other AI work is under way.').waitFor();
   const delivered = page.waitForEvent('requestfinished', (each) => each.url().endsWith('/verify'));
   held.release();
   await delivered;

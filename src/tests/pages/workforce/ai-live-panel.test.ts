@@ -330,6 +330,7 @@ test('however many came later, the oldest lesson, receipt, review and job keep t
   const reviewed = listed.map((place) => ({
     experienceId: `review-${place}`,
     verdict: 'accepted',
+    unusedLesson: place === 0 ? 'Dry the oars.' : null,
   }));
   const items = listed.map((id) => ({ id, status: id === 0 ? 'queued' : 'failed' }));
   await page.route('**/telk/experience', (route) =>
@@ -338,6 +339,7 @@ test('however many came later, the oldest lesson, receipt, review and job keep t
   await page.route('**/jobs', (route) => route.fulfill({ json: { items } }));
   await press('View or revoke reviewed learning');
   await dialog.getByText('11 earlier reviews').click();
+  await dialog.getByText('Not used any more').filter({ hasText: 'Dry the oars.' }).waitFor();
   const revocation = page.waitForRequest(
     (request) => request.method() === 'POST' && request.url().endsWith('/telk/experience'),
   );

@@ -29,10 +29,15 @@ test('what found nothing is folded and put aside at once, but not what a member 
   const { page, dialog, press, choose, editor, writeAs, write, records } = await openWorkforcePage(
     t,
     browser,
-    ['ai-assignment', 'rinse', { title: 'Rinse', state: 'awaiting-executor' }],
+    [
+      'ai-assignment',
+      'rinse',
+      { title: 'Rinse', state: 'awaiting-executor', managerSourceId: 'monitored' },
+    ],
+    ['ai-assignment', 'paint', { title: 'Paint', state: 'awaiting-executor' }],
     ['ai-assignment', 'dry', { title: 'Dry', state: 'awaiting-executor' }],
     unmatched('idle'),
-    unmatched('idle too'),
+    unmatched('idle too', { assignmentId: 'paint' }),
     unmatched('finding', { response: 'The hull leaks.', assignmentId: 'dry' }),
     unmatched('hidden', { response: 'The till is short.' }),
   );
@@ -51,17 +56,19 @@ test('what found nothing is folded and put aside at once, but not what a member 
     finding: 'pending',
     hidden: 'pending',
   });
-  await eventually(() => states('ai-assignment'), { rinse: 'done', dry: 'awaiting-executor' });
+  // What a person has ordered is not done.
+  const open = { paint: 'awaiting-executor', dry: 'awaiting-executor' };
+  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done' });
 
   // An approval closes its assignment, and a rejection opens it again.
   await press('Review receipt');
   await dialog.getByText('The hull leaks.').first().waitFor();
   await choose('Approve & teach organization VESK');
-  await eventually(() => states('ai-assignment'), { rinse: 'done', dry: 'done' });
+  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done', dry: 'done' });
   await write(['ai-worklog', 'finding', { note: '' }]);
   await press('Review receipt');
   await choose('Reject');
-  await eventually(() => states('ai-assignment'), { rinse: 'done', dry: 'awaiting-executor' });
+  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done' });
 });
 
 test('people’s own employees stay in view, and members read who may ask them', async (t) => {

@@ -98,8 +98,14 @@ test('lessons reach their own employee, the fitting first, while reviewer and wo
   assert.deepEqual(await lessons('And the VAT?'), [totals, headings]);
   assert.deepEqual(await lessons('', work.peer), []);
 
+  const unused = async () =>
+    (await work.experience.status(work.services)).reviewed.flatMap(
+      ({ unusedLesson }) => unusedLesson ?? [],
+    );
+  assert.deepEqual(await unused(), []);
   await work.setAdminRole('editor');
   assert.deepEqual(await lessons(), [totals]);
+  assert.deepEqual(await unused(), [headings]);
   await work.write('ai-worklog', { executionNodeSigned: false }, first);
   assert.deepEqual(await lessons(), []);
 });

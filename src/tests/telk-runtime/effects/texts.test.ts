@@ -37,6 +37,9 @@ test('each kind of record is checked for what it needs', () => {
     ['sheet', 'accountant', { cells: cells({ B11: 'Total #div/0!' }), owner: 'Ben' }, '+----+'],
     ['sheet', 'accountant', { cells: cells({ B2: '4', C3: '=B2/0' }) }, '++--+-'],
     ['event', manager, { ...MEETING, body: words(34), location: 'Hall' }, '++--+'],
+    // No page has a field for the place, or for who looks after a sheet.
+    ['event', manager, { ...MEETING, body: 'Meet at the boathouse.' }, '++--+'],
+    ['sheet', 'accountant', { cells: cells({ B1: 'Total', C1: 'Responsible: Ben' }) }, '++++-+'],
     ['task', manager, { description: words(32) }, '+---'],
     ['task', manager, { description: words(31), date: 'May' }, '--+-'],
     ['project', 'qa-engineer', { status: 'open', owner: 'Ben' }, '++-+'],

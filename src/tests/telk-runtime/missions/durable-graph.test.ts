@@ -7,7 +7,10 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { openDatabase } from '../../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
-import { createTELKDurableGraph } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
+import {
+  createTELKDurableGraph,
+  type StepOrder,
+} from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
 import {
   createLazyGraph,
   graphPath,
@@ -39,14 +42,21 @@ function openGraph(t: TestContext) {
   const graph = createTELKDurableGraph({ path, clock: () => clock.now });
   t.after(() => graph.close());
   const asker = askerOf();
-  const submit = (steps: unknown, by = asker) => {
+  const submit = (steps: unknown, by = asker, orders?: ReadonlyMap<unknown, StepOrder>) => {
     clock.now += 1;
-    return graph.submit({ ...by, steps });
+    return graph.submit({ ...by, steps, ...(orders && { orders }) });
+  };
+  /** Two steps in a row, as the manager orders them. */
+  const submitPair = (isMonitored: boolean): void => {
+    const lead = step();
+    const steps = [lead, step(lead)];
+    const order = { wordsSha256: evidenceSha256, isMonitored };
+    submit(steps, asker, new Map(steps.map(({ id }) => [id, order])));
   };
   const claim = () => graph.claim() ?? assert.fail('No step is ready');
   const states = () =>
     graph.list(asker).map(({ state, steps }) => [state, steps.map((each) => each.state)].flat());
-  return { path, clock, graph, asker, submit, claim, states };
+  return { path, clock, graph, asker, submit, submitPair, claim, states };
 }
 
 const refuses = (attempt: () => unknown, status: number, text: string) =>
@@ -171,27 +181,48 @@ test('a lease from a time when the clock was ahead ends as soon as that is put r
   assert.deepEqual(states()[0], ['interrupted', 'interrupted']);
 });
 
-test('reviews of monitoring wait until they are begun, or their mission has stopped', (t) => {
-  const { graph, asker, claim } = openGraph(t);
-  const submit = (isMonitored: boolean): void => {
-    const lead = step();
-    const steps = [lead, step(lead)];
-    const orders = new Map(
-      steps.map(({ id }) => [id, { wordsSha256: evidenceSha256, isMonitored }]),
+test('a review that monitoring has given up counts for nothing, and what has failed does', (t) => {
+  const { graph, clock, asker, submitPair, claim } = openGraph(t);
+  const counts = () =>
+    Object.fromEntries(
+      graph.summarize(asker).counts.map(({ state, missions }) => [state, missions]),
     );
-    graph.submit({ ...asker, managerId: randomUUID(), steps, orders });
-  };
-  submit(false);
+  // One stops before it has begun, and one between its two reviews.
+  submitPair(true);
+  graph.complete({ ...claim(), evidenceSha256 });
+  submitPair(true);
+  submitPair(false);
+  graph.endMonitored(asker);
+  assert.deepEqual(counts(), { queued: 1 });
+  claim();
+  clock.now += 120_000;
+  graph.recover();
+  assert.deepEqual(counts(), { interrupted: 1 });
+
+  // A kill interrupted this one before it left anything, so it is taken up again.
+  submitPair(true);
+  claim();
+  clock.now += 120_000;
+  graph.recover();
+  assert.deepEqual(counts(), { interrupted: 1 });
+  submitPair(true);
+  graph.failTask(claim());
+  assert.deepEqual(counts(), { interrupted: 1, failed: 1 });
+});
+
+test('reviews of monitoring wait until they are begun, or their mission has stopped', (t) => {
+  const { graph, submitPair, claim } = openGraph(t);
+  submitPair(false);
   assert.equal(graph.hasWaitingReviews(), false);
   graph.failTask(claim());
-  submit(true);
+  submitPair(true);
   const lead = claim();
   assert.equal(graph.hasWaitingReviews(), true);
   graph.complete({ ...lead, evidenceSha256 });
   const review = claim();
   assert.equal(graph.hasWaitingReviews(), false);
   graph.complete({ ...review, evidenceSha256 });
-  submit(true);
+  submitPair(true);
   graph.failTask(claim());
   assert.equal(graph.hasWaitingReviews(), false);
 });

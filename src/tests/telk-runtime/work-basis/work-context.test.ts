@@ -90,6 +90,19 @@ test('anything private or sensitive withholds the whole record', () => {
   assert.deepEqual(fieldsIn('file', write('file', long)), { title: long.title });
 });
 
+test('a form tells who is responsible and what is missing, but not what it says', () => {
+  const { workspace, write, fieldsIn } = openLog();
+  const entries = { f_name: 'Ada', f_details: 'Fell off the pier', f_notes: ' ', f_owner: 'Ben' };
+  const id = write('form', { title: 'Incident', templateId: 'incident-report', ...entries });
+  const body = 'These entries are complete: details, name, owner. These are still empty: notes.';
+  assert.deepEqual(fieldsIn('form', id), { title: 'Incident', owner: 'Ben', body });
+
+  const isObserved = () => collectVESKObservedWork({ ...workspace, enabledAt: at(7) }).length;
+  assert.equal(isObserved(), 1);
+  write('form', { f_status: 'Completed' }, 9, id);
+  assert.equal(isObserved(), 0);
+});
+
 test('a sheet carries its 24 newest cells, and the others must be harmless too', () => {
   const { write, contextOf, fieldsIn } = openLog();
   const sheetId = write('sheet', { title: 'Boats' });
@@ -151,9 +164,9 @@ test('open tasks are observed however old, other records once they change', () =
   assert.equal(collectVESKObservedWork({ ...workspace, limit: 1 }).length, 1);
 });
 
-test('a title is left out for quotes, markup and telling words, and for nothing else', () => {
+test('a title is left out for telling words alone, and nothing in it can end it early', () => {
   const { workspace, write } = openLog();
-  const taken = [
+  const asWritten = [
     'Gas',
     'Pick up Zoë',
     'Fix Mum’s bike',
@@ -164,22 +177,23 @@ test('a title is left out for quotes, markup and telling words, and for nothing 
     'Cake 👍🏽',
     'Move ~50 chairs → hall | stage',
     'Fix Mum´s bike',
+    'Oars (old ones)',
   ];
-  const left = [
-    'Paint "it" red',
-    'Say “hi”',
-    'Use <b>',
-    '[x]',
-    'a\\b',
-    '…',
-    'Payroll for May',
-    'Sécret plan',
-  ];
-  for (const title of [...taken, ...left]) write('task', { title });
+  const rewritten = {
+    'Paint "it" red': "Paint 'it' red",
+    'Say “hi” to „Ada“': "Say 'hi' to 'Ada'",
+    '« Fête » & 「祭り」': "' Fête ' & (祭り)",
+    'Use <b>': 'Use (b)',
+    '[Draft] {x}': '(Draft) (x)',
+    'C:\\oars': 'C:/oars',
+    'Row\u00ADing\u0007 \u200Fclub': 'Rowing club',
+  };
+  const left = ['…', '[]', 'Payroll for May', 'Sécret plan', 'The "salary" list', 'Pass\u00ADword'];
+  for (const title of [...asWritten, ...Object.keys(rewritten), ...left]) write('task', { title });
   const observed = collectVESKObservedWork(workspace).map(
-    ({ objective }) => /task "(.*)" in this/.exec(objective)?.[1],
+    ({ objective }) => /task "([^"\\]*)" in this/.exec(objective)?.[1],
   );
-  assert.deepEqual(new Set(observed), new Set(taken));
+  assert.deepEqual(new Set(observed), new Set([...asWritten, ...Object.values(rewritten)]));
 });
 
 test('days, amounts and sums are no telephone numbers', () => {

@@ -55,6 +55,11 @@ const CELL_ERROR = /#(?:REF!|DIV\/0!|VALUE!|NUM!|N\/A|NAME\?|CYCLE!)/i;
 /** Three letters, or one of a script that writes words with fewer. */
 const WORD = /\p{L}{3}|\p{Lo}/u;
 
+/** No page has fields for these, so people write them into the text or a cell. */
+const PLACE =
+  /\b(?:(?:location|venue|address|room|hall|house|park|school|office|street|road|online|(?:at|in) (?:my|our|his|her|their)|meet(?:ing)? (?:at|in|link))\b|(?:place|where|https?):)/i;
+const REVIEWER = /\b(?:owner|reviewer|responsible|prepared by)\b/i;
+
 const PLANNED_WORK: Checklist['checks'] = [
   [
     'Concrete deliverable',
@@ -78,7 +83,7 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ],
       [
         'Responsible reviewer',
-        either(hasOwner, mentions(/\b(?:owner|reviewer|responsible|prepared by)\b/i)),
+        either(hasOwner, mentions(REVIEWER)),
         'Name the responsible human reviewer.',
       ],
       [
@@ -118,7 +123,11 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
         ({ cells }) => cells.some(({ value }) => value.startsWith('=')),
         'Specify which formulas or methods generate the results, or mark inputs-only.',
       ],
-      ['Responsible reviewer', hasOwner, 'Assign a responsible spreadsheet reviewer.'],
+      [
+        'Responsible reviewer',
+        either(hasOwner, ({ cells }) => cells.some(({ value }) => REVIEWER.test(value))),
+        'Assign a responsible spreadsheet reviewer.',
+      ],
     ],
   },
   event: {
@@ -142,7 +151,7 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ['Organizer', hasOwner, 'Assign a meeting organizer.'],
       [
         'Location or meeting link',
-        has('location'),
+        either(has('location'), mentions(PLACE)),
         'Specify the meeting location or approved virtual meeting details.',
       ],
     ],

@@ -19,6 +19,15 @@ const HAS_BEGUN = `(
     WHERE mission_id = missions.id
       AND (output_ref = '${NOT_BEGUN}' OR (steps.state = 'interrupted' AND is_monitored = 1))))`;
 
+/**
+ * Of a mission: whether monitoring has given it up, since it was switched off or the record has changed.
+ * Nobody has to see to it: where there is still something to review, a new mission does it.
+ */
+const IS_GIVEN_UP = `EXISTS (
+  SELECT 1 FROM steps JOIN step_orders ON step_id = steps.id
+  WHERE mission_id = missions.id AND is_monitored = 1
+    AND (output_ref = '${NOT_BEGUN}' OR (steps.state = 'interrupted' AND NOT ${HAS_BEGUN})))`;
+
 export interface MissionHeading {
   readonly missionId: string;
   readonly state: MissionState;
@@ -39,7 +48,7 @@ export interface ListedMission extends MissionHeading {
 }
 
 interface MissionSummary {
-  /** How many missions are in each state that occurs. */
+  /** How many missions are in each state that occurs, but for those that monitoring has given up. */
   readonly counts: readonly { readonly state: MissionState; readonly missions: number }[];
   readonly recent: readonly (MissionHeading & {
     readonly assignedSteps: number;
@@ -74,7 +83,8 @@ export const listMissions = (database: Database, organizationId: string): Listed
 
 export function summarizeMissions(database: Database, organizationId: string): MissionSummary {
   const counts = database.query<MissionSummary['counts'][number]>(
-    'SELECT state, count(*) AS missions FROM missions WHERE organization_id = ? GROUP BY state',
+    `SELECT state, count(*) AS missions FROM missions
+     WHERE organization_id = ? AND NOT ${IS_GIVEN_UP} GROUP BY state`,
     organizationId,
   );
   const headings = database.query<MissionHeading>(
