@@ -26,7 +26,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
     if (document.hidden) return;
     followDay();
     void page.syncNow();
-    void modules.reports?.tick();
+    void modules.reports?.keepUp();
   }, LOOP_MS);
   setInterval(() => {
     const isNeeded = onMessenger() || modules.messenger?.hasQueued();

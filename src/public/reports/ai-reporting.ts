@@ -62,11 +62,11 @@ function writeLine(id: string, text: string): void {
 }
 
 /**
- * Whether the member is typing or has a dialog open. If the page changed now, their next key
- * presses would go elsewhere.
+ * Whether the member is typing, has a dialog open or is in a meeting. If the page changed now, their next
+ * key presses would go elsewhere, or they would lose sight of the others.
  */
 const isOccupied = (): boolean =>
-  document.querySelector('dialog[open]') !== null ||
+  document.querySelector('dialog[open], .meeting-mark') !== null ||
   document.activeElement?.matches('input, select, textarea') === true;
 
 export function makeAIReporting(options: ReportingOptions) {
@@ -81,6 +81,8 @@ export function makeAIReporting(options: ReportingOptions) {
   let missing = '';
   let isGenerating = false;
   let isChecking = false;
+  /** Ends when the node has been asked for this member's schedule, also if they never open the page. */
+  let asked: Promise<void> | undefined;
 
   const ownReport = (id: string) =>
     reportsOf(currentMember(options)).find((report) => report.id === id);
@@ -158,9 +160,9 @@ export function makeAIReporting(options: ReportingOptions) {
   }
 
   async function listen(id: string): Promise<void> {
-    const member = currentMember(options);
+    const [member, report] = [currentMember(options), ownReport(id)];
     if (!member) notify('Sign in to listen', 'failure');
-    else if (ownReport(id)) await listening.listen(member, id);
+    else if (report) await listening.listen(member, report);
     else notify('Report belongs to another identity or has not synchronized', 'failure');
   }
 
@@ -182,6 +184,16 @@ export function makeAIReporting(options: ReportingOptions) {
     const { workspace, userId } = member;
     const id = speechGate.take(reportsOf(member), workspace.id, userId, speakOnArrival === true);
     if (id) void listen(id);
+  }
+
+  /**
+   * Called at intervals. Until the node has said that it makes the briefings, this page would make them too,
+   * and go to each. So whoever has a schedule needn't open the page for the node to be asked, once.
+   */
+  async function keepUp(): Promise<void> {
+    const member = currentMember(options);
+    if (member && 'enabled' in savedSchedule(member)) await (asked ??= checkSchedule());
+    await tick();
   }
 
   async function saveSchedule(scheduleOf: (saved: Saved) => object): Promise<void> {
@@ -240,6 +252,7 @@ export function makeAIReporting(options: ReportingOptions) {
   return {
     render,
     tick,
+    keepUp,
     generate,
     stop: listening.stop,
     afterDraw(): void {
@@ -250,6 +263,7 @@ export function makeAIReporting(options: ReportingOptions) {
     reset(): void {
       lists.reset();
       status = VERIFYING;
+      asked = undefined;
       missing = '';
       missingBriefing.reset();
       listening.stop();

@@ -148,6 +148,18 @@ export async function withReason<Answer>(
   }
 }
 
+const WHO_GRANTS = 'The owner gives this permission in AI Workforce under “Node permissions”.';
+
+/** Runs an order, and says what to do when the node refuses it for want of a permission. */
+export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await order();
+  } catch (error) {
+    const refusal = messageOf(error);
+    throw lacksGrant(refusal) ? new Error(`${refusal}. ${WHO_GRANTS}`, { cause: error }) : error;
+  }
+}
+
 const WITHOUT_MODEL = `Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.
 
 To set one up, type this in Wovent's folder there: npm run setup -- model

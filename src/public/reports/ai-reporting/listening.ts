@@ -1,8 +1,11 @@
 // Has the node narrate one of the member's reports, and plays the recording.
 
-import { messageOf } from '../../common/text.js';
+import { messageOf, textOf } from '../../common/text.js';
+import type { MaterializedRecord } from '../../log/core.js';
+import { isOnThisComputer, statusOf } from '../../ui/node-calls.js';
 import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
+import { adviceOnHearing } from '../../voice/next-steps.js';
 import type { Member, ReportingOptions } from './options.js';
 import { type Speech, showSpeech } from './speech.js';
 
@@ -12,6 +15,10 @@ const TEXTS = {
   interruptedBeforePlayback: 'Organization changed before playback',
   notReady: 'Voice generation is still pending; retry once the local VESK node is available',
 };
+
+/** The node refuses such a report as somebody else's, since it doesn't have it. */
+const VIEWERS_OWN =
+  'a viewer’s own briefing stays on this device. VESK can read those that the node makes: turn them on under “Scheduled briefings”';
 
 export function createListening({ token, notify, catchUp }: ReportingOptions) {
   const narrator = createNarrator();
@@ -33,12 +40,17 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
     tell(undefined);
   }
 
-  async function listen({ workspace, isCurrent }: Member, reportId: string): Promise<void> {
+  async function listen(
+    { workspace, role, isCurrent }: Member,
+    { id: reportId, values }: MaterializedRecord,
+  ): Promise<void> {
     stop();
     const stopsBefore = stops;
+    const advice = adviceOnHearing(textOf(values.voiceTranscript));
     function say(phase: Speech['phase'], text: string, notice = text): void {
       notify(notice, phase === 'failed' ? 'failure' : undefined);
-      if (stops === stopsBefore) tell({ reportId, phase, text });
+      if (stops !== stopsBefore) return;
+      tell({ reportId, phase, text, advice: phase === 'failed' ? '' : advice });
     }
     say('preparing', 'Preparing VESK’s voice…', 'Requesting approved VESK voice');
     try {
@@ -63,11 +75,13 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
       say('playing', `VESK is speaking${label}`, `Playing original VESK voice narration${label}`);
       const end = await ended;
       if (end === 'failed') throw new Error('The recording broke off');
-      if (stops === stopsBefore) tell(undefined);
+      // The advice stays, since whoever has listened may look at the page only now.
+      if (stops === stopsBefore) tell({ reportId, phase: 'ended', text: '', advice });
     } catch (error) {
       // The member has stopped it, or asked for another report.
       if (error instanceof NarrationInterrupted && isCurrent()) return;
-      say('failed', `VESK voice unavailable: ${messageOf(error)}`);
+      const isUnshared = role === 'viewer' && statusOf(error) === 403 && isOnThisComputer();
+      say('failed', `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : messageOf(error)}`);
     }
   }
 

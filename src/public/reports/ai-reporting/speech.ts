@@ -6,18 +6,21 @@ import { update } from '../../ui/render.js';
 
 export interface Speech {
   readonly reportId: string;
-  readonly phase: 'preparing' | 'playing' | 'failed';
+  readonly phase: 'preparing' | 'playing' | 'ended' | 'failed';
   readonly text: string;
+  /** What whoever only listens would miss; often empty. */
+  readonly advice: string;
 }
 
 /** Where a report's speech is shown. */
 export const speechPlace = (reportId: string): Markup =>
   html`<div class="cluster report-speech" data-speech-of="${reportId}" data-keep></div>`;
 
-const speechMarkup = ({ phase, text }: Partial<Speech> = {}): Markup =>
+const speechMarkup = ({ phase, text, advice = '' }: Partial<Speech> = {}): Markup =>
   html`<p class="message ${phase === 'failed' && 'error'}" role="status">${text}</p>
     ${phase === 'preparing' && html`<progress aria-label="Preparing VESK's voice"></progress>`}
-    ${phase === 'playing' && html`<button type="button" class="small" data-icon="stop" data-report-action="stop">Stop speech</button>`}`;
+    ${phase === 'playing' && html`<button type="button" class="small" data-icon="stop" data-report-action="stop">Stop speech</button>`}
+    ${advice !== '' && html`<small class="muted">${advice}</small>`}`;
 
 /**
  * Shows the state of the speech wherever its report appears on the page, and clears it at all other

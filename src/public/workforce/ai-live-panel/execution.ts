@@ -4,7 +4,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import { executeSigned, type SignedReply, type Task, type Waiting } from '../signed-execution.js';
-import { withReason } from '../why-not-asked.js';
+import { withAdvice, withReason } from '../why-not-asked.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
@@ -116,7 +116,7 @@ export function createExecution(panel: Workbench) {
       panel.requireManager('Only the organization owner or administrator can execute AI jobs');
       running = true;
       try {
-        await askAndRecord(dialog, task, onBusy);
+        await withAdvice(() => askAndRecord(dialog, task, onBusy));
       } finally {
         running = false;
       }

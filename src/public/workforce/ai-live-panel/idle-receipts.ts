@@ -4,7 +4,7 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { Change } from '../../ui/page.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
-import { isFromMonitoring, type Roster, type Worklog } from '../workbench/roster.js';
+import { byOrigin, type Roster, type Worklog } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import { assignmentChanges } from './finished-work.js';
 
@@ -33,7 +33,7 @@ export async function putAside(panel: Workbench & ManyCommits, shownId: string):
   const roster: Roster = panel.roster();
   const idle = roster.logs.filter((log) => waitsIdly(log, shownId));
   if (idle.length === 0) return;
-  const reviews = roster.assignments.filter(isFromMonitoring);
+  const { reviews } = byOrigin(roster.assignments);
   const patch = { reviewState: 'rejected', reviewedAt: new Date().toISOString() };
   const isStored = await panel.commitAll([
     ...idle.map(({ id }) => ({ entityType: 'ai-worklog' as const, entityId: id, patch })),

@@ -26,6 +26,7 @@ import {
   warning,
 } from '../workbench/markup.js';
 import { isInForce, nameOf, type Records, type Worklog, withId } from '../workbench/roster.js';
+import { wantsToDecide } from '../workbench/second-opinion.js';
 import {
   namesOfKnowledge,
   sourceBoxes,
@@ -117,6 +118,7 @@ async function approve(panel: ReviewPanel, dialog: OpenDialog, log: Worklog) {
   if (!withId(logs, id)?.isGenuine) throw new Error(NOT_GENUINE);
   const { taught: content } = teachingOf(values.response);
   if (content.length < 12) throw new Error('No substantive work to approve');
+  if (!wantsToDecide(log, logs, 'approved')) return;
   if (taughtBy(panel, id).length > 0 && !confirm(TAUGHT_BEFORE)) return;
   const reviewerRole = panel.getRole();
   const sourceSha256 = await sha256Of(content);
@@ -156,6 +158,7 @@ async function reject(
   const { id } = log;
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
+  if (!wantsToDecide(log, panel.roster().logs, 'rejected')) return;
   const own = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
   const taught = [
     ...own,

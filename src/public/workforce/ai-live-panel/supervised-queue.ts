@@ -32,7 +32,7 @@ function keepAhead(field: HTMLInputElement): void {
 
 /**
  * Warns when the employee will have no grant at the chosen time. The job would fail then, and
- * nobody would notice before.
+ * nobody would notice before. No button renews a grant that still holds, so the owner has to revoke it.
  */
 function lateGrantNote(
   grants: readonly Grant[],
@@ -41,7 +41,7 @@ function lateGrantNote(
 ): string {
   const grant = grants.find(({ employeeId }) => employeeId === employee?.id);
   if (!grant || !(due.getTime() >= grant.expiresAt)) return '';
-  return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Renew the permission in time, or choose an earlier run.`;
+  return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Choose an earlier run, or have the owner press “Revoke node permission” and then “Authorize local VESK node” under “Node permissions”: that begins a new week.`;
 }
 
 function scheduleForm(employees: Records, eligible: Records): Markup {

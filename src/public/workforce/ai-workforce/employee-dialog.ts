@@ -2,6 +2,13 @@
 
 import { listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
+import {
+  contestedFields,
+  createConflictQuestion,
+  hearOfOthers,
+  type OthersText,
+} from '../../ui/conflict.js';
+import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
 import { ROLE_HINT } from '../read-text.js';
@@ -33,7 +40,32 @@ const textsOf = ({ name, title, department, template }: DirectoryProfile) => ({
   knowledgeScope: template.knowledgeScope,
 });
 
-function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
+type Values = Readonly<Record<string, unknown>>;
+
+const LABELS = {
+  name: 'Employee name',
+  role: 'Job designation',
+  instructions: 'Role instructions',
+  department: 'Department',
+  knowledgeScope: 'Approved organizational knowledge scope',
+} as const;
+const TEXT_FIELDS = Object.keys(LABELS) as readonly (keyof typeof LABELS)[];
+
+const textsIn = (values: Values): Texts =>
+  Object.fromEntries(TEXT_FIELDS.map((name) => [name, textOf(values[name])]));
+
+/** What somebody else has saved in the fields that the member has changed too. */
+function othersTexts(entered: Values, opened: Values, stored: Values): readonly OthersText[] {
+  const [before, now] = [textsIn(opened), textsIn(stored)];
+  const changes = Object.entries(textsIn(entered)).filter(([name, text]) => text !== before[name]);
+  const contested = contestedFields(Object.fromEntries(changes), { before, now });
+  return TEXT_FIELDS.filter((name) => contested.includes(name)).map((name) => ({
+    label: LABELS[name],
+    text: textOf(stored[name]),
+  }));
+}
+
+function employeeForm(start: Values): Markup {
   const profiles = AI_DIRECTORY.map(({ id, name, title }): Choice => [id, `${name} — ${title}`]);
   const requested = listOf(start.requestedAccess);
   return form(
@@ -41,10 +73,10 @@ function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
       chosen: start.templateId,
     }),
     html`<div class="field-columns">
-      ${textField('Employee name', 'name', { value: start.name, required: true, max: 90, placeholder: 'Employee name' })}
-      ${textField('Job designation', 'role', { value: start.role, required: true, max: 120 })}
+      ${textField(LABELS.name, 'name', { value: start.name, required: true, max: 90, placeholder: 'Employee name' })}
+      ${textField(LABELS.role, 'role', { value: start.role, required: true, max: 120 })}
     </div>`,
-    textField('Role instructions', 'instructions', {
+    textField(LABELS.instructions, 'instructions', {
       value: start.instructions,
       required: true,
       min: 12,
@@ -53,8 +85,8 @@ function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
       rows: 6,
     }),
     fold('Department, knowledge and integrations', [
-      textField('Department', 'department', { value: start.department, max: 90 }),
-      textField('Approved organizational knowledge scope', 'knowledgeScope', {
+      textField(LABELS.department, 'department', { value: start.department, max: 90 }),
+      textField(LABELS.knowledgeScope, 'knowledgeScope', {
         value: start.knowledgeScope,
         max: 2000,
         rows: 3,
@@ -69,6 +101,7 @@ function employeeForm(start: Readonly<Record<string, unknown>>): Markup {
     caution(
       'The role curriculum is preloaded, but professional ability, model execution and authorized tools must pass independent qualification. Company teaching is reviewed before promotion.',
     ),
+    html`<div data-conflict hidden></div>`,
     actions(closeButton('Cancel'), submitButton('Save employee')),
   );
 }
@@ -110,7 +143,9 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
   }
 
+  const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
+    if (employee) await hearOfOthers(page.catchUp);
     dialog.requireAtHome();
     page.requireManager('Administrator required');
     const valid = validateAIEmployee({
@@ -127,6 +162,9 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
       isVouched: (field: string) =>
         page.workspace()?.standing('ai-employee', employee.id).isWritten([field]) !== false,
     };
+    if (edit && !question.mayReplace(othersTexts(valid, edit.opened, edit.stored))) {
+      return false;
+    }
     const patch = employeePatch(valid, directoryPreset(entered(data, 'templateId')), edit);
     const notice = `Role saved to ${dialog.organization.name}`;
     return page.save(dialog, ['ai-employee', employee?.id ?? page.id(), patch], notice);

@@ -4,6 +4,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
+import { statusOf } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { type EndedWeek, endedWeeks, missedForPermission } from '../why-not-asked.js';
@@ -39,6 +40,8 @@ export function createNodeState(page: WorkforcePage) {
   /** The records as they were when the node was last asked; empty once its answer is outdated. */
   let askedAbout = '';
   let isPending = false;
+  /** Whether the node gave no answer, unlike one that refuses and would do so again. */
+  let isUnreached = false;
 
   async function missedJobs(base: string, nodes: unknown, ended: readonly EndedWeek[]) {
     const { items } = fieldsOf(await page.request(`${base}/jobs`).catch(() => null));
@@ -64,8 +67,10 @@ export function createNodeState(page: WorkforcePage) {
       const employees = listOf(fieldsOf(readiness).employees).map(fieldsOf);
       const ended = endedWeeks(nodes, readiness);
       const missed = ended.length > 0 ? await missedJobs(base, nodes, ended) : [];
+      isUnreached = false;
       return { grants: activeGrants(nodes), readiness: employees, hasFailed: false, ended, missed };
-    } catch {
+    } catch (error) {
+      isUnreached = statusOf(error) === 0;
       return { grants: [], readiness: [], hasFailed: true, ended: [], missed: [] };
     }
   }
@@ -90,15 +95,19 @@ export function createNodeState(page: WorkforcePage) {
   const hasEndedGrant = (): boolean =>
     known?.state.grants.some(({ expiresAt }) => expiresAt <= Date.now()) === true;
 
+  const isOutdated = (): boolean => known === undefined || Date.now() - known.checkedAt >= FRESH_MS;
+
   const followRecords = (): void =>
-    void readIf((workspace) => revisionOf(workspace) !== askedAbout || hasEndedGrant());
+    void readIf(
+      (workspace) =>
+        revisionOf(workspace) !== askedAbout || hasEndedGrant() || (isUnreached && isOutdated()),
+    );
 
   return {
     /** Undefined while the state is being read, and for members who may not ask for it. */
     of: (id: string): NodeState | undefined =>
       known?.organizationId === id ? known.state : undefined,
-    refresh: (): Promise<void> =>
-      readIf(({ id }) => known?.organizationId !== id || Date.now() - known.checkedAt >= FRESH_MS),
+    refresh: (): Promise<void> => readIf(({ id }) => known?.organizationId !== id || isOutdated()),
     followRecords,
     invalidate(): void {
       askedAbout = '';

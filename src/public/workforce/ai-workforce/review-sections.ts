@@ -12,6 +12,7 @@ import { inOneParagraph, readWork } from '../work-text.js';
 import { badge, emptySection, figure, fold, foldedSection, footnote } from '../workbench/markup.js';
 import {
   assignmentTitle,
+  byOrigin,
   employeeOf,
   isPending,
   nameOf,
@@ -187,6 +188,8 @@ export function learningCenter(
     look: 'rows',
     draw: (lesson) => lessonRow(lesson, employees, canManage),
   });
+  const { ordered, reviews } = byOrigin(assignments);
+  const latest = [...ordered, ...reviews].slice(0, LATEST_ASSIGNMENTS);
   const title = 'Learning & review center';
   const none = 'No organization-specific teaching records yet.';
   if (training.length + knowledge.length + assignments.length === 0) {
@@ -202,7 +205,7 @@ export function learningCenter(
         <h3>Knowledge and assignments</h3>
         <small class="muted number">${knowledge.length} knowledge references · ${assignments.length} assignments</small>
       </div>
-      ${assignments.length > 0 && html`<ul class="rows">${assignments.slice(0, LATEST_ASSIGNMENTS).map((each) => assignmentRow(each, employees))}</ul>`}
+      ${latest.length > 0 && html`<ul class="rows">${latest.map((each) => assignmentRow(each, employees))}</ul>`}
       ${footnote('Employee training is scoped to this organization. VESK may use approved material only after a separately authenticated runtime is enrolled.')}
     </div>
   </div>`;

@@ -28,6 +28,7 @@ import {
   warning,
 } from '../workbench/markup.js';
 import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
+import { wantsToDecide } from '../workbench/second-opinion.js';
 import { required } from '../workbench.js';
 import { findOutdated } from './outdated-sources.js';
 import { rolePlan, type WorkforcePage } from './page.js';
@@ -123,6 +124,8 @@ export async function reviewTraining(
   async function decide(isApproved: boolean): Promise<void> {
     page.requireManager(NOT_ALLOWED);
     dialog.requireAtHome();
+    const decision = isApproved ? 'approved' : 'rejected';
+    if (!wantsToDecide(lesson, page.roster().training, decision)) return;
     const others = rejectedWith(isApproved ? 'approve' : 'reject');
     const reviewedAt = new Date().toISOString();
     const rejection = { reviewState: 'rejected', reviewedAt };

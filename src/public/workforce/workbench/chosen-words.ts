@@ -7,6 +7,7 @@ import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
 import { withoutGaps } from '../read-text.js';
+import { withAdvice } from '../why-not-asked.js';
 import { type Records, withId } from './roster.js';
 
 /** An assignment's words, for a dialog that orders it. */
@@ -52,7 +53,7 @@ export function followChoices(dialog: Element, assignments: () => Records) {
     /** Sends an order. After a refusal the present words are shown, since they may be others. */
     async order(send: () => Promise<unknown>): Promise<void> {
       try {
-        await send();
+        await withAdvice(send);
       } catch (error) {
         follow(true);
         throw error;

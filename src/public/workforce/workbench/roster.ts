@@ -134,25 +134,29 @@ export function assignmentTitle({ values }: MaterializedRecord): string {
   return isReview ? `Review: ${subject}` : subject;
 }
 
-/** Whether monitoring has ordered an assignment, and no person. */
-export const isFromMonitoring = ({ values }: MaterializedRecord): boolean =>
-  Boolean(values.managerSourceId);
-
 /**
- * Assignments to choose from, those that people have ordered first. Monitoring adds two reviews for
- * every record and has them done itself, so after a month these would hide all others.
+ * The assignments that people have ordered, and the reviews from monitoring. That adds two for every record
+ * and has them done itself, so after a month these would hide all others.
  */
+export function byOrigin(assignments: Records) {
+  const isReview = ({ values }: MaterializedRecord): boolean => Boolean(values.managerSourceId);
+  return {
+    ordered: assignments.filter((assignment) => !isReview(assignment)),
+    reviews: assignments.filter(isReview),
+  };
+}
+
+/** Assignments to choose from. */
 export function assignmentChoices(
   assignments: Records,
   labelOf: (assignment: MaterializedRecord) => string,
 ): Choices {
-  const choicesAmong = (areMonitored: boolean): readonly Choice[] =>
-    assignments
-      .filter((assignment) => isFromMonitoring(assignment) === areMonitored)
-      .map((assignment) => [assignment.id, labelOf(assignment)]);
-  const reviews = choicesAmong(true);
+  const choicesOf = (some: Records): readonly Choice[] =>
+    some.map((assignment) => [assignment.id, labelOf(assignment)]);
+  const { ordered, reviews } = byOrigin(assignments);
   const heading = `Reviews from monitoring (${reviews.length})`;
-  return [...choicesAmong(false), ...(reviews.length > 0 ? [{ heading, choices: reviews }] : [])];
+  const group = { heading, choices: choicesOf(reviews) };
+  return [...choicesOf(ordered), ...(reviews.length > 0 ? [group] : [])];
 }
 
 export const isPending = ({ values }: MaterializedRecord): boolean =>

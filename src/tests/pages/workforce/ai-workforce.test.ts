@@ -84,6 +84,24 @@ test('an edit writes only what it changes', async (t) => {
   );
 });
 
+test('who rewords an employee reads what a colleague has written there in the meantime', async (t) => {
+  const { page, dialog, choose, writeAs, admin, records, employeeId } = await openWorkforcePage(
+    t,
+    browser,
+  );
+  const instructions = async () =>
+    (await records('ai-employee')).find(({ id }) => id === employeeId)?.values.instructions;
+  await cardOf(page, 'Mara').getByRole('button', { name: 'Edit' }).click();
+  await dialog.getByLabel('Role instructions').fill('Looks after the boats and the oars.');
+  const theirs = 'Looks after the boats, and never lends them.';
+  await writeAs(admin, ['ai-employee', employeeId, { instructions: theirs }]);
+  await choose('Save employee');
+  await dialog.getByText(theirs).waitFor();
+  assert.equal(await instructions(), theirs);
+  await choose('Save mine instead');
+  await eventually(instructions, 'Looks after the boats and the oars.');
+});
+
 test('an assignment and a new employee come back after the page has ended', async (t) => {
   const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
   const context = page.context();
