@@ -52,6 +52,8 @@ export interface MeetingSignalingOptions {
   readonly joinMs?: number;
   /** How often a participant's membership is checked while they send nothing. */
   readonly recheckMs?: number;
+  /** How long a participant's connection may take to answer when they join from another. */
+  readonly answerMs?: number;
   readonly now?: () => number;
 }
 
@@ -63,6 +65,7 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
     maxPeers = 6,
     joinMs = 8000,
     recheckMs = 20_000,
+    answerMs = 5000,
     now = () => performance.now(),
   } = options;
   const rooms = new Map<string, Seat['room']>();
@@ -85,9 +88,21 @@ export function attachMeetingSignaling(server: Server, options: MeetingSignaling
     return false;
   }
 
+  /**
+   * A phone that goes from one network to another leaves a dead connection behind. Its member can join
+   * again as soon as that has given up the seat.
+   */
+  function endUnlessAnswering(socket: WebSocket): void {
+    const silence = setTimeout(() => socket.terminate(), answerMs).unref();
+    socket.once('pong', () => clearTimeout(silence));
+    socket.ping();
+  }
+
   function enter(socket: WebSocket, join: Join, userId: string): Seat {
     const room = rooms.get(roomKey(join)) ?? new Map<string, WebSocket>();
-    if (room.size >= maxPeers || room.has(userId)) {
+    const earlier = room.get(userId);
+    if (earlier) endUnlessAnswering(earlier);
+    if (room.size >= maxPeers || earlier) {
       throw refusal(409, 'Meeting full or user already joined on another device');
     }
     const { roomId, organizationId } = join;

@@ -39,6 +39,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
     followDay();
     void page.syncNow();
     if (onMessenger()) modules.messenger?.onOnline();
+    if (sections.current() === 'protected') void modules.vault?.lookAgain();
   });
   addEventListener('online', () => {
     void page.syncNow();

@@ -1,6 +1,7 @@
-// What this browser profile keeps of the messenger, for each organization and member: keys and
-// ciphertext, never a message's text. All windows of the profile share it.
+// What this browser profile keeps of the messenger, for each organization and member: keys, names
+// and ciphertext, never a message's text. All windows of the profile share it.
 
+import type { Member } from './members.js';
 import type {
   RosterDevice,
   SenderDevice,
@@ -19,9 +20,8 @@ export interface MessageRecord extends StoredMessage {
   readonly refusal?: string | undefined;
 }
 
-/** An unfinished message, for the conversation with this id. */
+/** An unfinished message to the conversation of these people. */
 export interface KeptDraft {
-  readonly id: string;
   readonly participants: readonly string[];
   readonly key: CryptoKey;
   readonly iv: Uint8Array<ArrayBuffer>;
@@ -37,6 +37,8 @@ export interface CachedSession {
   /** Revoked identities of this profile; they still open what was sealed for them. */
   readonly retired: readonly MessengerIdentity[];
   readonly directory: readonly RosterDevice[];
+  /** The organization's members, by whose names one finds a chat without a connection. */
+  readonly members: readonly Member[];
   readonly messages: readonly MessageRecord[];
   readonly outbox: readonly SignedMessengerMessage[];
   readonly cursor: number;
@@ -61,6 +63,7 @@ const ABSENT: CachedSession = {
   identity: null,
   retired: [],
   directory: [],
+  members: [],
   messages: [],
   outbox: [],
   cursor: 0,

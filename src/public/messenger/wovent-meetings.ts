@@ -11,7 +11,7 @@ import { rememberMember } from '../ui/same-member.js';
 import { channelAddress } from '../workspace/live-channel.js';
 import type { Member } from './members.js';
 import { currentOwner, type Owner, type Surroundings } from './surroundings.js';
-import { blackPicture, captureLocal, stopTracks } from './wovent-meetings/capture.js';
+import { blackPicture, captureLocal, stopTracks, whenLost } from './wovent-meetings/capture.js';
 import { createHeaderMark } from './wovent-meetings/header-mark.js';
 import { PANEL, ROOM_FIELD, renderPanel } from './wovent-meetings/panel.js';
 import { enterRoom, type Room, roomTitle } from './wovent-meetings/room.js';
@@ -35,6 +35,9 @@ interface Meeting {
   isMuted: boolean;
   isCameraOff: boolean;
 }
+
+const missing = (kind: string): string =>
+  kind === 'audio' ? 'No microphone connected' : 'No camera connected';
 
 function requireCallsPossible(): void {
   if (!navigator.onLine)
@@ -135,6 +138,16 @@ export function createWoventMeetings(options: Surroundings) {
     else stopTracks(local);
     if (!meeting.isCurrent()) throw new Error('Organization switched during meeting setup');
     if (meeting !== current) return;
+    const lost: string[] = [];
+    // Otherwise the member would talk on, and the page would say that the microphone is on.
+    whenLost(local, (kind) => {
+      if (meeting !== current) return;
+      if (kind === 'video' && !meeting.presented) void present(meeting, blackPicture());
+      update();
+      // Together, because one plug can hold both, and the page shows one notice at a time.
+      lost.push(missing(kind));
+      notify(lost.join('. '), 'failure');
+    });
     const isViewOnly = local.getTracks().length === 0;
     const notices = isViewOnly
       ? ['Camera and microphone unavailable; joining in view-only mode']
@@ -214,7 +227,7 @@ export function createWoventMeetings(options: Surroundings) {
   function toggle(kind: 'audio' | 'video'): void {
     const tracks = current?.local?.getTracks().filter((track) => track.kind === kind) ?? [];
     if (!current || tracks.length === 0) {
-      throw new Error(kind === 'audio' ? 'No microphone connected' : 'No camera connected');
+      throw new Error(missing(kind));
     }
     const mark = kind === 'audio' ? 'isMuted' : 'isCameraOff';
     current[mark] = !current[mark];
@@ -258,7 +271,9 @@ export function createWoventMeetings(options: Surroundings) {
   }
 
   async function press(action: string | undefined): Promise<void> {
-    const typedId = document.querySelector<HTMLInputElement>(`#${ROOM_FIELD}`)?.value.trim() ?? '';
+    const field = document.querySelector<HTMLInputElement>(`#${ROOM_FIELD}`);
+    // A phone begins what is typed with a capital.
+    const typedId = field?.value.trim().toLowerCase() ?? '';
     if (action === 'start') await join(crypto.randomUUID());
     else if (action === 'join') await join(typedId);
     else if (action === 'microphone') toggle('audio');

@@ -17,6 +17,7 @@ import {
   type Conversation,
   conversationOf,
   conversationsOf,
+  idForNext,
   mayCrowd,
   othersIn,
   unreachable,
@@ -94,8 +95,10 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     field?.closest('section')?.scrollIntoView({ block: 'nearest' });
     // In a low window the conversation is higher than what shows of it.
     field?.scrollIntoView({ block: 'nearest' });
-    // On a touch screen the focus would cover the thread with a keyboard.
-    if (hasKeyboard()) field?.focus({ preventScroll: true });
+    // On a touch screen the field's focus would cover the thread with a keyboard. The title's doesn't,
+    // and whoever has a keyboard attached goes on from there.
+    const next = hasKeyboard() ? field : document.getElementById('chatTitle');
+    next?.focus({ preventScroll: true });
   }
 
   async function startChat(): Promise<void> {
@@ -129,7 +132,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
 
   /** Encrypts a text. If that fails, the reason stays in view beside the text field. */
   async function seal(session: Session, conversation: Conversation, text: string) {
-    const { id: conversationId } = conversation;
+    const conversationId = idForNext(session, conversation);
     const recipientUserIds = othersIn(conversation, session);
     try {
       const message = await sealDraft(session, { conversationId, recipientUserIds, text });
@@ -137,7 +140,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
       return message;
     } catch (error) {
       const reason = unreachable(session, conversation);
-      if (selected?.id === conversationId) failure = reason === '' ? messageOf(error) : '';
+      if (selected?.id === conversation.id) failure = reason === '' ? messageOf(error) : '';
       onUpdated();
       throw reason === '' ? error : new Error(reason);
     }

@@ -1,10 +1,14 @@
-// What the Enter key does in a text box that holds a message.
+// What keys do while somebody writes, and the Enter key in a text box that holds a message.
 
 export const hasKeyboard = (): boolean => matchMedia('(pointer: fine)').matches;
 
+/** Whether a key belongs to an input method. Safari ends the composition before it reports the key. */
+export const isComposing = (event: KeyboardEvent): boolean =>
+  event.isComposing || event.keyCode === 229;
+
 /** Enter sends and Shift+Enter breaks the line; a touch keyboard has only the one key, for breaks. */
-export const isSendKey = ({ key, shiftKey, isComposing }: KeyboardEvent): boolean =>
-  key === 'Enter' && !shiftKey && !isComposing && hasKeyboard();
+export const isSendKey = (event: KeyboardEvent): boolean =>
+  event.key === 'Enter' && !event.shiftKey && !isComposing(event) && hasKeyboard();
 
 export function submitOnEnter(field: HTMLTextAreaElement): void {
   field.addEventListener('keydown', (event) => {

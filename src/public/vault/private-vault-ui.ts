@@ -1,8 +1,6 @@
 // The "Protected Records" page. What it loads stays in memory only: nothing goes into the shared
 // workspace, the browser's storage or any cache, and the vault checks every access.
 
-import { fieldsOf, listOf } from '../common/fields.js';
-import { type Infer, is } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { localTime, timeMarkup } from '../ui/device-time.js';
 import { icon } from '../ui/icons.js';
@@ -12,15 +10,8 @@ import { standingNote } from '../ui/phone.js';
 import { rememberMember } from '../ui/same-member.js';
 import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
 import { openRecord } from './private-vault-ui/open-record.js';
+import { loadRecords, type RecordList, type Row } from './private-vault-ui/record-list.js';
 import { closeVaultDialog, type VaultAccess } from './private-vault-ui/vault-dialog.js';
-
-const Row = is.object({
-  id: is.id,
-  classification: is.text(),
-  updatedAt: is.anything,
-  owner: is.boolean,
-});
-type Row = Infer<typeof Row>;
 
 interface PrivateVaultOptions {
   readonly workspace: () => LocalWorkspace | null;
@@ -31,9 +22,8 @@ interface PrivateVaultOptions {
 }
 
 /** The outcome of the last load, and whose it is. */
-interface HeldList {
+interface HeldList extends RecordList {
   readonly vault: VaultAccess;
-  readonly records: readonly Row[];
   readonly error: string;
 }
 
@@ -64,10 +54,19 @@ function card({ id, classification, updatedAt: instant, owner }: Row): Markup {
 </article>`;
 }
 
-function listOfCards({ records, error }: HeldList): Markup | null {
+function failureOf({ error, unreadable }: HeldList): string {
+  if (unreadable === 0) return error;
+  const [what, them] =
+    unreadable === 1
+      ? ['One protected record of this organization', 'it']
+      : [`${unreadable} protected records of this organization`, 'them'];
+  return `${what} can’t be read, and may be missing here. Whoever runs the node can restore ${them} from a backup.`;
+}
+
+function listOfCards({ records, error, unreadable }: HeldList): Markup | null {
   if (records.length > 0) return html`<div class="grid wide">${records.map(card)}</div>`;
   // After a failure nobody knows whether there are any.
-  if (error !== '') return null;
+  if (error !== '' || unreadable > 0) return null;
   return html`<p class="empty" data-icon="protected">No protected records are available to your individual account in this organization.</p>`;
 }
 
@@ -102,10 +101,9 @@ export function makePrivateVaultUI({
 
   async function load(vault: VaultAccess): Promise<HeldList> {
     try {
-      const { records } = fieldsOf(await request(vault.recordsPath));
-      return { vault, records: listOf(records).filter(Row), error: '' };
+      return { vault, ...(await loadRecords(vault)), error: '' };
     } catch (error) {
-      return { vault, records: [], error: messageOf(error) };
+      return { vault, records: [], unreadable: 0, error: messageOf(error) };
     }
   }
 
@@ -124,12 +122,24 @@ export function makePrivateVaultUI({
 
   return {
     refresh,
+    /**
+     * Shows what others have shared while nobody looked at the page. If the node can't be asked yet, what is
+     * there stays.
+     */
+    async lookAgain(): Promise<void> {
+      const vault = openVault();
+      if (!vault || loading) return;
+      const list = await load(vault);
+      if (list.error !== '' || loading || !vault.isCurrent()) return;
+      held = list;
+      onUpdated();
+    },
     render(): Markup {
       const list = held?.vault.isCurrent() ? held : null;
       // Above cards that are there already, the line would only make them jump.
       return html`${head()}
         <p class="message ${list && 'visually-hidden'}" role="status">${loading && 'Loading individually authorized records…'}</p>
-        <p class="message error" role="alert">${list?.error}</p>
+        <p class="message error" role="alert">${list && failureOf(list)}</p>
         ${list && listOfCards(list)}`;
     },
     /** Whether the click was on one of its buttons; it is then handled. */

@@ -154,6 +154,20 @@ test('a device that lost its network gives its seat up, and one that only listen
   assert.equal((await enter(ada)).answer.type, 'joined');
 });
 
+test('whoever joins again from another network gets the seat of the dead connection', async (t) => {
+  const { join, connect, joinFrame, enter } = await openMeetings(t, { answerMs: 100 });
+  const [ada, ben] = [join(), await enter()];
+  const lost = await connect({}, { autoPong: false });
+  lost.send(joinFrame(ada));
+  await lost.next();
+  assert.equal((await enter(ada)).answer.error, FULL);
+  assert.equal((await enter(ben.userId)).answer.error, FULL);
+  assert.equal((await ben.next()).type, 'peer-joined');
+  assert.equal((await ben.next()).type, 'peer-left');
+  assert.equal((await enter(ada)).answer.type, 'joined');
+  assert.equal((await enter(ben.userId)).answer.error, FULL, 'a live connection keeps its seat');
+});
+
 test('a connection is ended when it never joins or sends too fast', async (t) => {
   const impatient = await openMeetings(t, { joinMs: 1 });
   assert.deepEqual(await (await impatient.connect()).ended, [1008, 'Meeting enrollment timeout']);

@@ -35,8 +35,8 @@ function openVault(t: TestContext) {
   const { organizationId: orgId, authorize, join: joinMember } = madeUpOrganization();
   const start = (at = root) => {
     const { handle } = createPrivateVault({ root: at, authorize });
-    return (userId: string, action: string, id = '', body: unknown = {}) =>
-      handle({ req: requestOf(userId), orgId, id, action, body });
+    return (userId: string, action: string, id = '', body: unknown = {}, onlyReadable = false) =>
+      handle({ req: requestOf(userId), orgId, id, action, body, onlyReadable });
   };
   const call = start();
   const [ada, ben] = [joinMember(), joinMember()];
@@ -210,6 +210,18 @@ test('edits to a record or to the audit list are noticed while the vault runs, a
     }
     assert.equal(readFileSync(fileOf(id), 'utf8'), record);
   }
+});
+
+test('a damaged record keeps nobody from the others', async (t) => {
+  const { ada, call, create, fileOf } = openVault(t);
+  const [id, damaged] = [await create(), await create()];
+  writeFileSync(fileOf(damaged), '{');
+  const list = await call(ada, 'list', '', {}, true);
+  assert.deepEqual(
+    [listOf(list.records).map((row) => fieldsOf(row).id), list.unreadable],
+    [[id], 1],
+  );
+  await assert.rejects(call(ada, 'list'), { path: fileOf(damaged) });
 });
 
 test('there is one master key, and no new one beside records', async (t) => {

@@ -24,7 +24,8 @@ const ENDING = '.json';
 const HEADING_BYTES = 2048;
 
 export interface RecordFiles {
-  headings(): Promise<readonly RecordHeading[]>;
+  /** Fails when a record can't be read, unless `onUnreadable` takes the reason; the others then follow. */
+  headings(onUnreadable?: (error: unknown) => void): Promise<readonly RecordHeading[]>;
   get(id: string): Promise<VaultRecord>;
   audit(event: VaultEvent): Promise<void>;
   /**
@@ -69,13 +70,22 @@ export function openRecordFiles(
   return {
     audit,
     bytes: () => remembered.size * HEADING_BYTES + (auditList?.bytes() ?? 0),
-    async headings() {
+    async headings(
+      onUnreadable = (error) => {
+        throw error;
+      },
+    ) {
       const headings: RecordHeading[] = [];
       for (const name of await namesIn(folder)) {
         const id = name.slice(0, -ENDING.length);
         if (!name.endsWith(ENDING) || !isUuidInAnyCase(id)) continue;
-        const heading = await (await fileOf(id)).read();
-        if (heading) headings.push(heading);
+        const file = await fileOf(id);
+        try {
+          const heading = await file.read();
+          if (heading) headings.push(heading);
+        } catch (error) {
+          onUnreadable(error);
+        }
       }
       return headings;
     },

@@ -23,7 +23,11 @@ export const createPrivateVaultRoutes = ({ handle }: PrivateVault): readonly Rou
     path: '/api/private/orgs/{organizationId}/records',
     methods: ['GET', 'POST'],
     body: { limit: CREATE_BYTES },
-    serve: (call) => handle(vaultCall(call, call.request.method === 'GET' ? 'list' : 'create')),
+    serve: (call) =>
+      handle({
+        ...vaultCall(call, call.request.method === 'GET' ? 'list' : 'create'),
+        onlyReadable: call.url.searchParams.has('readable'),
+      }),
   }),
   route({
     ...guarded,

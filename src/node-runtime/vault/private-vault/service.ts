@@ -39,6 +39,8 @@ export interface VaultCall {
   /** "list", "create", "read", "update", "grant" or "revoke". */
   readonly action?: string;
   readonly body?: unknown;
+  /** For a list: leaves out the records that can't be read, and tells how many they are. */
+  readonly onlyReadable?: boolean;
 }
 
 /** Who may read a record after a grant or a revoke. */
@@ -88,8 +90,14 @@ export function createPrivateVault({ root, authorize, now = Date.now }: PrivateV
     return record;
   }
 
-  async function list(caller: VaultPrincipal) {
-    const records = (await filesOf(caller).headings())
+  async function list(caller: VaultPrincipal, onlyReadable: boolean) {
+    let unreadable = 0;
+    // The log has the reason already: whoever asks for the readable records was refused the whole list.
+    const leaveOut = (): void => {
+      unreadable += 1;
+    };
+    const headings = await filesOf(caller).headings(onlyReadable ? leaveOut : undefined);
+    const records = headings
       .filter(({ allowedUserIds }) => allowedUserIds.includes(caller.userId))
       .sort((first, second) => compareTexts(second.updatedAt, first.updatedAt))
       .map(({ id, classification, createdAt, updatedAt, ownerId, allowedUserIds }) => ({
@@ -100,7 +108,8 @@ export function createPrivateVault({ root, authorize, now = Date.now }: PrivateV
         owner: ownerId === caller.userId,
         sharedWith: allowedUserIds.length - 1,
       }));
-    return { records, policy: 'per-person-server-envelope-v1' };
+    const policy = 'per-person-server-envelope-v1';
+    return onlyReadable ? { records, policy, unreadable } : { records, policy };
   }
 
   async function create(caller: VaultPrincipal, body: unknown) {
@@ -186,13 +195,20 @@ export function createPrivateVault({ root, authorize, now = Date.now }: PrivateV
     };
   }
 
-  async function handle({ req, orgId, id = '', action = 'list', body = {} }: VaultCall) {
+  async function handle({
+    req,
+    orgId,
+    id = '',
+    action = 'list',
+    body = {},
+    onlyReadable = false,
+  }: VaultCall) {
     const caller = await authorize(req, orgId);
     if (caller.organizationId !== orgId || !isUuidInAnyCase(caller.userId)) {
       throw refusal(403, 'Private vault identity denied');
     }
     return withLock(orgId, async (): Promise<Readonly<Record<string, unknown>>> => {
-      if (action === 'list') return list(caller);
+      if (action === 'list') return list(caller, onlyReadable);
       if (action === 'create') return create(caller, body);
       const record = await filesOf(caller).get(id);
       if (!record.allowedUserIds.includes(caller.userId)) throw accessDenied();

@@ -10,10 +10,6 @@ const STEPS: ReadonlyMap<string, readonly [rows: number, columns: number]> = new
   ['ArrowRight', [0, 1]],
 ]);
 
-/** Whether a key belongs to an input method. Safari ends the composition before it reports the key. */
-export const isComposing = (event: KeyboardEvent): boolean =>
-  event.isComposing || event.keyCode === 229;
-
 /** The next cell, which at an edge is the same; null where the key keeps its usual effect. */
 export function cellAfterKey(index: number, event: KeyboardEvent): number | null {
   const { key, shiftKey } = event;

@@ -2,11 +2,12 @@
 // text has changed are touched, and never one in which the member is typing.
 
 import { looksLikeNumber } from '../../common/amounts.js';
+import { isComposing } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
 import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
 import { createColumnWidths } from './column-widths.js';
-import { cellAfterKey, isComposing } from './grid-keys.js';
+import { cellAfterKey } from './grid-keys.js';
 import { pastedRows } from './pasted-rows.js';
 import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';

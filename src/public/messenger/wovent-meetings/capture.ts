@@ -17,6 +17,19 @@ export async function captureLocal(isWanted: () => boolean): Promise<MediaStream
   return new MediaStream();
 }
 
+/**
+ * Calls back when a device is lost in the middle of a meeting, such as a headset that has run empty. Its
+ * track has left the stream by then.
+ */
+export function whenLost(stream: MediaStream, listener: (kind: string) => void): void {
+  for (const track of stream.getTracks()) {
+    track.addEventListener('ended', () => {
+      stream.removeTrack(track);
+      listener(track.kind);
+    });
+  }
+}
+
 /** A black picture. Without one, the others would go on seeing the last picture of a screen. */
 export function blackPicture(): MediaStream {
   const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 180 });

@@ -11,6 +11,8 @@ import type { Surroundings } from '../surroundings.js';
 
 const LONGEST_TITLE = 100;
 const SHOWN_MEETINGS = 9;
+/** The time zone that is the furthest behind. */
+const MOST_MS_BEHIND_UTC = 12 * 60 * 60 * 1000;
 
 export const SCHEDULE_FORM = 'woventScheduleMeeting';
 
@@ -24,19 +26,29 @@ function clockOf(changes: readonly WorkspaceOperation[]): string {
   return name === '' ? 'the clock of whoever set the time' : `${name}’s clock`;
 }
 
-/** The next meetings from the device's today on. */
-function upcomingMeetings({ ops }: LocalWorkspace) {
-  const today = deviceTime(new Date()).slice(0, 10);
-  return itemsByType(ops, 'event')
-    .filter(({ values }) => isUuid(values.woventMeetingRoomId) && textOf(values.date) >= today)
+/**
+ * The next meetings: those from the device's today on, and those that may still lie ahead by the clock of
+ * whoever set their time. It can be yesterday there.
+ */
+function upcomingMeetings({ ops }: LocalWorkspace, now = Date.now()) {
+  const today = deviceTime(new Date(now)).slice(0, 10);
+  const whereItIsEarliest = new Date(now - MOST_MS_BEHIND_UTC).toISOString().replace('T', ' ');
+  const meetings = itemsByType(ops, 'event')
+    .filter(({ values }) => isUuid(values.woventMeetingRoomId))
     .map(({ id, values }) => ({
       id,
       title: textOf(values.title) || 'Meeting',
       when: `${textOf(values.date)} ${textOf(values.time)}`,
       roomId: textOf(values.woventMeetingRoomId),
     }))
-    .sort((first, second) => compareTexts(first.when, second.when))
-    .slice(0, SHOWN_MEETINGS);
+    .sort((first, second) => compareTexts(first.when, second.when));
+  // Where there are too many, those of the last day must not take the place of today's.
+  const ofToday = meetings.filter(({ when }) => when.startsWith(today));
+  const others = meetings.filter(
+    ({ when }) => !when.startsWith(today) && when >= whereItIsEarliest,
+  );
+  const shown = new Set([...ofToday, ...others].slice(0, SHOWN_MEETINGS));
+  return meetings.filter((meeting) => shown.has(meeting));
 }
 
 export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Markup {

@@ -168,7 +168,7 @@ export function renderChat(chat: Chat): Markup {
         ${list}
       </div>
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
-        <h2 id="chatTitle" class="truncate">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
+        <h2 id="chatTitle" class="truncate" tabindex="-1">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>
         ${thread(session, shown, oldest)}
         ${composeForm(chat, shown)}
       </section>

@@ -1,4 +1,7 @@
 // Messages grouped into conversations, and what members and conversations are called.
+//
+// A conversation is the people in it, whatever id its messages bear. Two people can start the same one at
+// once, or on a new device that knows no earlier messages; each then sends under an id of their own.
 
 import { compareTexts } from '../../common/text.js';
 import { MOST_ENVELOPES, MOST_RECIPIENTS } from '../message-format.js';
@@ -6,6 +9,7 @@ import type { MessageRecord } from '../messenger-storage.js';
 import { devicesOf, type Session } from './session.js';
 
 export interface Conversation {
+  /** Its participants' ids, joined. */
   readonly id: string;
   readonly participants: readonly string[];
   /** When its latest message was written; empty while it has none. */
@@ -16,17 +20,20 @@ export interface Conversation {
 
 const instantOf = (date: string): number => Date.parse(date) || 0;
 
+/** The id of the conversation of exactly these people, in any order. */
+export const conversationIdOf = (userIds: readonly string[]): string =>
+  [...new Set(userIds)].sort().join();
+
 function group(records: readonly MessageRecord[], orgId: string): readonly Conversation[] {
   const groups = new Map<string, { participants: string[]; dated: [number, MessageRecord][] }>();
   for (const record of records) {
-    const { organizationId, conversationId, recipientUserIds, createdAt } = record.payload;
+    const { organizationId, recipientUserIds, createdAt } = record.payload;
     if (organizationId !== orgId) continue;
-    const group = groups.get(conversationId) ?? {
-      participants: [...new Set([...recipientUserIds, record.senderUserId])],
-      dated: [],
-    };
+    const participants = [...new Set([...recipientUserIds, record.senderUserId])];
+    const id = conversationIdOf(participants);
+    const group = groups.get(id) ?? { participants, dated: [] };
     group.dated.push([instantOf(createdAt), record]);
-    groups.set(conversationId, group);
+    groups.set(id, group);
   }
   return Array.from(groups, ([id, { participants, dated }]) => {
     const messages = dated
@@ -62,9 +69,15 @@ export function conversationOf(
   userIds: readonly string[],
 ): Conversation {
   const participants = [...new Set(userIds)].sort();
-  const known = rows.find((row) => row.participants.toSorted().join() === participants.join());
-  return known ?? { id: crypto.randomUUID(), participants, date: '', messages: [] };
+  const id = conversationIdOf(participants);
+  return rows.find((row) => row.id === id) ?? { id, participants, date: '', messages: [] };
 }
+
+/** The id that the next message of a conversation bears: that of its latest, or a new one. */
+export const idForNext = (session: Session, { id }: Conversation): string =>
+  conversationsOf(session)
+    .find((row) => row.id === id)
+    ?.messages.at(-1)?.payload.conversationId ?? crypto.randomUUID();
 
 export const othersIn = ({ participants }: Conversation, { userId }: Session): readonly string[] =>
   participants.filter((id) => id !== userId);

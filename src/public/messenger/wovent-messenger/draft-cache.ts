@@ -3,17 +3,17 @@
 // used in this browser profile alone, and only ciphertext is stored beside it.
 
 import type { KeptDraft } from '../messenger-storage.js';
-import type { Conversation } from './conversations.js';
+import { type Conversation, conversationIdOf } from './conversations.js';
 import { type Session, store } from './session.js';
 
 const CIPHER = { name: 'AES-GCM', length: 256 } as const;
 const IV_BYTES = 12;
 
-async function seal({ id, participants }: Conversation, text: string): Promise<KeptDraft> {
+async function seal({ participants }: Conversation, text: string): Promise<KeptDraft> {
   const key = await crypto.subtle.generateKey(CIPHER, false, ['encrypt', 'decrypt']);
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
   const data = await crypto.subtle.encrypt({ ...CIPHER, iv }, key, new TextEncoder().encode(text));
-  return { id, participants, key, iv, data };
+  return { participants, key, iv, data };
 }
 
 /** Stores the draft of a conversation in place of the earlier one; an empty text removes it. */
@@ -24,7 +24,10 @@ export async function keepDraft(
 ): Promise<void> {
   const sealed = text === '' ? [] : [await seal(conversation, text)];
   await store(session, ['drafts'], ({ drafts }) => ({
-    drafts: [...drafts.filter(({ id }) => id !== conversation.id), ...sealed],
+    drafts: [
+      ...drafts.filter(({ participants }) => conversationIdOf(participants) !== conversation.id),
+      ...sealed,
+    ],
   }));
 }
 

@@ -2,7 +2,7 @@
 // to see it.
 
 import type { Owner } from '../surroundings.js';
-import type { Conversation } from './conversations.js';
+import { type Conversation, conversationOf } from './conversations.js';
 import { keepDraft, openDraft } from './draft-cache.js';
 import type { Session } from './session.js';
 
@@ -11,9 +11,6 @@ interface Draft {
   readonly conversation: Conversation;
   readonly text: string;
 }
-
-/** Which conversation a draft belongs to. */
-type Place = Pick<Conversation, 'id' | 'participants'>;
 
 export function createDrafts(owner: () => Owner, session: () => Session | null) {
   const drafts = new Map<string, Draft>();
@@ -29,13 +26,13 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
     return drafts;
   }
 
-  const textIn = (conversation: Place | null): string =>
+  const textIn = (conversation: Conversation | null): string =>
     (conversation && own()?.get(conversation.id)?.text) ?? '';
 
-  function hold({ id, participants }: Place, text: string): void {
+  function hold({ participants }: Conversation, text: string): void {
     // Without its messages: they would stay in memory, and are needed only where there are none.
-    const conversation = { id, participants, date: '', messages: [] };
-    own()?.set(id, { orgId: owner().orgId, conversation, text });
+    const conversation = conversationOf([], participants);
+    own()?.set(conversation.id, { orgId: owner().orgId, conversation, text });
   }
 
   /** Stores the drafts one after another; of those that wait, only the newest of each place counts. */
@@ -67,7 +64,10 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
     async takeUp(opened: Session): Promise<void> {
       for (const draft of opened.drafts) {
         const text = await openDraft(draft).catch(() => '');
-        if (opened.isCurrent() && text !== '' && textIn(draft) === '') hold(draft, text);
+        const conversation = conversationOf([], draft.participants);
+        if (opened.isCurrent() && text !== '' && textIn(conversation) === '') {
+          hold(conversation, text);
+        }
       }
     },
     /** Where something is begun in the present organization. */

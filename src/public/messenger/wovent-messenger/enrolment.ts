@@ -29,7 +29,10 @@ export async function loadRoster(session: Session): Promise<void> {
 }
 
 async function loadPeople(session: Session): Promise<void> {
-  [session.members] = await Promise.all([session.relay.members(), loadRoster(session)]);
+  const [members] = await Promise.all([session.relay.members(), loadRoster(session)]);
+  if (JSON.stringify(members) !== JSON.stringify(session.members)) {
+    await store(session, [], () => ({ members }));
+  }
   session.changed();
 }
 

@@ -1,7 +1,7 @@
 // The dates of the member's own messages: by the relay's clock, as far as this page knows it.
 
 import type { SignedMessengerMessage } from '../message-format.js';
-import { conversationsOf } from './conversations.js';
+import { conversationIdOf, conversationsOf } from './conversations.js';
 import type { Session } from './session.js';
 
 /** How far a date may be off before its message is sealed again with the right one. */
@@ -9,9 +9,10 @@ const TOLERANCE_MS = 5000;
 
 const dateText = (instant: number): string => new Date(instant).toISOString();
 
-/** The date of a message that is written now. */
-export function dateForNew(session: Session, conversationId: string): string {
+/** The date of a message that is written now to these members. */
+export function dateForNew(session: Session, recipientUserIds: readonly string[]): string {
   const now = session.clock.now();
+  const conversationId = conversationIdOf([...recipientUserIds, session.userId]);
   const last = conversationsOf(session).find(({ id }) => id === conversationId);
   // An answer stands below its question, though the clocks may differ by a second.
   const next = Date.parse(last?.date ?? '') + 1;

@@ -56,7 +56,7 @@ async function seal(session: Session, draft: Draft): Promise<SignedMessengerMess
     throw new Error(TOO_MANY_DEVICES);
   }
   const message = await sealMessengerMessage({
-    at: dateForNew(session, draft.conversationId),
+    at: dateForNew(session, draft.recipientUserIds),
     ...draft,
     organizationId,
     senderUserId,

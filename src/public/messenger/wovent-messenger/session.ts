@@ -5,7 +5,6 @@
 // and calls the relay only as its own member, so work that outlasts it can do no harm.
 
 import { createNodeClock, type NodeClock } from '../../ui/node-clock.js';
-import type { Member } from '../members.js';
 import { type MessengerIdentity, newMessengerIdentity } from '../messenger-crypto.js';
 import { type CachedSession, messengerCache } from '../messenger-storage.js';
 import type { Owner } from '../surroundings.js';
@@ -26,7 +25,6 @@ export interface Session extends Owner, CachedSession {
   readonly opened: Map<string, Opened | null>;
   /** By message id, why the last attempt to deliver it failed. */
   readonly delays: Map<string, string>;
-  members: readonly Member[];
   /** The relay's last answer to this device's registration. */
   enrolment: 'unknown' | 'enrolled' | 'revoked' | 'too-many-devices';
   isCurrent(): boolean;
@@ -67,7 +65,6 @@ export async function openSession(owner: Owner, options: SessionOptions): Promis
     clock,
     opened: new Map(),
     delays: new Map(),
-    members: [],
     enrolment: 'unknown',
     isCurrent,
     changed,

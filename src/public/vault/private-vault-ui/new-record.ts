@@ -1,8 +1,7 @@
 // The dialogs that create a text record and a file record.
 
 import { toBase64 } from '../../common/base64url.js';
-import { fieldsOf, listOf } from '../../common/fields.js';
-import { textOf } from '../../common/text.js';
+import { fieldsOf } from '../../common/fields.js';
 import { attempt, onSubmit } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
@@ -13,6 +12,7 @@ import {
   attachmentTypeOf,
   CLASSIFICATIONS,
 } from '../record-rules.js';
+import { loadRecords } from './record-list.js';
 import {
   contentField,
   openVaultDialog,
@@ -55,12 +55,10 @@ interface NewRecord {
 
 /** Whether the member's newest record is this one. */
 async function isCreated(vault: VaultAccess, made: NewRecord): Promise<boolean> {
-  const { records } = fieldsOf(await vault.request(vault.recordsPath));
-  const newest = listOf(records)
-    .map(fieldsOf)
-    .find(({ owner }) => owner === true);
+  const { records } = await loadRecords(vault);
+  const newest = records.find(({ owner }) => owner);
   if (newest?.classification !== made.classification) return false;
-  const path = `${vault.recordsPath}/${textOf(newest.id)}`;
+  const path = `${vault.recordsPath}/${newest.id}`;
   const { title, content, attachment } = fieldsOf(await vault.request(path));
   return (
     title === made.title.trim() &&

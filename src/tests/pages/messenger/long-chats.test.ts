@@ -78,6 +78,24 @@ test('messages of the same moment stand in one order on all devices', () => {
   assert.deepEqual(order('one', 'two'), order('two', 'one'));
 });
 
+test('what somebody sends to a part of a group stands in no chat of the whole group', () => {
+  const record = (id: string, ...recipientUserIds: readonly string[]) => ({
+    senderUserId: 'mal',
+    payload: { id, createdAt: '', organizationId: 'club', conversationId: 'c', recipientUserIds },
+  });
+  const messages = [record('to all', 'ada', 'ben'), record('to one', 'ada')];
+  assert.deepEqual(
+    conversationsOf({ orgId: 'club', messages } as unknown as Session).map((row) => [
+      row.participants.join(),
+      row.messages.map(({ payload }) => payload.id).join(),
+    ]),
+    [
+      ['ada,ben,mal', 'to all'],
+      ['ada,mal', 'to one'],
+    ],
+  );
+});
+
 test('what one has begun to write waits in its chat, and for nobody else', async (t) => {
   const { orgId, open, writer, ada, ben, cem } = await startClub(t);
   const adas = await open(ada);

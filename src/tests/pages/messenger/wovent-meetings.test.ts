@@ -6,6 +6,7 @@ import { startTeam } from '../../support/team.js';
 import { PATIENCE_MS, until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo, openMessenger } from '../support/messenger-window.js';
+import { noticed } from '../support/notices.js';
 
 const browser = await sharedBrowser(
   '--use-fake-device-for-media-stream',
@@ -181,6 +182,38 @@ test('who joins while a screen is shared sees the screen', async (t) => {
   await plays(bens.page, ada.name, 'audio,video');
 });
 
+test('a microphone or camera that is lost in a meeting doesn’t show as on', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const prepare = equippedWith('camera');
+  const [adas, bens] = await Promise.all(
+    people.map((person) => openMessenger(t, browser, node.address, person, { prepare })),
+  );
+  assert(adas && bens);
+  const roomId = crypto.randomUUID();
+  for (const window of [adas, bens]) {
+    await window.joinById(roomId);
+    await window.shows('Live · Meeting');
+  }
+  await plays(bens.page, people[0].name, 'audio,video');
+  const state = await capturing(adas.page);
+  for (const [kind, notice, mark] of [
+    ['audio', /^No microphone connected/, /^In a meeting with microphone off, camera on$/],
+    [
+      'video',
+      /^No microphone connected. No camera connected/,
+      /^In a meeting with microphone off, camera off$/,
+    ],
+  ] as const) {
+    await state.evaluate(({ captured }, kind) => {
+      const track = captured.find((track) => track.kind === kind);
+      track?.stop();
+      track?.dispatchEvent(new Event('ended'));
+    }, kind);
+    await noticed(adas.page, notice);
+    await adas.page.getByRole('button', { name: mark }).waitFor();
+  }
+});
+
 test('what the browser grants after the member has moved on is switched off again', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron');
   await node.call('POST', '/api/orgs', people[0].token, { name: 'Choir' });
@@ -219,7 +252,7 @@ test('what the browser grants after the member has moved on is switched off agai
   await unfold('Join with a meeting ID');
   await press('Join by ID');
   await shows('Select a valid meeting invitation');
-  await page.getByLabel('Meeting room ID').fill(` ${crypto.randomUUID()} `);
+  await page.getByLabel('Meeting room ID').fill(` ${crypto.randomUUID().toUpperCase()} `);
   await whileAsking(['Join by ID'], 9, 2);
   await shows('Live · Meeting');
   await node.restart(async () => undefined);

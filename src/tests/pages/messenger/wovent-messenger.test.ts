@@ -78,6 +78,64 @@ test('members chat from several devices, and answers arrive around whatever is b
   assert.equal(await recordWrites(), 0);
 });
 
+test('two who start the same chat at once write into one', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  const [adas, bens] = [await open(ada), await open(ben)];
+  await adas.press('Refresh inbox');
+  await adas.startChat(ben);
+  await bens.startChat(ada);
+  await adas.page.route('**/messenger/inbox*', (route) => route.abort());
+  await adas.send('Pasta?');
+  await bens.send('Pizza?');
+  await adas.page.unrouteAll();
+  for (const { page, texts } of [adas, bens]) {
+    await until(async () => (await texts()).join() === 'Pasta?,Pizza?');
+    assert.equal(await page.locator('[data-messenger-thread]').count(), 1);
+  }
+  // A new device knows nothing of what was written before.
+  const phone = await open(ada);
+  await phone.startChat(ben);
+  await phone.send('Pizza it is');
+  await bens.shows('Pizza it is');
+  assert.equal(await bens.page.locator('[data-messenger-thread]').count(), 1);
+});
+
+test('the Enter key that ends the input of Japanese or Chinese sends nothing', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  const [adas] = [await open(ada), await open(ben)];
+  await adas.press('Refresh inbox');
+  await adas.startChat(ben);
+  await adas.field.fill('東京');
+  // Safari reports the key after the composition has ended.
+  const isFree = await adas.field.evaluate((field) =>
+    field.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', keyCode: 229, bubbles: true, cancelable: true }),
+    ),
+  );
+  assert(isFree);
+  await adas.field.press('Enter');
+  await adas.shows('東京');
+});
+
+test('on a phone, the keys go on in the conversation that was chosen', async (t) => {
+  const { open, writer, ada, ben } = await startClub(t);
+  const { page, press } = await open(ada, {
+    async prepare(opening) {
+      const devtools = await opening.context().newCDPSession(opening);
+      const screen = { width: 390, height: 844, deviceScaleFactor: 2, mobile: true };
+      await devtools.send('Emulation.setDeviceMetricsOverride', screen);
+      await devtools.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+    },
+  });
+  await (await writer(ben, ada))('Dinner is ready');
+  await press('Refresh inbox');
+  await page.locator('[data-messenger-thread]').press('Enter');
+  // The text field's own focus would cover the messages with the phone's keyboard.
+  await page.locator('#chatTitle:focus').waitFor();
+  await page.keyboard.press('Tab');
+  assert(await page.getByRole('log').evaluate((log) => log === document.activeElement));
+});
+
 test('a first chat with somebody who never opened the messenger says who must do what', async (t) => {
   const { open, stored, ada, ben, cem } = await startClub(t);
   const adas = await open(ada);
@@ -191,6 +249,22 @@ test('what waits in one organization is delivered while its writer works in anot
   await adas.page.context().setOffline(false);
   await bens.openChat(ada);
   await bens.shows('I am stuck in the tunnel');
+});
+
+test('without a connection, the chats still bear their people’s names', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  const [adas] = [await open(ada), await open(ben)];
+  const { page } = adas;
+  await adas.press('Refresh inbox');
+  await adas.startChat(ben);
+  await adas.send('Hello');
+  await adas.shows(EMPTY_OUTBOX);
+  await page.route('**/api/orgs/**', (route) => route.abort());
+  await page.reload();
+  await goTo(page, 'messenger');
+  await adas.openChat(ben);
+  await adas.shows('Hello');
+  await page.unrouteAll();
 });
 
 test('a machine without a network reaches the node that runs on it', async (t) => {
@@ -340,8 +414,9 @@ test('the page reads on after a restore, and opens nothing under another member�
   await writeFile(file, stored.replace(`"senderUserId":"${ada.id}"`, `"senderUserId":"${cem.id}"`));
   await bens.page.context().setOffline(false);
   await bens.shows('After the restore');
-  await bens.shows('[Encrypted message: Encrypted message cannot be verified on this device]');
   assert(!(await bens.texts()).includes('Transfer the money'));
+  await bens.openChat(cem);
+  await bens.shows('[Encrypted message: Encrypted message cannot be verified on this device]');
 });
 
 test('what somebody wrote before their device was revoked can still be read', async (t) => {
@@ -396,7 +471,13 @@ test('a message whose device is not in the roster yet opens once it is', async (
 test('the agenda shows the next nine meetings, and a viewer learns that theirs stays here', async (t) => {
   const { node, orgId, open, ada, ben } = await startClub(t);
   await node.call('PATCH', `/api/orgs/${orgId}/members/${ben.id}`, ada.token, { role: 'viewer' });
-  const [adas, bens] = [await open(ada), await open(ben)];
+  const adas = await open(ada);
+  const bens = await open(ben, {
+    async prepare(page) {
+      const devtools = await page.context().newCDPSession(page);
+      await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Pacific/Kiritimati' });
+    },
+  });
   async function schedule(window: typeof adas, title: string, date: string, time: string) {
     const { page, press, unfold } = window;
     await unfold('Plan a meeting');
@@ -413,11 +494,14 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   for (const hour of [15, 19, 11, 12, 13, 14, 16, 17, 18, 10]) {
     await schedule(adas, `At ${hour}`, '2100-01-01', `${hour}:00`);
   }
+  // It is a day later where Ben is.
+  const today = new Date().toLocaleDateString('sv-SE', { timeZone: 'Pacific/Honolulu' });
+  await schedule(adas, 'Tonight in Hawaii', today, '23:59');
   await noticed(adas.page, /^Meeting scheduled/);
-  await bens.shows('At 10');
+  await bens.shows('Tonight in Hawaii');
   assert.deepEqual(
     await bens.page.locator('.row:has([data-messenger-join-room]) b').allTextContents(),
-    [10, 11, 12, 13, 14, 15, 16, 17, 18].map((hour) => `At ${hour}`),
+    ['Tonight in Hawaii', ...[10, 11, 12, 13, 14, 15, 16, 17].map((hour) => `At ${hour}`)],
   );
   await bens.shows('2100-01-01 10:00 by Ada Byron’s clock');
   await schedule(bens, 'Mine', '2099-01-01', '09:00');

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { allowedNameFor } from '../../../public/vault/allowed-names.js';
 import { PASSWORD } from '../../support/accounts.js';
@@ -138,6 +139,40 @@ test('what the owner has added on another device is not written over', async (t)
   await press('Grant individual access');
   await shows('This record was changed on another device');
   assert.deepEqual((await node.call('GET', path, token)).sharedWithUserIds, []);
+});
+
+test('whoever comes back to the page sees what was shared meanwhile', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
+  const [ada, ben] = people;
+  const { page, shows } = await openVaultPage(t, node.address, ben);
+  await shows(NONE);
+  const records = `/api/private/orgs/${orgId}/records`;
+  const will = { classification: 'legal', title: 'My will', content: 'All to Ben' };
+  const { id } = await node.call('POST', records, ada.token, will);
+  await node.call('POST', `${records}/${String(id)}/grant`, ada.token, { userId: ben.id });
+  const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await comeBack();
+  await shows('Shared with you');
+
+  await page.route('**/records', (route) => route.abort());
+  await Promise.all([page.waitForEvent('requestfailed'), comeBack()]);
+  assert.equal(await page.locator('.card').count(), 1);
+  await page.unrouteAll();
+});
+
+test('a damaged record is missing from the page, which says so, and shows the others', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron');
+  const records = `/api/private/orgs/${orgId}/records`;
+  const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
+  const create = async () => String((await node.call('POST', records, people[0].token, note)).id);
+  const [id] = [await create(), await create()];
+  const file = join(node.root, 'wovent-private-vault-v1', orgId, `${id}.json`);
+  await writeFile(file, (await readFile(file, 'utf8')).replace('medical', 'medicinal'));
+  const { page, press, shows } = await openVaultPage(t, node.address, people[0]);
+  await shows('One protected record of this organization can’t be read');
+  assert.equal(await page.locator('.card').count(), 1);
+  await press(VIEW);
+  await shows('Version 1');
 });
 
 test('a record whose answer got lost is not made a second time', async (t) => {
