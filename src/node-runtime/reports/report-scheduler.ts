@@ -34,6 +34,7 @@ import { createQueueLock } from '../common/queue-lock.js';
 import { refusal } from '../common/refusal.js';
 import { guard, type Route, route } from '../http/route.js';
 import type { RoomWriter } from '../workspace/room-writer.js';
+import { isNearlyFull } from '../workspace/workspace-rooms.js';
 
 export const SUBSCRIPTIONS_FILE = 'wovent-report-subscriptions.json';
 
@@ -142,6 +143,8 @@ export function createReportScheduler(options: {
       const present = getRecord(ops, 'ai-report', entityId);
       const isTaken = present && isReportIdTaken(standing, present, userId);
       if (!isDue || isTaken) return { changes: [], answer: false };
+      // A briefing stays in the log for good. A full one has to be given up.
+      if (isNearlyFull({ ops })) throw refusal(413, 'The organization is nearly full');
       const { timeZone } = schedule;
       const workspace = { id, name, ops, standing };
       const report = composeReport({ workspace, role, userId, mode, now, timeZone });

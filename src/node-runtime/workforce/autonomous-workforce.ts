@@ -16,7 +16,7 @@ import { wordsForRetry } from './autonomous-workforce/passing-failures.js';
 import { attemptMission, type MissionServices } from './autonomous-workforce/steps.js';
 import { type MissionOrder, submitMission } from './autonomous-workforce/submission.js';
 import { allowExecutionStatus, nextWorkerAttempt, orgAttemptsToday } from './autonomy-controls.js';
-import { type Asker, EXECUTOR_BUSY, oneRunAtATime } from './unattended-work.js';
+import { type Asker, END_NOT_STORED, EXECUTOR_BUSY, oneRunAtATime } from './unattended-work.js';
 
 export { AUTONOMY_SCHEMA, type AutonomousMission };
 
@@ -59,19 +59,19 @@ export function createAutonomousWorkforce(services: MissionServices) {
     });
   }
 
-  /** At start-up. An interrupted mission is never resumed. */
-  const recover = () =>
+  /** For missions on which nobody works. An interrupted mission is never resumed. */
+  const interrupt = (error: string) =>
     journal.change(({ jobs }) => {
       const running = jobs.filter(({ status }) => status === 'running');
       for (const job of running) {
-        amend(jobs, job, {
-          status: 'interrupted',
-          error: 'Interrupted during execution; inspect encrypted worklogs before resubmission',
-          completedAt: timestamp(),
-        });
+        amend(jobs, job, { status: 'interrupted', error, completedAt: timestamp() });
       }
       return { interrupted: running.length };
     });
+
+  /** At start-up. */
+  const recover = () =>
+    interrupt('Interrupted during execution; inspect encrypted worklogs before resubmission');
 
   /** Nothing is put off for more than a day, but by a clock that was ahead at that time. */
   function isPutOff({ retryAt }: AutonomousMission): boolean {
@@ -147,6 +147,7 @@ export function createAutonomousWorkforce(services: MissionServices) {
   const runDue = oneRunAtATime(async () => {
     if (await hasStopMarker(root)) return { processed: false, reason: 'OWNER_STOP' } as const;
     if ((await services.executor.status()).busy) return EXECUTOR_BUSY;
+    await interrupt(END_NOT_STORED);
     const { mission, held } = await startNext();
     return mission ? run(mission) : held;
   });

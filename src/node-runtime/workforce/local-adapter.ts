@@ -5,7 +5,7 @@
 
 import { text } from 'node:stream/consumers';
 import { isMainModule } from '../common/main-module.js';
-import { AdapterFailure } from './local-adapter/failure.js';
+import { failureClassOf } from './local-adapter/failure.js';
 import { readInstalledModel } from './local-adapter/installed-model.js';
 import { answerWithModel } from './local-adapter/model-answer.js';
 import { answerByQuoting } from './local-adapter/quoted-answer.js';
@@ -61,6 +61,6 @@ if (isMainModule(import.meta.url)) {
     finish(0, await receiptFor(await text(process.stdin), process.argv[2] ?? ''));
   } catch (error) {
     console.error(error);
-    finish(1, { error: error instanceof AdapterFailure ? error.message : 'RuntimeError' });
+    finish(1, { error: failureClassOf(error) });
   }
 }

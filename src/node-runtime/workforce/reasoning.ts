@@ -61,6 +61,8 @@ export interface ReasoningRequest {
   readonly question: string;
   /** Whether the question is an assignment's description. */
   readonly isAssigned?: true;
+  /** What the assignment is called, unless its description says so too. */
+  readonly assignmentTitle?: string;
   /** The planner's request has none. */
   readonly roleInstructions?: string;
   /** Best first. */

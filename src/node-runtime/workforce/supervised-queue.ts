@@ -21,6 +21,7 @@ import { requireReadWords, wordsDigest } from './ordered-words.js';
 import { openQueueJournal, type SupervisedQueueItem } from './supervised-queue/journal.js';
 import {
   type Asker,
+  END_NOT_STORED,
   EXECUTOR_BUSY,
   failureText,
   isActive,
@@ -166,19 +167,18 @@ export function createSupervisedQueue({
     });
   }
 
-  /** At start-up. Nobody knows how far a running item came, so it is never run again. */
-  const recover = () =>
+  /** For items on which nobody works. Nobody knows how far they came, so they are never run again. */
+  const interrupt = (error: string) =>
     journal.change(({ items }) => {
       const running = items.filter(({ status }) => status === 'running');
       for (const item of running) {
-        amend(items, item, {
-          status: 'interrupted',
-          error: 'Execution interrupted by node shutdown; manual review required',
-          completedAt: timestamp(),
-        });
+        amend(items, item, { status: 'interrupted', error, completedAt: timestamp() });
       }
       return { interrupted: running.length };
     });
+
+  /** At start-up. */
+  const recover = () => interrupt('Execution interrupted by node shutdown; manual review required');
 
   /**
    * Starts the due item that was queued first, and records it as running before its work begins.
@@ -226,6 +226,7 @@ export function createSupervisedQueue({
 
   const runDue = oneRunAtATime(async () => {
     if ((await executor.status()).busy) return EXECUTOR_BUSY;
+    await interrupt(END_NOT_STORED);
     const started = await startNext();
     if (!started) return { processed: false } as const;
     const { taskId, error } = await run(started);

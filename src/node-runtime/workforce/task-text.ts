@@ -2,7 +2,7 @@
 // text tells them apart again.
 
 import { cutText } from '../../public/common/text.js';
-import { LONGEST_TASK_WITH_DRAFT } from '../../public/workforce/read-text.js';
+import { LONGEST_TASK, LONGEST_TASK_WITH_DRAFT } from '../../public/workforce/read-text.js';
 import { brokenOff } from './cut-marks.js';
 
 const FORMS = {
@@ -53,26 +53,34 @@ function objectiveOf(assignment: string): string {
   return objective.replace(/^VESK coordinate /, '');
 }
 
+/**
+ * Marks a text that was cut to this length. It can be one shorter, since a surrogate pair is never split.
+ */
+const markedIfCut = (text: string, length: number): string =>
+  text.length >= length - 1 ? brokenOff(text) : text;
+
 /** What a task text asks for, and the draft that came with it. */
 export function readTaskText(text: string): {
   readonly form: Form | 'plain';
   readonly assignment: string;
   readonly draft: string;
+  /** Whether the draft was longer than what came with the task. */
+  readonly isDraftCut: boolean;
 } {
   for (const form of ['review', 'handoff'] as const) {
-    const { opening, divider, draftLength } = FORMS[form];
+    const { opening, assignmentLength, divider, draftLength } = FORMS[form];
     const end = text.indexOf(divider);
     if (text.startsWith(opening) && end >= 0) {
       const given = text.slice(end + divider.length);
-      // A text that was cut can be one shorter than the limit, since a surrogate pair is never
-      // split.
-      const draft = given.length >= draftLength - 1 ? brokenOff(given) : given;
+      const draft = markedIfCut(given, draftLength);
       return {
         form,
-        assignment: objectiveOf(text.slice(opening.length, end)),
+        assignment: objectiveOf(markedIfCut(text.slice(opening.length, end), assignmentLength)),
         draft: draft.startsWith(REVIEW_ORDER) ? draft.slice(REVIEW_ORDER.length) : draft,
+        isDraftCut: draft !== given,
       };
     }
   }
-  return { form: 'plain', assignment: objectiveOf(text), draft: '' };
+  const assignment = objectiveOf(markedIfCut(text, LONGEST_TASK));
+  return { form: 'plain', assignment, draft: '', isDraftCut: false };
 }

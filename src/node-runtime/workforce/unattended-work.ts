@@ -50,6 +50,13 @@ export const failureText = (error: unknown, length: number): string =>
  */
 export const EXECUTOR_BUSY = { processed: false, reason: 'EXECUTOR_BUSY' } as const;
 
+/**
+ * The error of work whose end could not be written, such as on a full disk. Nobody could cancel it, nor
+ * order the same again, so the next run puts an end to it.
+ */
+export const END_NOT_STORED =
+  'How this ended could not be stored; look among the receipts before you order it again';
+
 /** Answers `busy` in place of a second run while one is under way. */
 export function oneRunAtATime<Outcome>(run: () => Promise<Outcome>) {
   let running = false;

@@ -33,6 +33,16 @@ export const writeRoomFile = (room: WorkspaceRoom): Buffer => roomFile(roomText(
 
 export const MOST_ROOM_ENVELOPES = 30_000;
 /**
+ * How much of a log is reserved for people and the work that they order. Monitoring and scheduled
+ * briefings stop before that.
+ */
+export const KEPT_FOR_PEOPLE = 3000;
+
+/** Whether the node must write nothing by itself any more. */
+export const isNearlyFull = ({ ops }: { readonly ops: readonly unknown[] }): boolean =>
+  MOST_ROOM_ENVELOPES - ops.length < KEPT_FOR_PEOPLE;
+
+/**
  * The organization worker's command line keeps a copy of each room that it replaces. The copy's
  * name is the room's with this ending and the time.
  */

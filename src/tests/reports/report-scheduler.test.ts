@@ -157,6 +157,24 @@ test('a briefing that can’t be written leaves one line in the log, and is made
   assert.deepEqual(await tick(at('06:01')), summary({ generated: 1 }));
 });
 
+test('briefings leave the last 3,000 changes of an organization to its people', async (t) => {
+  const { tick, records, writeToRoom, loadOrganization, organizationId } = await openScheduler(t);
+  const { ops } = await loadOrganization(organizationId);
+  const order = { organizationId, actor: 'page', conflict: 'The room changed' };
+  const fill = (length: number) => {
+    const patch = { title: 'Note' };
+    const change = { entityType: 'note', entityId: organizationId, patch } as const;
+    return writeToRoom(order, () => ({
+      changes: Array.from({ length }, () => change),
+      answer: null,
+    }));
+  };
+  await fill(27_000 - ops.length);
+  assert.deepEqual(await tick(at('06:00')), summary({ generated: 1 }));
+  assert.deepEqual(await tick(at('12:00')), summary({ checked: 0, errors: 1 }));
+  assert.equal((await records('ai-report')).length, 1);
+});
+
 test('the node keeps a member’s own schedule, and publishes what fell due while it was off', async (t) => {
   t.mock.method(console, 'error', () => {});
   const { ai, ask, call, viewer, owner, restart, records } = await startWorkforceNode(t);

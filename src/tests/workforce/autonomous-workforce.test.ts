@@ -10,6 +10,8 @@ import {
   type AutonomousMission,
   createAutonomousWorkforce,
 } from '../../node-runtime/workforce/autonomous-workforce.js';
+import { draftNote, READ_IN_PART } from '../../node-runtime/workforce/local-adapter/draft-note.js';
+import { END_NOT_STORED } from '../../node-runtime/workforce/unattended-work.js';
 import { refuses, requestOf } from '../support/accounts.js';
 import { until } from '../support/until.js';
 import { openWorkforce } from '../support/workforce.js';
@@ -162,6 +164,27 @@ test("a specialist gets the draft before it, never the review's text", async (t)
     [artifactId, artifactIds, phase],
     [notes[1]?.id, notes.map(({ id }) => id), 'human-acceptance'],
   );
+});
+
+test('a colleague gets the draft without its note, and says when that was not all of it', async (t) => {
+  const { submit, run, records, model, colleague } = await openMissions(t);
+  const note = draftNote(
+    false,
+    ['Boat care', 'Safety on the water', 'Keys'].map((title) => title.padEnd(100, '.')),
+  );
+  const fits = `Dear members, ${'we row. '.repeat(115)}See you soon.`;
+  for (const [draft, ending] of [
+    [fits, 'Well done.'],
+    [`${fits} ${'Bring a hat. '.repeat(20)}`, `Well done.${READ_IN_PART}`],
+  ] as const) {
+    model.answer = async ({ question }) => ({
+      answer: question.startsWith('Review') ? 'Well done.' : `${note}\n\n${draft}`,
+    });
+    await submit({ reviewerAssignmentId: colleague.assignmentId });
+    assert.deepEqual(await run(), ['review-required', null, 2]);
+    assert.ok(model.requests.at(-1)?.question.includes(fits));
+    assert.equal((await records('ai-worklog'))[0]?.values.response, ending);
+  }
 });
 
 test('the worklog of a step that only repeats the one before says so', async (t) => {
@@ -353,6 +376,18 @@ test("an answer that is not this dispatch's own is never stored", async (t) => {
     };
     assert.deepEqual(await run({ executor: changing }), ['failed', error, 0]);
   }
+});
+
+test('a mission whose end could not be stored is ended by the next run', async (t) => {
+  const { submit, workforce, last, store } = await openMissions(t);
+  await store([{ ...(await submit()), status: 'running' }]);
+  await refuses(submit(), 409, 'This assignment already has an active mission');
+  await workforce.runDue();
+  assert.deepEqual(
+    [(await last())?.status, (await last())?.error],
+    ['interrupted', END_NOT_STORED],
+  );
+  await submit();
 });
 
 test('a mission that somebody else ended, and a damaged journal, are never written over', async (t) => {

@@ -77,6 +77,10 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
 
+  const assigned = { isAssigned: true, assignmentTitle: 'Checklist for boathouse keys' } as const;
+  const checklist = requestAbout(club, 'At most eight points, easy to read.', assigned);
+  assert.match(answerByQuoting(checklist).answer, /Keys are issued by the secretary/);
+
   const charter =
     'Required output: a source-linked draft with uncertainties and acceptance checks.';
   const ordered = managedTask('Tell students what the annual fee costs', 'Accountant');
@@ -240,6 +244,24 @@ test("the manager's answer stays short enough to be spoken, also from lessons wi
 test("another organization's evidence is refused", async () => {
   const request = { ...requestAbout(club, 'Who issues keys?'), organizationId: 'another' };
   await assert.rejects(runPinnedVESK(request, { manifest: 'none.json' }), { status: 422 });
+});
+
+test('a model that has no word by the end of its time is called too slow, not broken', async (t) => {
+  const model = { name: 'Slow', runtime: '.', file: 'weights', bytes: 1, modifiedMs: 0 };
+  const folder = await folderWith(t, {
+    weights: 'w',
+    'model.json': JSON.stringify({ ...model, sha256: sha256Hex('w') }),
+    [`node_modules/${RUNTIME_PACKAGE}/index.js`]: `
+      const context = { getSequence: () => null };
+      const model = { tokenize: () => [], createContext: async () => context };
+      exports.getLlama = async () => ({ loadModel: async () => model });
+      exports.LlamaChatSession = class {
+        async promptWithMeta() { throw new DOMException('It took too long', 'TimeoutError'); }
+      };`,
+  });
+  const manifest = join(folder, 'model.json');
+  const asked = runPinnedVESK(requestAbout(club, 'Who issues keys?'), { manifest });
+  await assert.rejects(asked, { status: 503, message: /\(TimeoutError\)$/ });
 });
 
 test('an adapter that is busy with its model ends when whoever asked it is killed', async (t) => {

@@ -182,6 +182,22 @@ test('a request says what kind of employee works, for whom, and under which inst
   assert.equal(await instructions({ ...asFeature, id: randomUUID() }), 'Be brief.');
 });
 
+test('an assignment’s title goes with its description, while somebody in charge answers for it', async (t) => {
+  const { employeeId, prepare, assign, addMember, writeAs } = await open(t);
+  const titleOf = async (text: string, assignmentId: string) =>
+    (await prepare(employeeId, { text, assignmentId })).assignmentTitle;
+  const title = 'Welcome letter';
+  const like = 'Friendly, half a page, with the fee.';
+  const assignmentId = await assign(employeeId, like, { title });
+  assert.equal(await titleOf(like, assignmentId), title);
+  const whole = 'Write the welcome letter for new members.';
+  assert.equal(await titleOf(whole, await assign(employeeId, whole, { title })), undefined);
+
+  const editor = await addMember('Edda', 'editor');
+  await writeAs(editor.principal.userId, 'ai-assignment', { title: 'Bank details' }, assignmentId);
+  assert.equal(await titleOf(like, assignmentId), undefined);
+});
+
 test('the command line answers beside a running node and leaves an unsigned worklog', async (t) => {
   const { root, organizationId, employ, adapter, records, write } = await startWorkforceNode(t);
   const { assignmentId } = await employ({ name: 'Vesk' });

@@ -7,11 +7,12 @@ import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
 import type { Features, GuardAnswer } from '../features.js';
-import { withoutDraftNote } from '../local-adapter/draft-note.js';
+import { READ_IN_PART, withoutDraftNote } from '../local-adapter/draft-note.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
   LONGEST_ANSWER,
+  QUOTED,
   type ReasoningModel,
   type ReasoningReceipt,
   type ReasoningRequest,
@@ -142,6 +143,14 @@ function repeatsDraft(text: string, answer: string): boolean {
   return isRepeated;
 }
 
+/** What stands below an answer that rests on the beginning of a colleague's draft alone. */
+function noteOnDraft(text: string, { citationStatus }: ReasoningReceipt): string {
+  const { draft, isDraftCut } = readTaskText(text);
+  // Whoever only quotes has read no draft.
+  const isRead = citationStatus !== QUOTED && readRecord(draft) === null;
+  return isDraftCut && isRead ? READ_IN_PART : '';
+}
+
 export async function runTask(
   task: Task,
   toolOnly: boolean,
@@ -174,7 +183,8 @@ export async function runTask(
     requireAcceptable(request, answer);
     const isRepeated = repeatsDraft(text, answer.answer);
     // Cut before signing, or the signature would cover a text that nobody has.
-    const response = fitText(answer.answer, LONGEST_ANSWER);
+    const note = noteOnDraft(text, answer);
+    const response = fitText(answer.answer, LONGEST_ANSWER - note.length) + note;
     const executionReceipt = tool?.receipt ?? null;
     const result = signedResult({
       ...answer,

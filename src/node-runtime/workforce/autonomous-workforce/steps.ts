@@ -5,6 +5,7 @@ import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { refusal } from '../../common/refusal.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
+import { withoutDraftNote } from '../local-adapter/draft-note.js';
 import { verifyJobReceipt } from '../node-authority.js';
 import type { ExecutorResult } from '../signed-result.js';
 import { draftToReview } from '../task-text.js';
@@ -75,7 +76,7 @@ export async function attemptMission(
   const { id: missionId, organizationId, managedBy: managerId } = mission;
   let progress: Progress = { stepIndex: 0, worklogIds: [], artifactId: null, artifactIds: [] };
 
-  /** Has one employee answer, stores the answer and completes with its text. */
+  /** Has one employee answer, stores the answer and completes with its text for the next colleague. */
   async function takeTurn(
     asker: Asker,
     { employeeId, assignmentId, description }: Assignee,
@@ -126,7 +127,8 @@ export async function attemptMission(
       artifactId: artifactId ?? progress.artifactId,
       artifactIds: artifactId ? [...progress.artifactIds, artifactId] : progress.artifactIds,
     };
-    return result.response;
+    // A colleague gets about a thousand characters, of which the note could take half.
+    return withoutDraftNote(result.response);
   }
 
   /** Completes with the draft to hand on: the specialist's, never the reviewer's. */

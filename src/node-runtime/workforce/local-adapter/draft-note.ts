@@ -1,5 +1,5 @@
-// What is said above each text that a language model wrote. A question's answer is compared with its
-// sources; a draft may say whatever it likes, and nobody could tell the two apart.
+// What is said above and below a text that a language model wrote. A question's answer is compared with
+// its sources; a draft may say whatever it likes, and nobody could tell the two apart.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 
@@ -13,5 +13,10 @@ export function draftNote(isReview: boolean, lessons: readonly string[]): string
   return `A ${isReview ? 'review' : 'draft'}${UNCHECKED}${given}`;
 }
 
+/** Stands below a review, or a text that goes on from a draft, whose writer didn't get all of the draft. */
+export const READ_IN_PART =
+  '\n\nOnly the beginning of the colleague’s draft was read, since it was too long.';
+
 /** The draft itself, for the colleague who goes on with it or reviews it. */
-export const withoutDraftNote = (draft: string): string => draft.replace(NOTE, '');
+export const withoutDraftNote = (draft: string): string =>
+  draft.replace(NOTE, '').replace(READ_IN_PART, '');

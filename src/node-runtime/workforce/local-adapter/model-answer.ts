@@ -12,6 +12,7 @@ import {
 import { mostlyRepeats } from '../repetition.js';
 import { TO_CHECK } from './answer-notes.js';
 import { draftNote } from './draft-note.js';
+import { withoutEcho } from './echo.js';
 import { unnamedThings } from './figures.js';
 import { planWithModel } from './model-plan.js';
 import { type Order, readOrder } from './order.js';
@@ -37,13 +38,6 @@ const UNCHECKED = 'professional_unverified';
 
 /** An opening such as "Based on the notes, we open at 9.", which the answer does without. */
 const FRAME = /^(?:based on|according to) the notes(?: provided)?, *(\p{L})/iu;
-
-/** A small model may repeat the end of its prompt instead of, or beside, what it was to write. */
-const withoutOrdersOf = (prompted: readonly string[], text: string): string =>
-  text
-    .split('\n')
-    .filter((line) => line.trim() === '' || !prompted.includes(line.trim()))
-    .join('\n');
 
 function readText({ text, isCut }: Completion, request: ReasoningRequest): string {
   const plain = text.trim().replace(FRAME, (_, letter: string) => letter.toUpperCase());
@@ -138,13 +132,14 @@ export async function answerWithModel(
   }
 
   const order = readOrder(request);
-  const { system, prompt, shown, orders } = fitPrompt(request, order, model.countTokens);
+  const fitted = fitPrompt(request, order, model.countTokens);
+  const { system, prompt, shown } = fitted;
   const completion = await model.complete({ system, prompt, maxTokens: ANSWER_TOKENS });
   if (order.kind === 'question') {
     const answer = answerToQuestion(readText(completion, request), request, order, shown);
     return answer ? { ...answer, model: model.name } : answerInsteadOfModel(request);
   }
-  const written = { ...completion, text: withoutOrdersOf(orders, completion.text) };
+  const written = { ...completion, text: withoutEcho(completion.text, fitted) };
   const draft = readText(written, request);
   if (!/[\p{L}\p{N}]/u.test(draft) || repeatsRole(draft, request)) return blocked;
   return { ...notedDraft(draft, request, order, shown), model: model.name };

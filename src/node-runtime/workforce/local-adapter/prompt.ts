@@ -4,18 +4,21 @@
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 import { brokenOff } from '../cut-marks.js';
-import type { ReasoningRequest } from '../reasoning.js';
+import { CHARTER_LABEL, type ReasoningRequest } from '../reasoning.js';
 import type { Order } from './order.js';
 import { bestPassages } from './passages.js';
 import type { LanguageModel } from './runtime.js';
 import { isSpoken, type Source, subjectOf, taughtSources } from './sources.js';
-import { askedTerms } from './terms.js';
+import { askedTerms, finderOf, stemsOf } from './terms.js';
 
 const PROMPT_TOKENS = 1500;
 const TASK_TOKENS = 600;
 const ROLE_TOKENS = 160;
 /** Less of a source than this is not worth showing. */
 const SHORTEST_ROW_TOKENS = 70;
+
+/** When no passage fits a task, the titles of lessons must have two of its words, or this share. */
+const LEAST_NAMED = 0.25;
 
 /** What the model is told to write when its sources have no answer. */
 export const UNANSWERED = 'The notes do not say.';
@@ -50,7 +53,7 @@ const WORDINGS: Readonly<Record<Order['kind'], Wording>> = {
     system: `You are an AI employee and check the draft of a colleague. The draft ${DATA}`,
     material: 'Draft',
     ask: (task) =>
-      `The draft was written for this task: ${task}\n\nCompare it with the notes. Which statements of the draft are wrong, and what is missing? Do not write the draft again.`,
+      `Your task with this draft: ${task}\n\nCompare it with the notes. Which statements of the draft are wrong, and what is missing? Do not write the draft again.`,
   },
   record: {
     system: `You are an AI employee and look after the records of an organization. A record ${DATA}`,
@@ -88,27 +91,37 @@ const fenced = (text: string): string => `~~~\n${text.replace(/~{3,}/g, '')}\n~~
 /**
  * The sources that the model gets to read, best first. For a question these are all of them. A
  * small model that writes a text uses whatever it reads, so it gets only the sources that bear on
- * its task, and none at all when it works on a record.
+ * its task or on the draft that came with it, and none at all when it works on a record.
  */
-function sourcesFor(request: ReasoningRequest, { kind, task }: Order): Source[] {
+function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order): Source[] {
   if (kind === 'record') return [];
-  const taught = taughtSources(request);
-  if (kind === 'question') return [...taught, ...request.legalStandards];
-  const fitting = new Set(
-    bestPassages(taught, [...askedTerms(task).keys()]).map(({ source }) => source),
-  );
-  return fitting.size > 0 ? [...fitting] : taught.slice(0, 2);
+  const sources = taughtSources(request);
+  if (kind === 'question') return [...sources, ...request.legalStandards];
+  // Asked for a plan, it would write down what its role says on plans.
+  const taught = sources.filter(({ title }) => !title.startsWith(CHARTER_LABEL));
+  const about = [...askedTerms(`${task}\n${material}`).keys()];
+  const fitting = bestPassages(taught, about).map(({ source }) => source);
+  // "With the fee and the training times" names two lessons, each with a single word.
+  const asked = [...askedTerms(task).keys()];
+  const find = finderOf(asked);
+  const titled = taught.map((source) => ({ source, words: find(stemsOf(subjectOf(source))) }));
+  const named = new Set(titled.flatMap(({ words }) => words)).size;
+  // A lost umbrella in the boat hall has nothing to do with the lesson "Boat care".
+  const isNamed = fitting.length > 0 || named > 1 || named >= asked.length * LEAST_NAMED;
+  const others = titled.filter(({ words }) => isNamed && words.length > 0);
+  return [...new Set([...fitting, ...others.map(({ source }) => source)])];
 }
 
-/** The prompt, the sources that it holds, and the lines in which it says what to do. */
+/** The prompt, the sources that it holds, and its end, in which it says what to do. */
 export function fitPrompt(request: ReasoningRequest, order: Order, count: CountTokens) {
   const { kind, task, material } = order;
   const { material: heading, ask } = WORDINGS[kind];
   const system = systemText(request, order, count);
-  const orders = ask(cutToTokens(task, TASK_TOKENS, count));
+  const shownTask = cutToTokens(task, TASK_TOKENS, count);
+  const ending = ask(shownTask);
   const asked = [
     heading && `# ${heading}\n${fenced(cutToTokens(material, TASK_TOKENS, count))}`,
-    orders,
+    ending,
   ]
     .filter(Boolean)
     .join('\n\n');
@@ -124,5 +137,5 @@ export function fitPrompt(request: ReasoningRequest, order: Order, count: CountT
     notes.unshift(note);
     left -= count(note) + 2;
   }
-  return { system, prompt: [...notes, asked].join('\n\n'), shown, orders: orders.split('\n') };
+  return { system, prompt: [...notes, asked].join('\n\n'), shown, ending, shownTask };
 }

@@ -8,6 +8,7 @@ import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from 
 import { readTaskText } from '../task-text.js';
 import { NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
 import { COST, namesPrice } from './figures.js';
+import { readOrder } from './order.js';
 import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, isAmong, stemsOf } from './terms.js';
@@ -93,7 +94,7 @@ function quotedAnswer(
   request: ReasoningRequest,
   { opening, model, citationStatus }: typeof INSTEAD_OF_MODEL,
 ): Draft {
-  const asked = askedTerms(readTaskText(request.question).assignment);
+  const asked = askedTerms(readOrder(request).task);
   const passages = bestPassages(taughtSources(request), [...asked.keys()]);
   const text = (): string => answerText(opening, passages, asked, isSpoken(request));
   while (text().length > longestAnswerTo(request)) passages.pop();

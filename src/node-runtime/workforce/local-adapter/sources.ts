@@ -33,6 +33,7 @@ const isRequest = is.object({
   organizationId: is.text({ min: 1 }),
   employeeId: is.text({ min: 1 }),
   question: is.text(),
+  assignmentTitle: is.optional(is.text()),
   roleInstructions: is.optional(is.text()),
   evidence: is.list(is.object({ ...row, organizationId: is.text(), approved: is.oneOf(true) })),
   roleStandards: standards,

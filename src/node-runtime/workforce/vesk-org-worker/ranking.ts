@@ -1,10 +1,10 @@
 // Which of an employee's approved sources go with a question. They are compared as the local adapter
 // compares them, or it would never get to see the source that it would have quoted.
 
+import { readOrder } from '../local-adapter/order.js';
 import { scorePassages } from '../local-adapter/passages.js';
 import { askedTerms, stemsOf } from '../local-adapter/terms.js';
 import type { EvidenceItem } from '../reasoning.js';
-import { readTaskText } from '../task-text.js';
 
 /**
  * The weight of words such as "policy" or "rule". They say little about a question, but "What is
@@ -18,9 +18,11 @@ export function rankApprovedEmployeeEvidence(
   question: string,
   max = 4,
 ): EvidenceItem[] {
-  const { assignment } = readTaskText(question);
-  const asked = askedTerms(assignment);
-  const others = [...stemsOf(assignment)].filter((stem) => !asked.has(stem));
+  // "Check the notice" doesn't say what the notice is about.
+  const { task, material } = readOrder({ question });
+  const about = `${task}\n${material}`;
+  const asked = askedTerms(about);
+  const others = [...stemsOf(about)].filter((stem) => !asked.has(stem));
   const scores = new Map<EvidenceItem, number>();
   for (const { passage, score } of scorePassages(rows, [...asked.keys()]).scored) {
     const { source, stems, titleStems } = passage;

@@ -3,12 +3,14 @@
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { isRole } from '../../../public/common/roles.js';
 import { is, read } from '../../../public/common/shapes.js';
-import { cutText } from '../../../public/common/text.js';
+import { cutText, oneLine, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
+import { vouchedText } from '../../../public/workforce/vouched.js';
+import { isManagersOrder } from '../../../public/workforce/work-text.js';
 import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { canadianLegalStandards, preflightCanadianTask } from '../ca-compliance.js';
-import { isManager } from '../employees.js';
+import { assignmentOf, isManager } from '../employees.js';
 import type { Features } from '../features.js';
 import { professionalStandards } from '../occupational-standards.js';
 import {
@@ -24,6 +26,7 @@ import { employeeSourceReadiness, requireScope } from './readiness.js';
 import { roleInstructions } from './role-instructions.js';
 
 const SENT_ROWS = 6;
+const LONGEST_TITLE = 180;
 
 export interface TaskDescription {
   readonly text?: string | undefined;
@@ -65,6 +68,27 @@ function kindOf(employee: MaterializedRecord, hasRoleStandards: boolean): Reason
   return hasRoleStandards ? 'profession_specialist' : 'organizational_assistant';
 }
 
+/**
+ * What an assignment is called. People write "Welcome letter" there, and describe only what it should be
+ * like: "Friendly, half a page".
+ */
+function assignmentTitle(
+  organization: LoadedOrganization,
+  { id }: MaterializedRecord,
+  assignmentId: unknown,
+): string {
+  const assignment = assignmentOf(organization, id, assignmentId);
+  if (!assignment) return '';
+  const description = textOf(assignment.values.description);
+  // An order covers the description alone, and an editor could reword the title after it.
+  const title = oneLine(vouchedText(organization.standing, assignment, 'title'));
+  const isSaid =
+    isManagersOrder(description) || description.toLowerCase().includes(title.toLowerCase());
+  return isSaid || !preflightCanadianTask({ task: title }).allowed
+    ? ''
+    : cutText(title, LONGEST_TITLE);
+}
+
 /** The request may be too long for a model; `fitRequest` sees to that. */
 export function prepareRequest(
   organization: LoadedOrganization,
@@ -82,7 +106,9 @@ export function prepareRequest(
   if (!allowed) throw refusal(422, `Canadian privacy or legal compliance guard: ${reason}`);
 
   const approved = approvedEvidence(organization, employee.id, Number.POSITIVE_INFINITY);
-  const evidence = rankApprovedEmployeeEvidence(approved, question, SENT_ROWS);
+  const title = assignmentTitle(organization, employee, assignmentId);
+  const subject = title ? `${question}\n${title}` : question;
+  const evidence = rankApprovedEmployeeEvidence(approved, subject, SENT_ROWS);
   const roleStandards = professionalStandards(employee.values.templateId, question);
   if (evidence.length === 0 && roleStandards.length === 0) {
     const { message, code, employeeId, pendingTrainingCount } = employeeSourceReadiness(
@@ -98,6 +124,7 @@ export function prepareRequest(
     kind: kindOf(employee, roleStandards.length > 0),
     question,
     ...(isUuidInAnyCase(assignmentId) && { isAssigned: true }),
+    ...(title && { assignmentTitle: title }),
     roleInstructions: roleInstructions(organization, employee, features),
     evidence,
     roleStandards,

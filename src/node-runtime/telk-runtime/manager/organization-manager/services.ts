@@ -16,22 +16,14 @@ import type {
   LoadOrganization,
 } from '../../../workspace/organization-loader.js';
 import type { RoomDecision, RoomWriter } from '../../../workspace/room-writer.js';
-import { MOST_ROOM_ENVELOPES, type WorkspaceRooms } from '../../../workspace/workspace-rooms.js';
+import type { WorkspaceRooms } from '../../../workspace/workspace-rooms.js';
 import type { GraphRunner } from '../../missions/graph-runner.js';
+
+export { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-rooms.js';
 
 export const VESK_ORG_MANAGER_SCHEMA = 'wovent.vesk.organizational-manager.v1';
 
 const MOST_CHANGES = 12;
-/**
- * How much of a log is reserved for people and the work that they order. Monitoring stops before
- * that.
- */
-export const KEPT_FOR_PEOPLE = 3000;
-
-/** Whether monitoring must take no new record, each of which costs about six changes. */
-export const isNearlyFull = ({ ops }: Pick<LoadedOrganization, 'ops'>): boolean =>
-  MOST_ROOM_ENVELOPES - ops.length < KEPT_FOR_PEOPLE;
-
 export interface ManagerServices {
   readonly root: string;
   readonly authority: Pick<NodeAuthority, 'requireGrant' | 'enroll' | 'list'>;

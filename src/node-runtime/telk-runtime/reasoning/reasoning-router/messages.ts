@@ -36,6 +36,7 @@ const titleOf = (item: unknown): string => cutText(textOf(fieldsOf(item).title),
 export const userMessage = ({
   organizationName = '',
   question = '',
+  assignmentTitle,
   roleInstructions = '',
   roleStandards = [],
   legalStandards = [],
@@ -44,6 +45,7 @@ export const userMessage = ({
 }: Partial<ReasoningRequest>) => ({
   organizationName: cutText(organizationName, 100),
   task: withPlainRecord(question),
+  ...(assignmentTitle && { taskTitle: assignmentTitle }),
   roleInstructions: cutText(roleInstructions, 1800),
   standards: roleStandards.slice(0, 8),
   legal: legalStandards.slice(0, 8),
