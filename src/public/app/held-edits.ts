@@ -11,7 +11,7 @@ import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
-import { type ReplacedTexts, textsUnder } from '../workspace/replaced-texts.js';
+import { type ReplacedTexts, textsAtStake } from '../workspace/replaced-texts.js';
 import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
 import { DIALOGS } from './held-edits/texts.js';
@@ -158,8 +158,11 @@ export function createHeldEdits(
   async function decide(action: ReviewAction, review: Review): Promise<void> {
     const { kind } = review;
     if (!isStillReviewed(review)) return;
-    // With half a log, the page would not know what others have written since.
-    if (action === 'reapply' && !(await page.catchUp())) {
+    // With half a log, the page would not know what others have written since. And once a node was restored
+    // under an earlier key, all is held until the download shows what is lost.
+    const { formerlyInRoom, restoredTo } = store.workspace() ?? {};
+    const isAllHeld = formerlyInRoom !== undefined && restoredTo !== undefined;
+    if ((action === 'reapply' || isAllHeld) && !(await page.catchUp())) {
       throw new Error('The organization must be synchronized first. Your changes stay held.');
     }
     const workspace = store.workspace();
@@ -176,13 +179,15 @@ export function createHeldEdits(
     const remark =
       stay > 0 ? ` Left out, because of what the others have done there since: ${stay}.` : '';
     if (!confirm(texts.question(considered.length) + remark)) return;
-    const under = textsUnder(workspace, reapplied);
+    const atStake =
+      action === 'reapply' ? textsAtStake(workspace, waiting(kind), reapplied, isOwn) : [];
     const saved =
       kind === 'held'
         ? store.reviewHeldEdits(workspace, action, reapplied)
         : store.replaceUnsent(workspace, waiting(kind), reapplied);
-    // The list shows the beginning of what stands there now. Nobody has to copy the rest of it first.
-    replaced.keep({ workspace, userId: page.account().user?.id ?? '' }, under);
+    // The list shows the beginning of what stands there now, and doesn't say which of the edits prevails.
+    // Nobody has to copy a text before they decide.
+    replaced.keep({ workspace, userId: page.account().user?.id ?? '' }, atStake);
     dialog?.close();
     page.render();
     void page.syncNow();

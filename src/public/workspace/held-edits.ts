@@ -24,6 +24,10 @@ export const heldForAnybody = ({
 }: HeldEdits): readonly KeyEpochQuarantine[] =>
   keyEpochQuarantine ? [keyEpochQuarantine, ...setAsideEdits] : setAsideEdits;
 
+/** The key epoch under which a held edit was made. Later ones were made without a sight of it. */
+export const epochOf = ({ oldKeyEpoch, otherEpochs }: KeyEpochQuarantine, opId: string): number =>
+  otherEpochs?.[opId] ?? oldKeyEpoch;
+
 /** Holds edits back for their member; null when there are none. */
 export function holdEdits(
   edits: readonly WorkspaceOperation[],
@@ -31,20 +35,34 @@ export function holdEdits(
     readonly organizationId: string;
     readonly userId: string;
     readonly oldKeyEpoch: number | undefined;
+    readonly otherEpochs?: KeyEpochQuarantine['otherEpochs'];
   },
 ): KeyEpochQuarantine | null {
   // When an `opId` occurs twice, the first position and the last content count.
   const byId = new Map(edits.map((edit) => [edit.opId, edit]));
   if (byId.size === 0) return null;
-  const { organizationId, userId, oldKeyEpoch = FIRST_EPOCH } = held;
+  const { organizationId, userId, oldKeyEpoch = FIRST_EPOCH, otherEpochs } = held;
   return {
     organizationId,
     userId,
     oldKeyEpoch,
+    ...(otherEpochs && { otherEpochs }),
     edits: [...byId.values()],
     createdAt: new Date().toISOString(),
     requiresHumanReview: true,
   };
+}
+
+/** The epochs of held edits, besides the one that counts for all others. */
+export function otherEpochs(
+  quarantines: readonly (KeyEpochQuarantine | null | undefined)[],
+  oldKeyEpoch = FIRST_EPOCH,
+): Pick<KeyEpochQuarantine, 'otherEpochs'> {
+  const epochs = quarantines.flatMap(
+    (held) => held?.edits.map(({ opId }) => [opId, epochOf(held, opId)] as const) ?? [],
+  );
+  const others = epochs.filter(([, epoch]) => epoch !== oldKeyEpoch);
+  return others.length > 0 ? { otherEpochs: Object.fromEntries(others) } : {};
 }
 
 /** Merges quarantines into one for each member, in which every edit occurs once. */
@@ -65,8 +83,10 @@ export function groupByMember(
     if (edits.length === 0) continue;
     for (const { opId } of edits) assigned.add(opId);
     const earlier = byMember.get(quarantine.userId);
+    const first = earlier ?? quarantine;
     byMember.set(quarantine.userId, {
-      ...(earlier ?? quarantine),
+      ...first,
+      ...otherEpochs([earlier, quarantine], first.oldKeyEpoch),
       edits: [...(earlier?.edits ?? []), ...edits],
     });
   }

@@ -4,188 +4,20 @@
 // texts, so it keeps what is missing until its member has decided on it.
 
 import { fieldsOf } from '../common/fields.js';
-import { type Infer, is } from '../common/shapes.js';
 import { parseJson, textOf } from '../common/text.js';
-import {
-  type EntityType,
-  getRecord,
-  historyOf,
-  type MaterializedRecord,
-  mergeOperationLogs,
-  recordsOf,
-  type WorkspaceOperation,
-} from '../log/core.js';
-import type { Change, LocalWorkspace } from '../ui/page.js';
-import { needsAuthor } from './authors.js';
-import { deletesSheetOf, type WorkspaceState } from './state.js';
+import { historyOf, type MaterializedRecord, recordsOf } from '../log/core.js';
+import type { LocalWorkspace } from '../ui/page.js';
+import { linesOf, type ReplacedText, StoredText, without } from './replaced-texts/text.js';
+
+export {
+  findConcurrentTexts,
+  findTextsOverLost,
+  textsAtStake,
+  textsUnder,
+} from './replaced-texts/find.js';
+export type { ReplacedText } from './replaced-texts/text.js';
 
 const KEY = 'wovent-replaced-texts-v1';
-
-const isText = is.text();
-
-const StoredText = is.object({
-  entityType: (value): value is EntityType => isText(value),
-  entityId: isText,
-  field: isText,
-  /** Who wrote it; empty when the relay doesn't say. */
-  userId: isText,
-  /** The lines that were new in it. */
-  lines: is.list(isText),
-});
-
-export type ReplacedText = Infer<typeof StoredText>;
-
-type Operations = readonly WorkspaceOperation[];
-
-/** The fields in which members write, besides those of a form, whose names begin with "f_". */
-const WRITTEN = new Set('title body owner date time quantity unit estimatedCost value'.split(' '));
-const isWritten = (field: string): boolean => WRITTEN.has(field) || field.startsWith('f_');
-
-const linesOf = (value: unknown): string[] =>
-  textOf(value)
-    .split(/\r\n?|\n/)
-    .map((line) => line.trimEnd())
-    .filter((line) => line.trim() !== '');
-
-const without = (lines: readonly string[], others: readonly string[]): string[] => {
-  const known = new Set(others);
-  return lines.filter((line) => !known.has(line));
-};
-
-/** The last value of each field, and whose it is. What its own writer has deleted again is no loss. */
-function writtenIn(edits: Operations): ReadonlyMap<string, { value: unknown; opId: string }> {
-  const written = new Map<string, { value: unknown; opId: string }>();
-  for (const { opId, deleted, patch = {} } of edits) {
-    if (deleted) written.clear();
-    for (const [field, value] of Object.entries(patch)) {
-      if (isWritten(field)) written.set(field, { value, opId });
-    }
-  }
-  return written;
-}
-
-/**
- * What was written into the same records on this device and elsewhere, by devices that had not seen each
- * other's text. Call it before `delivered`, the next edits of the room, are taken in. A text that the
- * room got after this device's is left to the device that wrote it.
- *
- * @param ahead the edit that was fetched before its turn
- */
-export function findConcurrentTexts(
-  workspace: Pick<WorkspaceState, 'ops' | 'makers'>,
-  delivered: Operations,
-  {
-    userId,
-    writerOf,
-    ahead,
-  }: {
-    readonly userId: string;
-    readonly writerOf: (opId: string) => string;
-    readonly ahead?: string | undefined;
-  },
-): ReplacedText[] {
-  const own = new Set([...workspace.makers].flatMap(([id, maker]) => (maker === userId ? id : [])));
-  if (own.size === 0) return [];
-  const toCome = new Set(own);
-  const findHistory = historyOf(workspace.ops);
-  /**
-   * By record. A new list begins where an edit of this device stands between them in the room: whoever
-   * wrote on after that saw it in place of their own text, and has not taken that back.
-   */
-  const unseen = new Map<string, WorkspaceOperation[][]>();
-  const recordOf = ({ entityType, entityId }: WorkspaceOperation) => `${entityType}/${entityId}`;
-  const isToCome = ({ opId }: WorkspaceOperation): boolean => toCome.has(opId);
-  function note(edit: WorkspaceOperation): void {
-    const lists = unseen.get(recordOf(edit)) ?? [[]];
-    lists.at(-1)?.push(edit);
-    unseen.set(recordOf(edit), lists);
-  }
-  for (const edit of delivered) {
-    if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
-    if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
-    const { opId, entityType, entityId, patch } = edit;
-    const history = findHistory(entityType, entityId);
-    if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
-    // Whoever deletes a sheet deletes the cells that they know. Others may have filled more of them.
-    const sheet = entityType === 'cell' ? findHistory('sheet', textOf(patch?.sheetId)) : [];
-    const deletions = sheet.filter((each) => deletesSheetOf(each, edit));
-    if ([...history, ...deletions].some(isToCome)) note(edit);
-    if (entityType !== 'sheet' || !edit.deleted) continue;
-    const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
-    for (const cell of new Set(cells.map((each) => each.entityId))) {
-      note({ ...edit, entityType: 'cell', entityId: cell });
-    }
-  }
-
-  return [...unseen.values()].flatMap((lists) => {
-    const { entityType, entityId } = lists.flat()[0] as WorkspaceOperation;
-    const history = findHistory(entityType, entityId).filter(({ opId }) => opId !== ahead);
-    // What another member has written on this device after them is as new to the others.
-    const before = writtenIn(
-      history.filter(({ opId, deleted }) => !workspace.makers.has(opId) && !deleted),
-    );
-    const others = lists.map((edits) => mergeOperationLogs(edits));
-    return [history.filter(({ opId }) => own.has(opId)), ...others].flatMap((side) =>
-      [...writtenIn(side)].map(([field, { value, opId }]) => ({
-        entityType,
-        entityId,
-        field,
-        userId: own.has(opId) ? userId : writerOf(opId),
-        lines: without(linesOf(value), linesOf(before.get(field)?.value)),
-      })),
-    );
-  });
-}
-
-/**
- * The same for edits that the node has lost, such as by a restore from a backup, and that this device is
- * about to give back. `before` is what the room had then. Whoever has written there since could not see
- * them.
- */
-export function findTextsOverLost(
-  workspace: Pick<WorkspaceState, 'ops' | 'sent' | 'writerOf'>,
-  before: Operations,
-): ReplacedText[] {
-  const { ops, sent, writerOf } = workspace;
-  const kept = new Set(ops.map(({ opId }) => opId));
-  const lost = before.filter(({ opId }) => kept.has(opId) && !sent.has(opId));
-  if (lost.length === 0) return [];
-  const known = new Set(before.map(({ opId }) => opId));
-  const news = ops.filter(({ opId }) => sent.has(opId) && !known.has(opId));
-  // They can be anybody's, and the stamps that said whose are gone.
-  const makers = new Map(lost.map(({ opId }) => [opId, '']));
-  // What this device has written after them repeats their lines, which are new to the others all the same.
-  const records = new Set<string>();
-  const earlier = before.filter(({ opId, entityType, entityId }) => {
-    const record = `${entityType}/${entityId}`;
-    if (makers.has(opId)) records.add(record);
-    return makers.has(opId) || !records.has(record);
-  });
-  return findConcurrentTexts({ ops: earlier, makers }, news, { userId: '', writerOf });
-}
-
-/** What stands now where edits are about to be written over it. */
-export const textsUnder = (
-  {
-    ops,
-    makers,
-    writerOf,
-  }: Pick<LocalWorkspace, 'ops' | 'writerOf'> & Partial<Pick<WorkspaceState, 'makers'>>,
-  edits: readonly Change[],
-): ReplacedText[] =>
-  edits.flatMap(({ entityType, entityId, patch = {} }) => {
-    if (getRecord(ops, entityType, entityId)?.deleted !== false) return [];
-    const history = historyOf(ops)(entityType, entityId).filter(({ deleted }) => !deleted);
-    return [...writtenIn(history)]
-      .filter(([field]) => Object.hasOwn(patch, field))
-      .map(([field, { value, opId }]) => ({
-        entityType,
-        entityId,
-        field,
-        userId: makers?.get(opId) ?? writerOf(opId),
-        lines: linesOf(value),
-      }));
-  });
 
 /** Finds records, as `recordsOf` makes it: an import alone can bring thousands of texts to look for. */
 type FindRecord = ReturnType<typeof recordsOf>;
@@ -224,6 +56,8 @@ export interface ReplacedTexts {
   hasAny(organizationId: string): boolean;
 }
 
+const isMissing = ({ lines }: ReplacedText): boolean => lines.length > 0;
+
 const isSamePlace = (one: ReplacedText, other: ReplacedText): boolean =>
   one.entityType === other.entityType &&
   one.entityId === other.entityId &&
@@ -255,22 +89,37 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
     }
   }
 
-  function stillMissing({ workspace }: Owner, texts: readonly ReplacedText[]): ReplacedText[] {
+  /** The same texts with just the lines that are missing now, which may be none. */
+  function compare({ workspace }: Owner, texts: readonly ReplacedText[]): ReplacedText[] {
     const find = recordsOf(workspace.ops);
-    return texts
-      .map((text) => ({ ...text, lines: missingLines(find, text) }))
-      .filter(({ lines }) => lines.length > 0);
+    return texts.map((text) => ({ ...text, lines: missingLines(find, text) }));
+  }
+
+  /** Makes the function that finds the edit which stands in a text's place. */
+  function replacementsIn({ ops }: LocalWorkspace) {
+    const [find, findHistory] = [recordsOf(ops), historyOf(ops)];
+    return (text: ReplacedText): string | undefined => {
+      const sheet = deletedSheetOf(find, text);
+      return sheet
+        ? findHistory('sheet', sheet.id).at(-1)?.opId
+        : findHistory(text.entityType, text.entityId).findLast(
+            ({ deleted, patch = {} }) => deleted || Object.hasOwn(patch, text.field),
+          )?.opId;
+    };
   }
 
   return {
     keep(owner, texts) {
-      const missing = stillMissing(owner, texts);
+      const missing = compare(owner, texts).filter(isMissing);
       if (missing.length === 0) return;
       const kept = [...textsOf(owner)];
+      const replacementOf = replacementsIn(owner.workspace);
       for (const text of missing) {
         const index = kept.findIndex((each) => isSamePlace(each, text));
         const lines = [...(kept[index]?.lines ?? []), ...text.lines];
-        kept.splice(index < 0 ? kept.length : index, 1, { ...text, lines: [...new Set(lines)] });
+        const replacedBy = replacementOf(text);
+        const joined = { ...text, lines: [...new Set(lines)], replacedBy };
+        kept.splice(index < 0 ? kept.length : index, 1, joined);
       }
       write(owner, kept);
     },
@@ -278,10 +127,18 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
     read(owner) {
       const kept = textsOf(owner);
       if (kept.length === 0) return kept;
-      const missing = stillMissing(owner, kept);
-      // What stands there again is settled, also if somebody takes it out later.
-      if (JSON.stringify(missing) !== JSON.stringify(kept)) write(owner, missing);
-      return missing;
+      const compared = compare(owner, kept);
+      // What stands there again is settled, also if somebody takes it out later. But another window may
+      // have kept a text that still stands in this one, which has yet to hear of the edit that replaced it.
+      const known = new Set(owner.workspace.ops.map(({ opId }) => opId));
+      const open = kept
+        .map((text, index) => {
+          const hasHeard = text.replacedBy === undefined || known.has(text.replacedBy);
+          return (hasHeard && compared[index]) || text;
+        })
+        .filter(isMissing);
+      if (JSON.stringify(open) !== JSON.stringify(kept)) write(owner, open);
+      return compared.filter(isMissing);
     },
 
     hasAny: (organizationId) =>

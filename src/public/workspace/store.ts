@@ -42,12 +42,17 @@ import {
 } from './state.js';
 import type { DeviceDatabase } from './store/database.js';
 import { createDurableCopies, SNAPSHOT_LAG } from './store/durable-copies.js';
-import { hasMoreThan, joinWorkspace } from './store/join.js';
+import { hasMoreThan, joinWindow } from './store/join.js';
 import { findSettledCopies, isSettled } from './store/settled-copies.js';
 import { anchorsOf, essentialStoreText, readStore, storeText } from './store/text.js';
 
 export const STORE_KEY = 'wovent-registered-workspaces-v1';
 const ACTOR_KEY = 'krt-collab-preview-device';
+/**
+ * A browser gives all entries of the page about 5,200,000 characters. The rest is for unsaved texts and
+ * the like, which would be gone with the page if a growing log filled the storage to the brim.
+ */
+const MOST_CHARACTERS = 4_700_000;
 
 export interface PageStoreOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem'>;
@@ -150,7 +155,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
   async function save(): Promise<void> {
     const count = stored.workspaces.reduce((sum, { ops }) => sum + ops.length, 0);
-    const hasOutgrownStorage = count >= overflowAt || !write(storeText(stored));
+    const text = count < overflowAt ? storeText(stored) : '';
+    const hasOutgrownStorage = text === '' || text.length > MOST_CHARACTERS || !write(text);
     if (hasOutgrownStorage) overflowAt = Math.min(overflowAt, count);
     if (hasOutgrownStorage) write(essentialStoreText(stored));
     await durable.update({ hasOutgrownStorage });
@@ -203,16 +209,18 @@ export function createPageStore(options: PageStoreOptions): PageStore {
 
   function takeKey(workspace: WorkspaceState, organization: OrganizationView): void {
     const { secret, keyEpoch } = organization;
-    if (secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0)) {
+    const inRoom = operationsInRoom(workspace);
+    const wasRestored = secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0);
+    if (wasRestored) {
       // Another key without a higher epoch: the node was restored from a backup older than the last key
       // change. Later operations may exist only here, so the whole log counts as unsent and is held.
       // The download then releases all that the room does have.
       forgetRoom(workspace);
       setDetails(workspace, { keyRestored: now(), restoredTo: 1 });
     }
-    const inRoom = operationsInRoom(workspace);
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
-    mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));
+    // What is held must not be in the log as well, but for being shown until the download ends.
+    if (!wasRestored) mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));
     carryOver(workspace, inRoom);
   }
 
@@ -308,7 +316,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       if (theirs.workspaces.length === 0) return;
       for (const record of theirs.workspaces) {
         const mine = find(record.id);
-        if (mine) joinWorkspace(mine, record, member);
+        if (mine) joinWindow(mine, record, member);
         else stored.workspaces.push(record);
       }
       if (!memberships.has(stored.active ?? '')) stored.active = theirs.active;

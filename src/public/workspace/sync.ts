@@ -21,6 +21,7 @@ import type { ensureRealtime } from './realtime-client.js';
 import type { ReplacedText } from './replaced-texts.js';
 import { editsToSend, takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
+import { createElsewhere } from './sync/elsewhere.js';
 import { exchangeWithRoom, fetchMissingStamps, headersOf } from './sync/exchange.js';
 import { isRoomDamaged, openTransferred, requestJson } from './sync/relay-client.js';
 import type { SyncStatusArea } from './sync/status-area.js';
@@ -33,7 +34,10 @@ interface SyncChannels {
 }
 
 interface SyncOptions {
-  readonly store: Pick<PageStore, 'ready' | 'workspace' | 'persist' | 'saveDownload'>;
+  readonly store: Pick<
+    PageStore,
+    'ready' | 'workspace' | 'workspaces' | 'persist' | 'saveDownload'
+  >;
   readonly account: () => Pick<AccountApi, 'token' | 'organizations'> & {
     readonly user: { readonly id: string } | null;
   };
@@ -108,6 +112,12 @@ export function createSync(options: SyncOptions): Sync {
   const mayPush = ({ id }: WorkspaceState): boolean =>
     account().organizations.find((organization) => organization.id === id)?.role !== 'viewer';
 
+  async function credentialsFor({ secret }: WorkspaceState): Promise<Credentials> {
+    const { token, user } = account();
+    const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
+    return { secret, key, proof, token, userId: user?.id ?? '' };
+  }
+
   /** Completes with the number of edits that are too long for the relay. */
   function exchange(record: WorkspaceState, credentials: Credentials): Promise<number> {
     let lastRedraw = now();
@@ -126,8 +136,9 @@ export function createSync(options: SyncOptions): Sync {
         lastRedraw = now();
       },
       onPushed(envelopes) {
-        // The channel only speeds things up: what it loses, the other devices pull.
-        channels.broadcastNodeChanges(envelopes).catch(() => {});
+        // The channel only speeds things up: what it loses, the other devices pull. It leads to the
+        // devices of the active organization.
+        if (isActive(record)) channels.broadcastNodeChanges(envelopes).catch(() => {});
       },
       onDownloaded: store.saveDownload,
       onConcurrentTexts: (userId, texts) =>
@@ -174,6 +185,24 @@ export function createSync(options: SyncOptions): Sync {
     }
   }
 
+  const elsewhere = createElsewhere({
+    others: () => store.workspaces().filter((record) => !isActive(record)),
+    lastWaiting(record) {
+      if (!mayPush(record) || heldEdits(record).length > 0) return undefined;
+      // A new device makes the record of each organization by itself, with the lowest clock. That alone is
+      // no reason to download them all.
+      return editsToSend(record, account().user?.id ?? '').findLast(({ clock }) => clock > 1);
+    },
+    async synchronize(record) {
+      try {
+        await exchange(record, await credentialsFor(record));
+      } catch (error) {
+        if (statusOf(error) === 403) options.onRefused?.(403);
+        throw error;
+      }
+    },
+  });
+
   function connectChannels(record: WorkspaceState, { secret, key, proof, token }: Credentials) {
     channels.ensureNodeTransfer({
       orgId: record.id,
@@ -217,14 +246,13 @@ export function createSync(options: SyncOptions): Sync {
       // Waits for the database. A pull before that would download the log that the database is
       // about to deliver.
       await store.ready;
-      const { secret } = record;
-      const { token, user } = account();
-      const [key, proof] = await Promise.all([getWorkspaceKey(secret), inviteProof(secret)]);
-      const credentials = { secret, key, proof, token, userId: user?.id ?? '' };
+      await elsewhere.leave(record);
+      const credentials = await credentialsFor(record);
       pull = () => requestJson(urlOf(record), { headers: headersOf(credentials) });
       showResult(record, credentials.userId, await exchange(record, credentials));
       connectChannels(record, credentials);
       void fetchStamps(record, credentials);
+      elsewhere.send();
       options.onCondition?.(record, false);
       redraw();
       return true;

@@ -52,9 +52,11 @@ export async function inspectRooms(root: string, report: Report): Promise<void> 
   for (const { id, secret } of orgs) {
     const path = roomPath(root, id);
     const key = organizationKey(secret);
-    const file = key && (await readBytesFile(path));
-    if (!file) continue;
+    if (!key) continue;
     try {
+      // A bad sector or foreign permissions may keep one file from being read, and not the others.
+      const file = await readBytesFile(path);
+      if (!file) continue;
       const room = readRoomFile(file);
       const isLocked = !sameSecret(room.proof, roomProof(key));
       const place = isLocked ? 0 : openAll(key, room, see);

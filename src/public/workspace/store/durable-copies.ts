@@ -113,6 +113,7 @@ const positionOf = ({ cursor, restarts, sent }: WorkspaceState): StoredCopy['at'
 const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperation[]) => ({
   ops,
   carried: [],
+  formerlyInRoom: undefined,
   sent: new Set(ops.map(idOf)),
   stamps: new Map(
     ops.flatMap(({ opId }) => {
@@ -190,10 +191,13 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       workspace,
       underThisKey.map(({ operation }) => operation),
     );
+    // A page that was closed right after a push may have left the row of an edit that the room has confirmed.
+    // Noted as unconfirmed again, it would seem to cross with whatever others write there later.
+    const unsent = open.filter(({ operation }) => !workspace.sent.has(operation.opId));
     noteMakers(
       workspace,
-      open.map(({ operation }) => operation),
-      (_, index) => open[index]?.madeBy ?? open[index]?.userId,
+      unsent.map(({ operation }) => operation),
+      (_, index) => unsent[index]?.madeBy ?? unsent[index]?.userId,
     );
     const organizationId = workspace.id;
     const held = underAnother.map(({ operation, userId, keyEpoch }) =>

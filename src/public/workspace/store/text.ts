@@ -39,6 +39,9 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
     ops: Array.isArray(value.ops) ? mergeOperationLogs(value.ops) : [],
     carried: Array.isArray(value.carried) ? mergeOperationLogs(value.carried) : [],
     sent: new Set(listOf(value.sent).filter(isText)),
+    formerlyInRoom: Array.isArray(value.formerlyInRoom)
+      ? new Set(value.formerlyInRoom.filter(isText))
+      : undefined,
     cursor: countOf(value.cursor) ?? 0,
     lastIv: isText(value.lastIv) ? value.lastIv : undefined,
     created: countOf(value.created) ?? 0,
@@ -77,7 +80,8 @@ function operationText(operation: WorkspaceOperation): string {
 export function workspaceText(workspace: WorkspaceState): string {
   const { id, secret, name, kind, created, keyEpoch, keyRestored, sent, cursor, lastIv } =
     workspace;
-  const { keyEpochQuarantine, setAsideEdits, reviewedEdits, restoredTo } = workspace;
+  const { keyEpochQuarantine, setAsideEdits, reviewedEdits, restoredTo, formerlyInRoom } =
+    workspace;
   const head = JSON.stringify({
     id,
     secret,
@@ -88,6 +92,7 @@ export function workspaceText(workspace: WorkspaceState): string {
     keyRestored,
     restoredTo,
     sent: [...sent],
+    formerlyInRoom: formerlyInRoom && [...formerlyInRoom],
     cursor,
     lastIv,
     keyEpochQuarantine,
@@ -132,6 +137,7 @@ function essentialsOf(workspace: WorkspaceState): WorkspaceState {
     ...workspace,
     ops: kept,
     carried: [],
+    formerlyInRoom: undefined,
     sent: new Set(keptAndSent),
     cursor: 0,
     lastIv: undefined,

@@ -17,10 +17,12 @@ import {
   idOf,
   isEditBy,
   markSent,
-  operationsInRoom,
+  rememberRoom,
   setDetails,
+  stillCarried,
   takeFromRoom,
   takeStamps,
+  trustedOperations,
   type WorkspaceState,
   withoutOverwritten,
 } from '../state.js';
@@ -66,12 +68,6 @@ interface PulledPage extends ReturnType<typeof readPulled> {
   /** The place of the first envelope in the room. */
   readonly from: number;
 }
-
-/**
- * What a room had before the node lost a part of it, until the rest has been downloaded. It outlasts a
- * connection that breaks meanwhile.
- */
-const damagedRooms = new WeakMap<WorkspaceState, readonly WorkspaceOperation[]>();
 
 /** With so many envelopes to come, the latest operation is fetched ahead of them. */
 const FAR_BEHIND = 300;
@@ -208,7 +204,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const page = await fetchPage(Math.max(cursor - 1, 0));
     const isSameRoom = cursor === 0 || lastIv === undefined || lastIv === page.messages[0]?.iv;
     if (page.total < leastTotal || !isSameRoom) {
-      damagedRooms.set(workspace, operationsInRoom(workspace));
+      rememberRoom(workspace, workspace.sent);
       forgetRoom(workspace);
       return page.total;
     }
@@ -229,12 +225,14 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   /** Others may have written over what the node had lost, and could not see it. */
   function giveBack(): void {
-    const { carried } = workspace;
-    const before = carried.length > 0 ? carried : (damagedRooms.get(workspace) ?? []);
+    const { formerlyInRoom } = workspace;
+    // Whoever can't push keeps what the node has lost, until they can.
+    if (!formerlyInRoom || (!exchange.mayPush() && stillCarried(workspace).length > 0)) return;
     giveBackWhatIsLost(workspace);
-    damagedRooms.delete(workspace);
-    if (before.length === 0) return;
-    const texts = findTextsOverLost(workspace, before);
+    if (!exchange.mayPush()) return;
+    const { sent, writerOf } = workspace;
+    const ops = trustedOperations(workspace);
+    const texts = findTextsOverLost({ ops, sent, writerOf }, formerlyInRoom);
     if (texts.length > 0) exchange.onConcurrentTexts(userId, texts);
   }
 
@@ -253,7 +251,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
       // A notice that came while the request was out may be about an envelope that its answer lacks.
     } while (total > workspace.cursor || exchange.noticeCount() !== notices);
-    if (exchange.mayPush()) giveBack();
+    giveBack();
     // An honest device transfers only what the relay has accepted. So what arrived before this pull
     // and is not in the room was forged, or was lost when the node was restored. In that case its
     // author's device pushes it again.
@@ -263,7 +261,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   // Edits made during the pull go out in the same step.
   do {
     // After a loss, only the download shows what the room lacks.
-    if (!damagedRooms.has(workspace)) await push();
+    if (!workspace.formerlyInRoom || workspace.carried.length > 0) await push();
     await pull();
   } while (toSend().length > 0);
   return tooLong.size;

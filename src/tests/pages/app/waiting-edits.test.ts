@@ -187,6 +187,42 @@ test('after a restore, members find what they never sent, and hear which organiz
   assert.deepEqual([...faults, ...owning.faults], []);
 });
 
+test('after a restore under an earlier key, nobody discards the whole log before the page knows what is lost', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, admin } = await node.foundOrganization();
+  const { page, dialog } = await openWorkspacePage(browser, node.address, { token: owner });
+  page.on('dialog', (question) => void question.accept());
+  await openTasks(page);
+  await addTask(page, 'Camp');
+  await connected(page);
+  const backup = await mkdtemp(join(tmpdir(), 'wovent-backup-'));
+  t.after(() => rm(backup, { recursive: true }));
+  await node.restart(() => cp(node.root, backup, { recursive: true }));
+  await removeMember(node, id, admin);
+  await synchronize(page);
+  await noticed(page, 'An organization has a new encryption key.');
+  await connected(page);
+
+  await node.restart(async () => {
+    await rm(node.root, { recursive: true });
+    await cp(backup, node.root, { recursive: true });
+  });
+  // The page hears of its earlier key, and can't download anything yet.
+  const download = /\/api\/workspaces\/.*cursor=/;
+  await page.route(download, async (route) => {
+    const response = await route.fetch();
+    await (response.ok() ? route.abort() : route.fulfill({ response }));
+  });
+  await synchronize(page);
+  await notices(page).getByRole('button', { name: 'Look at them' }).click();
+  await dialog.getByRole('button', { name: 'Discard held offline changes' }).click();
+  await dialog.getByRole('alert').getByText('must be synchronized first').waitFor();
+  await page.getByRole('heading', { name: 'Camp' }).waitFor({ state: 'attached' });
+  await page.unroute(download);
+  await synchronize(page);
+  await notices(page).getByText('older change').waitFor({ state: 'detached' });
+});
+
 test('a viewer can drop what nobody else sees, and a damaged room is called that', async (t) => {
   const node = await startTestNode(t);
   const { id, owner, editor } = await node.foundOrganization();

@@ -35,6 +35,8 @@ export interface Window {
   titles(): unknown[];
   /** What is missing since somebody replaced it unseen. */
   replaced(): readonly ReplacedText[];
+  /** Keeps texts as the review of held edits does. */
+  keepReplaced(texts: readonly ReplacedText[]): void;
 }
 
 export interface Device {
@@ -185,6 +187,7 @@ export function makeDevice(): Device {
           void store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
         titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
         replaced: () => replaced.read({ workspace: workspace(), userId }),
+        keepReplaced: (texts) => replaced.keep({ workspace: workspace(), userId }, texts),
       };
       store.useMemberships(organizations, userId);
       windows.push(window);

@@ -12,16 +12,17 @@ import {
   reappliedOf,
 } from '../../../public/workspace/edit-review.js';
 import { heldEdits } from '../../../public/workspace/held-edits.js';
+import { textsAtStake } from '../../../public/workspace/replaced-texts.js';
 import { isEditBy, unsentEditsBy } from '../../../public/workspace/state.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
 import { ANNA, makeDevice, membershipOf, type Window } from '../support/page-device.js';
 
-const [first, second] = [randomBytes(32), randomBytes(32)];
+const [first, second, third] = [randomBytes(32), randomBytes(32), randomBytes(32)];
 const BEN = '0b0b0b0b-1111-4111-8111-111111111111';
 const NOWHERE = 'http://127.0.0.1:9';
 const under = (key: Buffer) => ({
   secret: key.toString('base64url'),
-  keyEpoch: key === first ? 1 : 2,
+  keyEpoch: key === first ? 1 : key === second ? 2 : 3,
 });
 const asBen = { member: 'ben', userId: BEN } as const;
 
@@ -45,12 +46,12 @@ async function roomOf({ rooms }: RelayNode) {
 }
 
 /** Seals the room anew, as the removal of a member does. */
-async function rotate(node: RelayNode): Promise<void> {
+async function rotate(node: RelayNode, from = first, to = second): Promise<void> {
   const { messages } = await roomOf(node);
   await node.rooms.writeRoom(ORGANIZATION, {
-    proof: roomProof(second),
+    proof: roomProof(to),
     messages: messages.map((each) =>
-      sealOperation(second, JSON.parse(openEnvelope(first, each)) as WorkspaceOperation),
+      sealOperation(to, JSON.parse(openEnvelope(from, each)) as WorkspaceOperation),
     ),
   });
 }
@@ -81,10 +82,18 @@ const considerHeld = (window: Window): ConsideredEdit[] =>
   considerEdits(window.workspace(), heldEdits(window.workspace()), isAnnas(window));
 
 async function reapply(window: Window): Promise<void> {
+  const [workspace, held] = [window.workspace(), heldEdits(window.workspace())];
   const reapplied = reappliedOf(considerHeld(window), isAnnas(window));
-  await window.store.reviewHeldEdits(window.workspace(), 'reapply', reapplied);
+  const atStake = textsAtStake(workspace, held, reapplied, isAnnas(window));
+  await window.store.reviewHeldEdits(workspace, 'reapply', reapplied);
+  window.keepReplaced(atStake);
   await window.sync.syncNow();
 }
+
+const missing = (window: Window) =>
+  Object.fromEntries(
+    window.replaced().map(({ entityId, field, lines }) => [`${entityId} ${field}`, lines.join()]),
+  );
 
 test('after a restore from before a key change, lost edits come back and newer work stays', () =>
   withNode(async (node, changeKey) => {
@@ -136,6 +145,12 @@ test('after a restore from before a key change, lost edits come back and newer w
     assert.deepEqual([tent, rope?.title, lost?.title], [undefined, 'Buy two ropes', 'Only here']);
     assert.deepEqual([count?.title, own?.title], ['19', 'Never sent']);
     assert.deepEqual(records(ben, 'cell'), {}, 'its sheet was deleted');
+    assert.deepEqual(missing(restored), {
+      'trip body': 'Two weeks ago',
+      'tent title': 'Borrow a tent',
+      'budget:A1 value': '12',
+      'unsent title': 'Ben’s',
+    });
 
     // What stayed out is reviewed as well, and no other copy brings it back.
     const reopened = device.open(node.address, under(first));
@@ -176,6 +191,35 @@ test('what was never sent goes in whole after a removal, beside what stands ther
       ],
     );
   }));
+
+test('what is held through two removals names the line that a later edit lacks', async (t) => {
+  for (const reloads of [false, true]) {
+    await t.test(reloads ? 'after a reload in between' : 'on an open page', () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const window = device.open(node.address, under(first));
+        write(window, task('list', { body: 'Tent' }), task('list', { body: 'Tent\nStove' }));
+        await window.sync.syncNow();
+        const away = device.open(NOWHERE, under(first));
+        for (const end of ['R', 'Rope']) write(away, task('list', { body: `Tent\nStove\n${end}` }));
+        await rotate(node);
+        changeKey(second);
+        const between = device.open(node.address, under(second));
+        await between.sync.syncNow();
+        write(between, task('list', { body: 'Tent\nLamp' }));
+        await rotate(node, second, third);
+        changeKey(third);
+        const last = reloads ? device.open(node.address, under(third)) : between;
+        if (!reloads) last.store.useMemberships([membershipOf(under(third))], ANNA);
+        await last.sync.syncNow();
+        assert.equal(heldEdits(last.workspace()).length, 3);
+        await reapply(last);
+        assert.equal(records(last).list?.body, 'Tent\nLamp');
+        assert.deepEqual(missing(last), { 'list body': 'Rope' });
+      }),
+    );
+  }
+});
 
 test('edits that are dropped stay away, whichever copy of them is left', () =>
   withNode(async (node) => {

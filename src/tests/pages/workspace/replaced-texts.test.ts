@@ -174,6 +174,43 @@ test('whoever has seen a text replaces it without a word, and what came back sta
     assert.deepEqual(missing(again), []);
   }));
 
+test('a line that somebody takes out is not missed on a device that was closed right after writing it', () =>
+  withList(async ({ back, ben, annas }) => {
+    const window = back();
+    await write(window, list({ body: 'Tent\nStove\nRope' }));
+    const rows = [...(annas.tables?.edits ?? [])];
+    assert.equal(rows.length, 1);
+    assert.equal(await window.sync.catchUp(), true);
+    ben.edit('chairs', 'Count the chairs');
+    for (const { sync } of [ben, window]) assert.equal(await sync.catchUp(), true);
+    await window.store.saveDownload(Infinity);
+    // The browser had no time to delete what the room has confirmed.
+    for (const [opId, row] of rows) annas.tables?.edits.set(opId, row);
+    const reopened = back();
+    await reopened.store.ready;
+    await write(ben, list({ body: 'Tent\nStove' }));
+    for (const { sync } of [ben, reopened]) assert.equal(await sync.catchUp(), true);
+    assert.deepEqual([bodyIn(reopened), missing(reopened)], ['Tent\nStove', []]);
+    await reopened.store.saveDownload(Infinity);
+    assert.equal(annas.tables?.edits.size, 0);
+  }));
+
+test('a line that somebody takes out is not missed after a crash, when its reader had written on below it', () =>
+  withList(async ({ back, ben, annas, address }) => {
+    await write(ben, list({ body: 'Tent\nStove\nMap' }));
+    assert.equal(await ben.sync.catchUp(), true);
+    // Only the browser's database has what this window writes.
+    const killed = annas.open(address, { secret }, () => undefined);
+    assert.equal(await killed.sync.catchUp(), true);
+    await write(killed, list({ body: 'Tent\nStove\nMap\nRope' }));
+    for (const { sync } of [killed, ben]) assert.equal(await sync.catchUp(), true);
+    await write(ben, list({ body: 'Tent\nStove\nRope' }));
+    assert.equal(await ben.sync.catchUp(), true);
+    const reopened = back();
+    assert.equal(await reopened.sync.catchUp(), true);
+    assert.deepEqual([bodyIn(reopened), missing(reopened)], ['Tent\nStove\nRope', []]);
+  }));
+
 test('a text stays missed when its writer went on with the one that took its place', (t) =>
   withList(async ({ back, ben, annas, bens }) => {
     await write(ben, list({ body: 'Tent\nMap' }));
@@ -225,6 +262,43 @@ test('no text is overlooked among hundreds of changes, or when the other device 
   );
 });
 
+test('a second window of the same member neither hides nor settles what was replaced', async (t) => {
+  await t.test('it fetches the other’s text first', () =>
+    withList(async ({ address, back, ben, annas, bens }) => {
+      const beside = back();
+      // Nothing is saved while somebody goes on typing.
+      const typing = annas.open(address, { secret }, () => undefined);
+      for (const { sync } of [beside, typing]) assert.equal(await sync.catchUp(), true);
+      bens.time = inMinutes(1);
+      await write(ben, list({ body: 'Tent\nMap' }));
+      assert.equal(await ben.sync.catchUp(), true);
+      annas.time = inMinutes(2);
+      await write(typing, list({ body: 'Tent\nRope' }));
+      assert.equal(await beside.sync.catchUp(), true);
+      annas.deliverNotices();
+      assert.equal(await typing.sync.catchUp(), true);
+      assert.deepEqual([bodyIn(typing), missing(typing)], ['Tent\nRope', [['body', BEN, 'Map']]]);
+    }),
+  );
+  await t.test('it still shows the text that was replaced', () =>
+    withList(async ({ back, ben, annas, bens }) => {
+      const [window, beside] = [back(), back()];
+      await write(window, list({ body: 'Tent\nRope' }));
+      annas.deliverNotices();
+      bens.time = inMinutes(1);
+      await write(ben, list({ body: 'Tent\nMap' }));
+      assert.equal(await ben.sync.catchUp(), true);
+      assert.equal(await window.sync.catchUp(), true);
+      assert.deepEqual([bodyIn(beside), missing(beside)], ['Tent\nRope', []]);
+      annas.deliverNotices();
+      for (const each of [window, beside]) {
+        assert.equal(await each.sync.catchUp(), true);
+        assert.deepEqual(missing(each), [['body', ANNA, 'Rope']]);
+      }
+    }),
+  );
+});
+
 test('what somebody writes into a sheet is not lost unseen when somebody else deletes the sheet', async (t) => {
   const cell = (address: string, value: string): Change => ({
     entityType: 'cell',
@@ -268,34 +342,43 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
 });
 
 test('what a restored node had lost is named when others have written there meanwhile', async (t) => {
-  for (const goesOn of [false, true]) {
-    await t.test(
-      goesOn ? 'and its writer went on with it' : 'and its writer did nothing more',
-      () =>
-        withList(async ({ back, ben, rooms }) => {
-          const backup = await rooms.readRoom(ORGANIZATION);
-          assert(backup);
-          const anna = back();
-          await write(anna, list({ body: 'Tent\nStove\nRope' }));
+  for (const [name, { goesOn = false, reloads = false }] of Object.entries({
+    'and its writer did nothing more': {},
+    'and its writer went on with it': { goesOn: true },
+    'and its writer’s page was reloaded during the download': { reloads: true },
+  })) {
+    await t.test(name, () =>
+      withList(async ({ back, ben, bens, rooms }) => {
+        const anna = back();
+        bens.time = inMinutes(1);
+        if (reloads) {
+          await write(anna, list({ body: 'Tent' }), list({ body: 'Tent\nStove' }));
+          for (let index = 0; index < 200; index += 1) anna.edit(`task-${index}`, 'Another');
           assert.equal(await anna.sync.catchUp(), true);
-          await rooms.writeRoom(ORGANIZATION, backup);
-          if (goesOn) await write(anna, list({ body: 'Tent\nStove\nRope\nLamp' }));
-          for (const end of ['M', 'Ma', 'Map']) {
-            await write(ben, list({ body: `Tent\nStove\n${end}` }));
-          }
-          assert.equal(await ben.sync.catchUp(), true);
+        }
+        const backup = await rooms.readRoom(ORGANIZATION);
+        assert(backup);
+        await write(anna, list({ body: 'Tent\nStove\nRope' }));
+        assert.equal(await anna.sync.catchUp(), true);
+        await rooms.writeRoom(ORGANIZATION, backup);
+        if (goesOn) await write(anna, list({ body: 'Tent\nStove\nRope\nLamp' }));
+        for (const end of ['M', 'Ma', 'Map']) {
+          await write(ben, list({ body: `Tent\nStove\n${end}` }));
+        }
+        assert.equal(await ben.sync.catchUp(), true);
 
-          // The first request is answered, and the download of what the node still has is cut off.
-          await cutOffAfter(t, goesOn ? 2 : 1, async () => {
-            assert.equal(await anna.sync.catchUp(), false);
-          });
-          assert.equal(await anna.sync.catchUp(), true);
-          assert.equal(bodyIn(anna), 'Tent\nStove\nMap');
-          const lines = anna.replaced().flatMap((text) => text.lines);
-          assert.deepEqual(new Set(lines), new Set(goesOn ? ['Rope', 'Lamp'] : ['Rope']));
-          assert.equal(await ben.sync.catchUp(), true);
-          assert.deepEqual(missing(ben), []);
-        }),
+        // The first request is answered, and the download of what the node still has is cut off.
+        await cutOffAfter(t, goesOn || reloads ? 2 : 1, async () => {
+          assert.equal(await anna.sync.catchUp(), false);
+        });
+        const later = reloads ? back() : anna;
+        assert.equal(await later.sync.catchUp(), true);
+        assert.equal(bodyIn(later), 'Tent\nStove\nMap');
+        const lines = later.replaced().flatMap((text) => text.lines);
+        assert.deepEqual(new Set(lines), new Set(goesOn ? ['Rope', 'Lamp'] : ['Rope']));
+        assert.equal(await ben.sync.catchUp(), true);
+        assert.deepEqual(missing(ben), []);
+      }),
     );
   }
 });

@@ -1,0 +1,214 @@
+// Finds texts that were replaced by somebody who had not seen them.
+
+import { textOf } from '../../common/text.js';
+import {
+  getRecord,
+  historyOf,
+  mergeOperationLogs,
+  type WorkspaceOperation,
+} from '../../log/core.js';
+import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { needsAuthor } from '../authors.js';
+import { epochOf } from '../held-edits.js';
+import { deletesSheetOf, type WorkspaceState } from '../state.js';
+import { linesOf, type ReplacedText, without } from './text.js';
+
+type Operations = readonly WorkspaceOperation[];
+
+/** The fields in which members write, besides those of a form, whose names begin with "f_". */
+const WRITTEN = new Set('title body owner date time quantity unit estimatedCost value'.split(' '));
+const isWritten = (field: string): boolean => WRITTEN.has(field) || field.startsWith('f_');
+
+const linesEverIn = (edits: Operations, field: string): string[] =>
+  edits.flatMap(({ patch }) => linesOf(patch?.[field]));
+
+/** The last value of each field, and whose it is. What its own writer has deleted again is no loss. */
+function writtenIn(edits: Operations): ReadonlyMap<string, { value: unknown; opId: string }> {
+  const written = new Map<string, { value: unknown; opId: string }>();
+  for (const { opId, deleted, patch = {} } of edits) {
+    if (deleted) written.clear();
+    for (const [field, value] of Object.entries(patch)) {
+      if (isWritten(field)) written.set(field, { value, opId });
+    }
+  }
+  return written;
+}
+
+/**
+ * What was written into the same records on this device and elsewhere, by devices that had not seen each
+ * other's text. Call it before `delivered`, the next edits of the room, are taken in. A text that the
+ * room got after this device's is left to the device that wrote it.
+ *
+ * @param ahead the edit that was fetched before its turn
+ */
+export function findConcurrentTexts(
+  workspace: Pick<WorkspaceState, 'ops' | 'makers'>,
+  delivered: Operations,
+  {
+    userId,
+    writerOf,
+    ahead,
+  }: {
+    readonly userId: string;
+    readonly writerOf: (opId: string) => string;
+    readonly ahead?: string | undefined;
+  },
+): ReplacedText[] {
+  const own = new Set([...workspace.makers].flatMap(([id, maker]) => (maker === userId ? id : [])));
+  if (own.size === 0) return [];
+  const toCome = new Set(own);
+  const findHistory = historyOf(workspace.ops);
+  /**
+   * By record. A new list begins where an edit of this device stands between them in the room: whoever
+   * wrote on after that saw it in place of their own text, and has not taken that back.
+   */
+  const unseen = new Map<string, WorkspaceOperation[][]>();
+  const recordOf = ({ entityType, entityId }: WorkspaceOperation) => `${entityType}/${entityId}`;
+  const isToCome = ({ opId }: WorkspaceOperation): boolean => toCome.has(opId);
+  function note(edit: WorkspaceOperation): void {
+    const lists = unseen.get(recordOf(edit)) ?? [[]];
+    lists.at(-1)?.push(edit);
+    unseen.set(recordOf(edit), lists);
+  }
+  for (const edit of delivered) {
+    if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
+    if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
+    const { opId, entityType, entityId, patch } = edit;
+    const history = findHistory(entityType, entityId);
+    if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
+    // Whoever deletes a sheet deletes the cells that they know. Others may have filled more of them.
+    const sheet = entityType === 'cell' ? findHistory('sheet', textOf(patch?.sheetId)) : [];
+    const deletions = sheet.filter((each) => deletesSheetOf(each, edit));
+    if ([...history, ...deletions].some(isToCome)) note(edit);
+    if (entityType !== 'sheet' || !edit.deleted) continue;
+    const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
+    for (const cell of new Set(cells.map((each) => each.entityId))) {
+      note({ ...edit, entityType: 'cell', entityId: cell });
+    }
+  }
+
+  return [...unseen.values()].flatMap((lists) => {
+    const { entityType, entityId } = lists.flat()[0] as WorkspaceOperation;
+    const history = findHistory(entityType, entityId).filter(({ opId }) => opId !== ahead);
+    // What another member has written on this device after them is as new to the others.
+    const before = writtenIn(
+      history.filter(({ opId, deleted }) => !workspace.makers.has(opId) && !deleted),
+    );
+    const ofDevice = history.filter(({ opId }) => own.has(opId));
+    const others = lists.map((edits) => mergeOperationLogs(edits));
+    return [ofDevice, ...others].flatMap((side) => {
+      const opposite = side === ofDevice ? lists.flat() : ofDevice;
+      return [...writtenIn(side)].map(([field, { value, opId }]) => ({
+        entityType,
+        entityId,
+        field,
+        userId: own.has(opId) ? userId : writerOf(opId),
+        // A line that both sides have written outlasts their crossing, and whoever takes it out later has
+        // seen it.
+        lines: without(linesOf(value), [
+          ...linesOf(before.get(field)?.value),
+          ...linesEverIn(opposite, field),
+        ]),
+      }));
+    });
+  });
+}
+
+/**
+ * The same for edits that the node has lost, such as by a restore from a backup, and that this device is
+ * about to give back. `known` has the ids of what the room had then. Whoever has written there since could
+ * not see them.
+ */
+export function findTextsOverLost(
+  workspace: Pick<WorkspaceState, 'ops' | 'sent' | 'writerOf'>,
+  known: ReadonlySet<string>,
+): ReplacedText[] {
+  const { ops, sent, writerOf } = workspace;
+  const before = ops.filter(({ opId }) => known.has(opId));
+  const lost = before.filter(({ opId }) => !sent.has(opId));
+  if (lost.length === 0) return [];
+  const news = ops.filter(({ opId }) => sent.has(opId) && !known.has(opId));
+  // They can be anybody's, and the stamps that said whose are gone.
+  const makers = new Map(lost.map(({ opId }) => [opId, '']));
+  // What this device has written after them repeats their lines, which are new to the others all the same.
+  const records = new Set<string>();
+  const earlier = before.filter(({ opId, entityType, entityId }) => {
+    const record = `${entityType}/${entityId}`;
+    if (makers.has(opId)) records.add(record);
+    return makers.has(opId) || !records.has(record);
+  });
+  return findConcurrentTexts({ ops: earlier, makers }, news, { userId: '', writerOf });
+}
+
+/**
+ * What was written in edits that were held back. Some of it may stay out of the log or be replaced there
+ * by other held edits, whose writer had not seen it: after each change of the key, the page shows the log
+ * without what it holds.
+ */
+function textsHeldBack(
+  { ops, makers, writerOf, keyEpochQuarantine: held }: WorkspaceState,
+  edits: Operations,
+): ReplacedText[] {
+  const findHistory = historyOf(ops);
+  const sides = new Map<string, WorkspaceOperation[]>();
+  for (const edit of edits) {
+    const epoch = held ? epochOf(held, edit.opId) : 0;
+    const key = `${epoch}/${edit.entityType}/${edit.entityId}`;
+    const side = sides.get(key);
+    if (side) side.push(edit);
+    else sides.set(key, [edit]);
+  }
+  return [...sides.values()].flatMap((side) => {
+    const { entityType, entityId } = side[0] as WorkspaceOperation;
+    const ids = new Set(side.map(({ opId }) => opId));
+    const others = findHistory(entityType, entityId).filter(({ opId }) => !ids.has(opId));
+    return [...writtenIn(side)].map(([field, { value, opId }]) => ({
+      entityType,
+      entityId,
+      field,
+      userId: makers?.get(opId) ?? writerOf(opId),
+      // Whoever took a line out of the log has seen it there.
+      lines: without(linesOf(value), linesEverIn(others, field)),
+    }));
+  });
+}
+
+/** What stands now where edits are about to be written over it. */
+export const textsUnder = (
+  {
+    ops,
+    makers,
+    writerOf,
+  }: Pick<LocalWorkspace, 'ops' | 'writerOf'> & Partial<Pick<WorkspaceState, 'makers'>>,
+  edits: readonly Change[],
+): ReplacedText[] =>
+  edits.flatMap(({ entityType, entityId, patch = {} }) => {
+    if (getRecord(ops, entityType, entityId)?.deleted !== false) return [];
+    const history = historyOf(ops)(entityType, entityId).filter(({ deleted }) => !deleted);
+    return [...writtenIn(history)]
+      .filter(([field]) => Object.hasOwn(patch, field))
+      .map(([field, { value, opId }]) => ({
+        entityType,
+        entityId,
+        field,
+        userId: makers?.get(opId) ?? writerOf(opId),
+        lines: linesOf(value),
+      }));
+  });
+
+/**
+ * All that may be missing once a review has put some of the given edits into the log. An edit that the room
+ * once had covers only what its writer knew, so what stands under it is no loss.
+ */
+export const textsAtStake = (
+  workspace: WorkspaceState,
+  edits: Operations,
+  reapplied: Operations,
+  isOwn: (opId: string) => boolean,
+): ReplacedText[] => [
+  ...textsUnder(
+    workspace,
+    reapplied.filter(({ opId }) => isOwn(opId)),
+  ),
+  ...textsHeldBack(workspace, edits),
+];

@@ -1,0 +1,106 @@
+// What is shown until the room confirms it: what came over the device channel, and what the room had
+// under an earlier key.
+
+import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
+import { needsAuthor } from '../authors.js';
+import { heldForAnybody } from '../held-edits.js';
+import { assign, idOf, mergeTrusted, type Operations, type WorkspaceState } from './record.js';
+
+/** Whether an edit deletes the sheet into which another one writes a cell. */
+export const deletesSheetOf = (edit: WorkspaceOperation, cell: WorkspaceOperation): boolean =>
+  edit.deleted === true &&
+  edit.entityType === 'sheet' &&
+  cell.entityType === 'cell' &&
+  cell.patch?.sheetId === edit.entityId;
+
+/**
+ * Shows operations from the device channel until a pull confirms them; tells whether any was new. Where
+ * the room has yet to confirm an edit of this device, they wait for the pull: it tells whether the two
+ * were written at the same time.
+ */
+export function takeTransferred(workspace: WorkspaceState, operations: Operations): boolean {
+  const { ops, makers } = workspace;
+  const unconfirmed = makers.size > 0 ? ops.filter(({ opId }) => makers.has(opId)) : [];
+  const meetsOwn = (operation: WorkspaceOperation): boolean =>
+    unconfirmed.some(
+      (own) =>
+        (own.entityId === operation.entityId && own.entityType === operation.entityType) ||
+        deletesSheetOf(own, operation) ||
+        deletesSheetOf(operation, own),
+    );
+  return showForNow(
+    workspace,
+    operations.filter((operation) => !meetsOwn(operation)),
+  );
+}
+
+function showForNow(workspace: WorkspaceState, operations: Operations): boolean {
+  const news = new Map(operations.map((operation) => [operation.opId, operation]));
+  for (const { opId } of workspace.ops) news.delete(opId);
+  const arrived = [...news.values()];
+  if (arrived.length === 0) return false;
+  assign(workspace, {
+    ops: mergeOperationLogs(workspace.ops, arrived),
+    transferred: new Set([...workspace.transferred, ...news.keys()]),
+  });
+  return true;
+}
+
+/** Removes those of the given operations that still are only transferred. */
+export function dropTransferred(workspace: WorkspaceState, opIds: ReadonlySet<string>): void {
+  const { ops, transferred } = workspace;
+  const remaining = new Set([...transferred].filter((opId) => !opIds.has(opId)));
+  if (remaining.size === transferred.size) return;
+  assign(workspace, {
+    ops: ops.filter(({ opId }) => !transferred.has(opId) || remaining.has(opId)),
+    transferred: remaining,
+  });
+}
+
+/** What has been carried over and not been downloaded yet. */
+export const stillCarried = ({ carried, sent }: WorkspaceState): Operations =>
+  carried.length > 0 ? carried.filter(({ opId }) => !sent.has(opId)) : carried;
+
+/** What the room had under the present key, and under earlier ones if that is still to be downloaded. */
+export function operationsInRoom({ ops, sent, carried }: WorkspaceState): Operations {
+  const inRoom = ops.filter(({ opId }) => sent.has(opId));
+  return carried.length > 0 ? mergeOperationLogs(inRoom, carried) : inRoom;
+}
+
+/** Remembers what the room had, since only a whole download shows what it has lost. */
+export function rememberRoom(workspace: WorkspaceState, opIds: Iterable<string>): void {
+  assign(workspace, { formerlyInRoom: new Set([...(workspace.formerlyInRoom ?? []), ...opIds]) });
+}
+
+/**
+ * Carries over what the room had under the last key until it has been downloaded under the new one. The
+ * device may lose its connection before that, and its member would find everything gone.
+ */
+export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
+  if (inRoom.length === 0) return;
+  const { carried } = workspace;
+  assign(workspace, { carried: carried.length > 0 ? mergeOperationLogs(carried, inRoom) : inRoom });
+  rememberRoom(workspace, inRoom.map(idOf));
+  showForNow(
+    workspace,
+    inRoom.filter((operation) => !needsAuthor(operation)),
+  );
+}
+
+/**
+ * After the download, what the room no longer has counts as unsent: the node was restored from a backup
+ * before the key changed, and this may be the last copy.
+ */
+export function giveBackWhatIsLost(workspace: WorkspaceState): void {
+  const { carried, reviewedEdits = [] } = workspace;
+  if (workspace.formerlyInRoom) assign(workspace, { formerlyInRoom: undefined });
+  if (carried.length === 0) return;
+  const lost = stillCarried(workspace);
+  assign(workspace, { carried: [] });
+  const held = heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf));
+  const settled = new Set([...held, ...reviewedEdits]);
+  mergeTrusted(
+    workspace,
+    lost.filter(({ opId }) => !settled.has(opId)),
+  );
+}

@@ -1,0 +1,80 @@
+// The steps that hold edits back for their members' review, and those that settle them.
+
+import type { WorkspaceOperation } from '../../log/core.js';
+import type { KeyEpochQuarantine } from '../../ui/page.js';
+import { groupByMember, heldForAnybody, holdEdits } from '../held-edits.js';
+import { assign, idOf, type Operations, type WorkspaceState } from './record.js';
+
+/**
+ * Holds edits of a workspace back, each for the member who made it. Where nobody knows who did, it is
+ * held for the given member.
+ */
+export function holdForMakers(
+  { makers }: WorkspaceState,
+  edits: Operations,
+  held: Parameters<typeof holdEdits>[1],
+): KeyEpochQuarantine[] {
+  const makerOf = ({ opId }: WorkspaceOperation): string => makers.get(opId) ?? held.userId;
+  return [...new Set(edits.map(makerOf))].flatMap(
+    (userId) =>
+      holdEdits(
+        edits.filter((edit) => makerOf(edit) === userId),
+        { ...held, userId },
+      ) ?? [],
+  );
+}
+
+/** Replaces what is held for the signed-in member. */
+export function setQuarantine(workspace: WorkspaceState, held: KeyEpochQuarantine | null): void {
+  assign(workspace, { keyEpochQuarantine: held });
+}
+
+/** Notes that held edits were reapplied or discarded. */
+export function markReviewed(workspace: WorkspaceState, opIds: readonly string[]): void {
+  assign(workspace, { reviewedEdits: [...new Set(opIds.concat(workspace.reviewedEdits ?? []))] });
+}
+
+/** The ids of reviewed edits in whose place the log has the room's. */
+export function reviewedInLog({ ops, reviewedEdits = [] }: WorkspaceState): string[] {
+  const reviewed = new Set(reviewedEdits);
+  return reviewed.size > 0 ? ops.map(idOf).filter((opId) => reviewed.has(opId)) : [];
+}
+
+/** Takes out what another copy has brought back of the reviewed edits. */
+export function dropReviewed(workspace: WorkspaceState, settled: ReadonlySet<string>): void {
+  const reviewed = new Set(workspace.reviewedEdits);
+  dropEdits(workspace, (opId) => reviewed.has(opId) && !settled.has(opId));
+}
+
+function dropEdits(workspace: WorkspaceState, isDropped: (opId: string) => boolean): void {
+  const { ops, sent } = workspace;
+  const kept = ops.filter(({ opId }) => sent.has(opId) || !isDropped(opId));
+  // The same list stays in use where it can: a new one is replayed from the beginning.
+  if (kept.length < ops.length) assign(workspace, { ops: kept });
+}
+
+/** Takes edits that were never sent out of the log, for good. */
+export function dropUnsent(workspace: WorkspaceState, edits: Operations): void {
+  const ids = new Set(edits.map(idOf));
+  markReviewed(workspace, [...ids]);
+  dropEdits(workspace, (opId) => ids.has(opId));
+}
+
+/**
+ * Puts one member's held edits up for review and sets all others aside. `more` is held in addition.
+ * Edits that have been reviewed, or that the room holds after all, are released.
+ */
+export function showHeldEditsTo(
+  userId: string,
+  workspace: WorkspaceState,
+  more: readonly (KeyEpochQuarantine | null)[] = [],
+): void {
+  const reviewed = new Set(workspace.reviewedEdits);
+  const byMember = groupByMember(
+    [...heldForAnybody(workspace), ...more.filter((held) => held !== null)],
+    (opId) => !reviewed.has(opId) && !workspace.sent.has(opId),
+  );
+  const keyEpochQuarantine = byMember.get(userId) ?? null;
+  byMember.delete(userId);
+  assign(workspace, { keyEpochQuarantine, setAsideEdits: [...byMember.values()] });
+}

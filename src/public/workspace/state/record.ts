@@ -1,0 +1,117 @@
+// A workspace's sync state as an object, and the one function that changes it. Only the steps of this
+// folder call that function.
+
+import { type StandingOf, standingIn } from '../../log/authorship.js';
+import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
+import type { LocalWorkspace } from '../../ui/page.js';
+import { type Authors, authorIn, type SignedIn } from '../authors.js';
+import type { HeldEdits } from '../held-edits.js';
+
+export type Operations = readonly WorkspaceOperation[];
+
+type Identity = Pick<WorkspaceState, 'id' | 'secret' | 'name' | 'kind' | 'created'>;
+
+export const idOf = ({ opId }: WorkspaceOperation): string => opId;
+
+export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
+  readonly sent: ReadonlySet<string>;
+  /** How many of the room's envelopes this device has pulled. */
+  readonly cursor: number;
+  /** Every sealing has an IV of its own, so this one shows whether the room is still the same. */
+  readonly lastIv?: string | undefined;
+  readonly created: number;
+  /** When a node restored from a backup last brought back an earlier key, in ms since 1970. */
+  readonly keyRestored?: number | undefined;
+  /**
+   * The ids of edits that no old copy may bring back: those that were reapplied or discarded in a
+   * review, and those whose id turned out to be another edit's in the room.
+   */
+  readonly reviewedEdits?: readonly string[];
+  /**
+   * After a node was restored from a backup: the latest clock that the backup still had. What the
+   * room has beyond it was written since, even where lost edits had higher clocks.
+   */
+  readonly restoredTo?: number | undefined;
+  /** In memory only. */
+  readonly signedIn?: SignedIn | undefined;
+  /** Who wrote the latest operations that need no stamp. In memory only. */
+  readonly writers: ReadonlyMap<string, string>;
+  /** In memory only. */
+  readonly transferred: ReadonlySet<string>;
+  /** What the room had before its key changed, until it has been downloaded anew. */
+  readonly carried: Operations;
+  /**
+   * The ids of all that the room had before its key changed or the node lost a part of it, until the rest
+   * has been downloaded.
+   */
+  readonly formerlyInRoom?: ReadonlySet<string> | undefined;
+  /** In memory only. */
+  readonly restarts: number;
+}
+
+export function newWorkspace(fields: Identity & Partial<WorkspaceState>): WorkspaceState {
+  let known: { readonly ops: Operations; readonly standing: StandingOf } | undefined;
+  const workspace: WorkspaceState = {
+    ops: [],
+    sent: new Set(),
+    cursor: 0,
+    stamps: new Map(),
+    stampedTo: 0,
+    managers: [],
+    makers: new Map(),
+    writers: new Map(),
+    transferred: new Set(),
+    carried: [],
+    restarts: 0,
+    writerOf: (opId) => workspace.stamps.get(opId)?.userId ?? workspace.writers.get(opId) ?? '',
+    standing(type, id) {
+      const { ops } = workspace;
+      if (known?.ops !== ops) {
+        const authorOf = (opId: string) => authorIn(workspace, opId, workspace.signedIn);
+        known = { ops, standing: standingIn(ops, authorOf) };
+      }
+      return known.standing(type, id);
+    },
+    ...fields,
+  };
+  return workspace;
+}
+
+// In place, because page modules and a running sync step keep the object.
+export function assign(workspace: WorkspaceState, fields: Partial<WorkspaceState>): void {
+  Object.assign(workspace, fields);
+}
+
+/** The log without the operations that only the device channel brought. */
+export const trustedOperations = ({ ops, transferred }: WorkspaceState): Operations =>
+  transferred.size === 0 ? ops : ops.filter(({ opId }) => !transferred.has(opId));
+
+/**
+ * Merges operations from the room or from this device's own storage. They replace transferred ones
+ * with the same `opId`: a merge keeps the first copy, so a forged one would otherwise pass for the
+ * room's from then on.
+ */
+export function mergeTrusted(workspace: WorkspaceState, operations: Operations): void {
+  if (operations.length === 0) return;
+  const confirmed = new Map(
+    operations
+      .filter(({ opId }) => workspace.transferred.has(opId))
+      .map((operation) => [operation.opId, JSON.stringify(operation)]),
+  );
+  // An identical copy is kept, because removing an operation makes the log replay from the
+  // beginning.
+  const isForged = (operation: WorkspaceOperation): boolean =>
+    confirmed.has(operation.opId) && confirmed.get(operation.opId) !== JSON.stringify(operation);
+  const kept = confirmed.size === 0 ? workspace.ops : workspace.ops.filter((op) => !isForged(op));
+  assign(workspace, {
+    ops: mergeOperationLogs(kept, operations),
+    transferred: new Set([...workspace.transferred].filter((opId) => !confirmed.has(opId))),
+  });
+}
+
+/** Notes that the relay holds these operations. */
+export function markSent(workspace: WorkspaceState, opIds: Iterable<string>): void {
+  // Not copied: a download would copy up to 30,000 ids for each of its pages.
+  const sent = workspace.sent as Set<string>;
+  for (const opId of opIds) sent.add(opId);
+}
