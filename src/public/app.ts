@@ -10,6 +10,7 @@ import { createStatusLine } from './app/status-line.js';
 import type { WorkspacePage } from './app/workspace-page.js';
 import { guardDeliberateChoices } from './ui/deliberate-choice.js';
 import { byId } from './ui/elements.js';
+import { guardTypedValues } from './ui/typed-values.js';
 
 const handOut = async () => (await openWorkspace()).handOut();
 
@@ -88,6 +89,7 @@ const modules: PageModules = createModules(handOut, {
 });
 
 guardDeliberateChoices();
+guardTypedValues();
 const toast = createStatusLine();
 let opening: Promise<WorkspacePage> | undefined;
 let opened: WorkspacePage | undefined;

@@ -7,6 +7,7 @@ import {
   type MaterializedRecord,
   type WorkspaceOperation,
 } from '../log/core.js';
+import type { DrawLongList } from '../ui/long-list.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { foldedNote } from '../ui/phone.js';
@@ -14,7 +15,7 @@ import type { Piece } from '../ui/render.js';
 import { creditsIn } from '../workforce/credit.js';
 import { fieldOf, type Look, renderCard, renderRow } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
-import { isOverdue } from './work-state.js';
+import { isOpen, isOverdue } from './work-state.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
@@ -57,6 +58,34 @@ function overdueBelow(records: readonly MaterializedRecord[], today: string): Ma
         <ul class="rows">${overdue.slice(0, NAMED_OVERDUE).map((record) => renderRow(record, today))}</ul>
         ${others > 0 && html`<p class="muted">${others} more are overdue since a later day.</p>`}
       </section>`;
+}
+
+/** The types whose records somebody waits for until they are finished. */
+const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);
+
+/**
+ * Whatever is finished moves to the top, and after some months buries what is still to be done or bought.
+ * Where nothing gets finished, the list only is long.
+ */
+function openBelow(
+  records: readonly MaterializedRecord[],
+  today: string,
+  drawList: DrawLongList,
+): Markup | null {
+  if (records.slice(0, NEAR_TOP).every(isOpen)) return null;
+  const items = records
+    .slice(NEAR_TOP)
+    .filter((record) => WAITED_FOR.has(record.type) && isOpen(record) && !isOverdue(record, today));
+  return items.length === 0
+    ? null
+    : html`<section class="panel still-open">${drawList({
+        key: 'open-below',
+        items,
+        most: 0,
+        others: 'still open, further down in this list',
+        look: 'rows',
+        draw: (record) => renderRow(record, today),
+      })}</section>`;
 }
 
 /** A note that an AI employee has written, and that nobody has taken up yet. */
@@ -118,6 +147,7 @@ export function renderSection(
   page: string,
   limit: number,
   look: Look & { readonly hasOpenDrafts: boolean },
+  drawList: DrawLongList,
 ): Piece[] {
   const type = TYPES.get(page);
   if (!type) return [];
@@ -145,6 +175,8 @@ export function renderSection(
   }
   const overdue = overdueBelow(own, look.today);
   if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
+  const open = openBelow(own, look.today, drawList);
+  if (open) pieces.push({ key: `${page}/open`, markup: open });
   for (const record of own.slice(0, limit)) {
     // Any program can choose the id of a record. This prefix is used for records only, so that no
     // id can equal the key of another piece.

@@ -2,6 +2,7 @@
 
 import { type EntityType, historyOf, itemsByType } from '../log/core.js';
 import { byId } from '../ui/elements.js';
+import { createLongLists } from '../ui/long-list.js';
 import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { phoneQuery } from '../ui/phone.js';
@@ -67,6 +68,7 @@ export function createSections(
   const { modules, renderFrame } = options;
   const element = byId('view', HTMLElement);
   const draw = createView(element);
+  const lists = createLongLists();
   const failed = new Set<string>();
   let current = 'overview';
   let limit = CARDS;
@@ -90,11 +92,9 @@ export function createSections(
     }
     const drawn = MODULE_PAGES[current];
     if (!drawn) {
-      return renderSection(workspace, current, limit, {
-        today,
-        isPhone: phone.matches,
-        hasOpenDrafts: element.querySelector('.drafts[open]') !== null,
-      });
+      const hasOpenDrafts = element.querySelector('.drafts[open]') !== null;
+      const look = { today, isPhone: phone.matches, hasOpenDrafts };
+      return renderSection(workspace, current, limit, look, lists.draw);
     }
     if (hasLoaded(modules, drawn.needs)) return drawn.draw(modules, workspace).flatMap(piecesOf);
     return failed.has(current) ? FAILED : [];
@@ -105,11 +105,13 @@ export function createSections(
     if (!isSameMember()) {
       isSameMember = rememberMember(page);
       visits += 1;
+      lists.reset();
       for (const module of modules.loaded()) module.reset?.();
     }
     renderFrame();
     draw(workspace ? pieces(workspace) : SETUP, `${visits}/${current}`);
     if (!workspace) return;
+    lists.afterDraw();
     const more = element.querySelector('[data-more]');
     if (more) nearEnd.observe(more);
     element.querySelectorAll('[data-history][open]').forEach(drawHistory);

@@ -5,8 +5,8 @@ import type { MaterializedRecord } from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
 import { fieldOf, renderRow } from './cards.js';
 
-/** Other devices may have written anything as a date. */
-const DAY = /^\d{4}-\d{2}-\d{2}$/;
+/** Other devices may have written anything as a date, such as the year 26. */
+const DAY = /^[1-9]\d{3}-\d{2}-\d{2}$/;
 
 const hasDay = (event: MaterializedRecord): boolean => DAY.test(fieldOf(event, 'date'));
 

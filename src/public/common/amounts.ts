@@ -18,7 +18,7 @@ const BLANK = new RegExp(`[${BLANKS}]`, 'g');
 const NUMBER = new RegExp(`\\.?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
 
 const CURRENCY =
-  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|kr\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
+  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|[Kk]r\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
 const NEGATIVE = new RegExp(

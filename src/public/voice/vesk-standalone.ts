@@ -6,6 +6,7 @@ import { findVeskDesktop } from '../common/desktop-bridge.js';
 import { lineWriter, onSubmit } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import { submitOnEnter } from '../ui/keyboard.js';
+import { guardTypedValues } from '../ui/typed-values.js';
 import { followWorkplace } from './main-window.js';
 import { announceOrganizationVoice } from './organization-voice.js';
 import { createConversation } from './vesk-standalone/conversation.js';
@@ -138,10 +139,12 @@ byId('veskAskForm', HTMLFormElement).addEventListener('submit', (event) => {
 });
 
 byId('destination', HTMLElement).addEventListener('click', ({ target }) => {
-  const id = target instanceof HTMLElement && target.dataset.destination;
+  const button = target instanceof Element && target.closest<HTMLElement>('[data-destination]');
+  const id = button && button.dataset.destination;
   if (id) attempt(() => conversation.choose(id));
 });
 submitOnEnter(askText);
+guardTypedValues();
 onClick('linkToggle', () => display.showChooser());
 onClick('orgApply', () => linkOrganization());
 onClick('signout', signOut);

@@ -11,6 +11,7 @@
 //   void sync.syncNow();
 
 import { getWorkspaceKey, inviteProof, type WorkspaceKey } from '../log/crypto.js';
+import { localFormat } from '../ui/device-time.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { NodeClock } from '../ui/node-clock.js';
 import type { AccountApi } from '../ui/page.js';
@@ -75,7 +76,7 @@ export interface Sync {
 
 const REDRAW_INTERVAL = 1000;
 
-const timeOfDay = new Intl.DateTimeFormat('en-CA', { hour: '2-digit', minute: '2-digit' });
+const timeOfDay = localFormat({ hour: '2-digit', minute: '2-digit' }, 'en-CA');
 
 /** The detail line's note on edits that can't be pushed. */
 const describeUnshared = (count: number, mayPush: boolean): string =>
@@ -153,7 +154,7 @@ export function createSync(options: SyncOptions): Sync {
     const stuck = isWriter ? tooLong : own;
     const left = unsentEdits(record).length - own;
     unshared = stuck + left;
-    const synchronized = `Last synchronized ${timeOfDay.format(now())}${describeLeft(left)}`;
+    const synchronized = `Last synchronized ${timeOfDay(now())}${describeLeft(left)}`;
     if (held > 0) {
       const detail = `${held} local edit(s) held for explicit member review`;
       status.setSync('Key rotation review required', detail, 'idle');

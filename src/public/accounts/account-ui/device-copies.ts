@@ -45,7 +45,8 @@ export function createCopiesOffer(removeCopies: RemoveCopies) {
     }
   }
   offer.addEventListener('click', ({ target }) => {
-    if (target instanceof HTMLButtonElement) void whileDisabled(target, remove);
+    const button = target instanceof Element && target.closest('button');
+    if (button) void whileDisabled(button, remove);
   });
 
   return {

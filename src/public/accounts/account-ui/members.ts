@@ -16,7 +16,8 @@ const titleOf = ({ name }: OrganizationView): string => `${name} — Members`;
 const accessChoice = ({ role, displayName }: Member): Markup =>
   html`<select data-access data-deliberate aria-label="${displayName} organization access">
     ${GRANTED_ROLES.map(
-      (granted) => html`<option ${granted === role && html`selected`}>${granted}</option>`,
+      (granted) =>
+        html`<option value="${granted}" ${granted === role && html`selected`}>${granted}</option>`,
     )}
   </select>`;
 

@@ -2,6 +2,7 @@
 
 import { compareTexts, textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
+import { localFormat } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
@@ -54,13 +55,13 @@ const CLASSIFICATIONS = [
   ['protected', 'Protected — use individual Protected Records instead'],
 ] as const;
 
-const dateFormat = new Intl.DateTimeFormat();
+const shortDate = localFormat({});
 /** For a date that people quote, and that mustn't be read as another one. */
-const longDateFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
+const longDate = localFormat({ dateStyle: 'medium' });
 
-function dateOf(instant: string, format = dateFormat): string {
+function dateOf(instant: string, format = shortDate): string {
   const time = Date.parse(instant);
-  return Number.isNaN(time) ? '' : format.format(time);
+  return Number.isNaN(time) ? '' : format(time);
 }
 
 /** The same however a device composes its accents. */
@@ -99,7 +100,7 @@ const option = (value: string, label: string, chosen: string): Markup =>
 function approvalText(entry: ControlledDocumentEntry, { reviewerOf }: PageState): string {
   const approval = approvalOf(entry);
   if (!approval) return '';
-  const date = dateOf(approval.at, longDateFormat);
+  const date = dateOf(approval.at, longDate);
   const reviewer = reviewerOf(approval);
   return `${date && ` on ${date}`}${reviewer && ` by ${reviewer}`}`;
 }

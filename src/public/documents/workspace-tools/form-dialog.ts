@@ -8,6 +8,7 @@ import {
   createConflictQuestion,
   hearOfOthers,
 } from '../../ui/conflict.js';
+import { FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import type { Texts } from '../../ui/drafts.js';
@@ -44,7 +45,8 @@ function controlOf(field: FormField): Markup {
     return html`<select name="${name}"><option value="">Select...</option>${choices}</select>`;
   }
   // Without a step, the browser takes only whole numbers.
-  return html`<input name="${name}" type="${type}" ${type === 'number' && html`step="any"`} ${required} />`;
+  const range = type === 'number' ? html`step="any"` : type === 'date' && FOUR_DIGIT_YEAR;
+  return html`<input name="${name}" type="${type}" ${range} ${required} />`;
 }
 
 function fieldOf(field: FormField): Markup {

@@ -3,7 +3,7 @@
 import { isUuid } from '../../common/identifiers.js';
 import { compareTexts, cutText, textOf } from '../../common/text.js';
 import { historyOf, itemsByType, type WorkspaceOperation } from '../../log/core.js';
-import { deviceTime } from '../../ui/device-time.js';
+import { deviceTime, FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit, LocalWorkspace } from '../../ui/page.js';
@@ -69,7 +69,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
           <span>Title</span>
           <input name="title" required maxlength="${LONGEST_TITLE}" placeholder="Project team meeting" autocomplete="off" />
         </label>
-        <label class="field"><span>Date</span><input type="date" name="date" required /></label>
+        <label class="field"><span>Date</span><input type="date" name="date" ${FOUR_DIGIT_YEAR} required /></label>
         <label class="field"><span>Time</span><input type="time" name="time" required /></label>
         <p class="muted">The time is by your clock. Members in other time zones see the same time, with your name beside it.</p>
         <button>Schedule encrypted organization meeting</button>

@@ -128,6 +128,12 @@ export function arrange(parent: Element, nodes: readonly Node[]): void {
   }
 }
 
+/**
+ * Browsers that translate a page put their words into elements of this obsolete kind, in place of its
+ * texts. Beside the new text, "1 task" would stay as well. They translate the new one too.
+ */
+const isTranslation = ({ localName }: Element): boolean => localName === 'font';
+
 export function morphChildren(parent: Element, next: Node): void {
   const drawn = new Map<Node, ChildNode>();
   for (const child of Array.from(parent.childNodes)) {
@@ -135,7 +141,7 @@ export function morphChildren(parent: Element, next: Node): void {
     if (source) drawn.set(source, child);
     // Elements that a script added stay. A text that a script set had replaced the text of the
     // markup, so it is removed and the markup's text comes back.
-    else if (!(child instanceof Element)) child.remove();
+    else if (!(child instanceof Element) || isTranslation(child)) child.remove();
   }
   const wanted = [...next.childNodes];
   const pairs = pairUp([...drawn.keys()], wanted);

@@ -235,8 +235,9 @@ export function beginVisit(
   });
   submitOnEnter(message);
   answerArea.addEventListener('click', ({ target }) => {
-    if (!(target instanceof HTMLElement)) return;
-    const { orderAgain: again, destination: chosenId } = target.dataset;
+    const button = target instanceof Element && target.closest('button');
+    if (!button) return;
+    const { orderAgain: again, destination: chosenId } = button.dataset;
     if (again) {
       message.value = again;
       // The organization may have changed since, and this one's orders are not for the other's members.

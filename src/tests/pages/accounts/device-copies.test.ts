@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { signInAs } from '../support/next-member.js';
+import { translate } from '../support/translated.js';
 import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -57,6 +58,7 @@ test('whoever hands a device on can remove the copies, but for what nobody else 
   };
   await signOut();
   const remove = page.getByRole('button', { name: 'Remove the copies from this device' });
+  await translate(remove);
   await remove.click();
   await page.getByText('Wovent is open in another window').waitFor();
   assert.match(await keptIn(page), /Hide the presents/);

@@ -309,6 +309,24 @@ test('odd records break no page', async () => {
   assert.deepEqual(faults, []);
 });
 
+test('what is still to be bought isn’t buried under what has been', async () => {
+  const records = Array.from(
+    { length: 130 },
+    (_, index) =>
+      ['shopping', { title: `S${index}`, status: index < 3 ? 'open' : 'done' }] as const,
+  );
+  const { page, goTo } = await openDevice(await foundOrganization('Bought'), records);
+  await goTo('shopping');
+  await page.getByText('3 still open, further down in this list').click();
+  const rows = page.locator('#view .panel .row');
+  await rows.getByText('S0', { exact: true }).waitFor();
+  await rows.first().getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('dialog').getByLabel('Status').selectOption('done');
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await page.getByText('2 still open, further down in this list').waitFor();
+  assert.equal(await rows.count(), 2, 'the open list is brought up to date');
+});
+
 test('a long section grows as the member reaches its end', async () => {
   const records = Array.from(
     { length: 450 },

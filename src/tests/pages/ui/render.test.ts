@@ -3,6 +3,7 @@ import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { launchBrowser } from '../support/browser.js';
 import { openFrame, servePageFiles } from '../support/page-files.js';
+import { translate } from '../support/translated.js';
 
 const browser = await launchBrowser();
 const files = await servePageFiles();
@@ -202,6 +203,15 @@ test('a video plays on while everything around it changes and it is moved', asyn
     });
     assert.deepEqual(seen, { running: 2, interruptions: [] });
   }
+});
+
+test('a translated page shows each text once', async () => {
+  const { page, draw } = await openHost();
+  const view = (count: number) => `<p>${count} open tasks <b>of ${count}</b></p>`;
+  await draw(view(1));
+  await translate(page.locator('p'));
+  await draw(view(2));
+  assert.equal(await page.locator('p').textContent(), '2 open tasks of 2');
 });
 
 test('a focused button keeps its action when it swaps looks with its neighbour', async () => {

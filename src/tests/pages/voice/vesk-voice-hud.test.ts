@@ -12,6 +12,7 @@ import { NEEDS_PYTHON, standInEngine } from '../../voice/stand-ins/engine.js';
 import { sharedBrowser } from '../support/browser.js';
 import { noticed } from '../support/notices.js';
 import { eventually } from '../support/organization-pages.js';
+import { translate } from '../support/translated.js';
 import { holdReply, recognize, standInDesktop } from '../support/voice.js';
 import { STANDARD_VOICE, startVoiceNode } from '../support/voice-node.js';
 
@@ -144,6 +145,7 @@ test('work that was ordered before in the same words shows its results, and is o
   assert.equal(await dialog.getByText('assigned and queued').count(), 0);
   await dialog.getByText(/Mara · .*2026/).click();
   await dialog.getByText('First the boats, then the fees.').waitFor();
+  await translate(dialog.getByRole('button', { name: 'Order it again for today' }));
   for (const times of [2, 3]) {
     await press('Order it again for today');
     await eventually(async () => ordered.length, times);
