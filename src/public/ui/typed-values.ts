@@ -49,19 +49,23 @@ function readComma({ target: field }: Event): void {
   beforeComma.delete(field);
   const decimals = field.value.slice(before.length);
   if (!/^\d*$/.test(before) || !field.value.startsWith(before)) return;
-  if (/^\d\d?$/.test(decimals)) field.value = `${before || '0'}.${decimals}`;
+  const areThousands = decimals.length === 3 && Number(before) > 0;
+  if (/^\d+$/.test(decimals) && !areThousands) field.value = `${before || '0'}.${decimals}`;
 }
 
 /** What is pasted is complete, so it can be put right at once. */
 function readPasted({ target: field, inputType, data }: InputEvent): void {
   if (!isNumberField(field) || !AT_ONCE.has(inputType) || !data?.includes(',')) return;
-  // Elsewhere "1,5" may be something else than a number.
-  const amount = readAmount(data) ?? readAmount(`${data} €`);
+  // Elsewhere "1,5" may be something else than a number, and "0,125" too.
+  const [, lessThanOne] = /^\s*0?,(\d+)\s*$/.exec(data) ?? [];
+  const number = lessThanOne
+    ? `0.${lessThanOne}`
+    : (readAmount(data) ?? readAmount(`${data} €`))?.digits;
   // The text goes in after this event.
   setTimeout(() => {
     const isAllOfIt = field.value === data.replace(/[^\d.]/g, '');
-    if (!amount || !isAllOfIt) return;
-    field.value = amount.digits;
+    if (!number || !isAllOfIt) return;
+    field.value = number;
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
 }

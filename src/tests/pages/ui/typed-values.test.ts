@@ -52,6 +52,7 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   for (const [entered, expected] of [
     ['12,50', 12.5],
     ['12,5', 12.5],
+    ['0,125', 0.125],
     ['1,250', 1250],
     ['1,250.75', 1250.75],
     ['12.50', 12.5],
