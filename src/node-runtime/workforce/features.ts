@@ -2,6 +2,7 @@
 // packs, so whoever assembles it hands these in.
 
 import type { FeatureOrganization } from '../../public/common/feature-organizations.js';
+import { fieldsOf } from '../../public/common/fields.js';
 import type { ReasoningRequest } from './reasoning.js';
 
 interface EmployeePlaybook {
@@ -29,3 +30,9 @@ export type GuardAnswer = <Answer>(
   answer: Answer,
   features: Features,
 ) => Answer;
+
+/** Whether a guard has put an organization's own text in place of all that the model said. */
+export function isFixedText(answer: unknown): boolean {
+  const { modelOutputOverridden, modelAnswerNotTreatedAsEvidence } = fieldsOf(answer);
+  return modelOutputOverridden === true || modelAnswerNotTreatedAsEvidence === true;
+}

@@ -59,14 +59,15 @@ function objectiveOf(assignment: string): string {
 const markedIfCut = (text: string, length: number): string =>
   text.length >= length - 1 ? brokenOff(text) : text;
 
-/** What a task text asks for, and the draft that came with it. */
-export function readTaskText(text: string): {
+interface TaskParts {
   readonly form: Form | 'plain';
   readonly assignment: string;
   readonly draft: string;
   /** Whether the draft was longer than what came with the task. */
   readonly isDraftCut: boolean;
-} {
+}
+
+function partsOf(text: string): TaskParts {
   for (const form of ['review', 'handoff'] as const) {
     const { opening, assignmentLength, divider, draftLength } = FORMS[form];
     const end = text.indexOf(divider);
@@ -75,12 +76,31 @@ export function readTaskText(text: string): {
       const draft = markedIfCut(given, draftLength);
       return {
         form,
-        assignment: objectiveOf(markedIfCut(text.slice(opening.length, end), assignmentLength)),
+        assignment: markedIfCut(text.slice(opening.length, end), assignmentLength),
         draft: draft.startsWith(REVIEW_ORDER) ? draft.slice(REVIEW_ORDER.length) : draft,
         isDraftCut: draft !== given,
       };
     }
   }
-  const assignment = objectiveOf(markedIfCut(text, LONGEST_TASK));
-  return { form: 'plain', assignment, draft: '', isDraftCut: false };
+  return {
+    form: 'plain',
+    assignment: markedIfCut(text, LONGEST_TASK),
+    draft: '',
+    isDraftCut: false,
+  };
+}
+
+/** What a task text asks for, and the draft that came with it. */
+export function readTaskText(text: string): TaskParts {
+  const parts = partsOf(text);
+  return { ...parts, assignment: objectiveOf(parts.assignment) };
+}
+
+/**
+ * A task text without the sentences that join an assignment and a draft. They are the same in every
+ * review, so they say nothing about its subject.
+ */
+export function subjectMatter(text: string): string {
+  const { assignment, draft } = partsOf(text);
+  return draft ? `${assignment}\n${draft}` : assignment;
 }

@@ -46,6 +46,9 @@ export async function openPackImport<Plan extends { readonly changes: readonly P
     showStatus(texts.saving ?? '');
     try {
       await page.refreshRole();
+      // Another admin may have imported the pack while this computer slept. What is there twice can only
+      // be deleted one by one.
+      await page.catchUp();
       const current = await build(dialog.organization);
       // Closing the dialog cancels the import. The member may have started a second one that waits
       // for the same slow node, and both would write.

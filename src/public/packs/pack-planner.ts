@@ -47,7 +47,7 @@ export const countOf = (changes: readonly PlannedChange[], type: EntityType): nu
 
 export function createPlanner({ ops, standing }: PackWorkspace) {
   const planned: PlannedChange[] = [];
-  const presentKeys = new Map<string, ReadonlySet<unknown>>();
+  const present = new Map<string, ReadonlyMap<unknown, MaterializedRecord>>();
 
   /**
    * Whether a record counts as the pack's own. An editor could write a record with a pack's key,
@@ -56,19 +56,21 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
   const isPacksOwn = ({ type, id }: MaterializedRecord, keyField: string): boolean =>
     standing?.(type, id).isWritten([keyField]) !== false;
 
-  /** Whether a live record of that type has this key in that field. */
-  function has(type: EntityType, keyField: string, key: unknown): boolean {
+  /** The live record of that type that has this key in that field. */
+  function find(type: EntityType, keyField: string, key: unknown): MaterializedRecord | undefined {
     const place = `${type} ${keyField}`;
-    const keys =
-      presentKeys.get(place) ??
-      new Set(
+    const records =
+      present.get(place) ??
+      new Map(
         itemsByType(ops, type)
           .filter((record) => isPacksOwn(record, keyField))
-          .map(({ values }) => values[keyField]),
+          .map((record) => [record.values[keyField], record]),
       );
-    presentKeys.set(place, keys);
-    return keys.has(key);
+    present.set(place, records);
+    return records.get(key);
   }
+
+  const has = (...sought: Parameters<typeof find>): boolean => find(...sought) !== undefined;
 
   /** Plans a new record and returns its id. */
   function add(entityType: EntityType, patch: Fields): string {
@@ -78,6 +80,7 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
   }
 
   return {
+    find,
     has,
     add,
 

@@ -136,6 +136,13 @@ test('the soap pack adopts the manager and its own earlier employees, and no oth
   await assert.rejects(soapPlan(firm), /Duplicate organization employee: Corra/);
 });
 
+test('an employee of the soap pack who was renamed is not hired again', async () => {
+  const firm = packWorkspace('business');
+  firm.apply(...(await soapPlan(firm)).changes);
+  firm.apply(employee({ name: 'Sara' }, firm.named('Saponia').id));
+  assert.deepEqual((await soapPlan(firm)).changes, []);
+});
+
 test('the soap pack teaches its own employees, and no later ones that an editor has made', async () => {
   const firm = packWorkspace('business');
   const manager = { name: 'VESK', managementRole: 'universal-ai-manager' };

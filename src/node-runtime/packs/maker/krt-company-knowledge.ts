@@ -107,7 +107,6 @@ export async function retrieveKRTReferences(
   if (!isUsable || !corpusPath) return [];
   const ranking = await rankCorpus(corpusPath, maker.id, question);
   return ranking
-    .filter((entry) => entry === ranking.find((best) => best.sourceSha256 === entry.sourceSha256))
     .slice(0, Math.min(MOST_REFERENCES, Math.max(1, maxEvidence)))
     .map((entry) => referenceTo(entry, question));
 }

@@ -41,6 +41,12 @@ const INVENTED_RULES = [
   /youth counts? as (?:one of )?the two scouters/,
 ];
 
+/**
+ * Numbers that look like a ratio before "youth" or "adults" and are none: the times of a meeting's plan,
+ * "24/7", and a season such as "2026/27". No ratio has six adults or more, so earlier hours stay.
+ */
+const NO_RATIO = /\b(?:(?:0?[6-9]|1\d|2[0-3]):[0-5]\d|24\/7|20\d\d\/(?:20)?\d\d)\b/g;
+
 const holdsAny = (text: string, patterns: readonly RegExp[]): boolean =>
   patterns.some((pattern) => pattern.test(text));
 
@@ -52,7 +58,7 @@ const speaksOfContact = (text: string): boolean => PRIVATE_CONTACT.test(text) &&
  */
 function summariesFor(asked: string, answered: string): string[] {
   const [question, answer] = [asked.toLowerCase(), answered.toLowerCase()];
-  const invented = holdsAny(answer, INVENTED_RULES);
+  const invented = holdsAny(answer.replace(NO_RATIO, ' '), INVENTED_RULES);
   const calledFor = {
     ages: invented || holdsAny(question, AGES),
     supervision: invented || holdsAny(question, SUPERVISION),

@@ -6,7 +6,7 @@ import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
-import type { Features, GuardAnswer } from '../features.js';
+import { type Features, type GuardAnswer, isFixedText } from '../features.js';
 import { READ_IN_PART, withoutDraftNote } from '../local-adapter/draft-note.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
@@ -144,10 +144,11 @@ function repeatsDraft(text: string, answer: string): boolean {
 }
 
 /** What stands below an answer that rests on the beginning of a colleague's draft alone. */
-function noteOnDraft(text: string, { citationStatus }: ReasoningReceipt): string {
+function noteOnDraft(text: string, answer: ReasoningReceipt): string {
   const { draft, isDraftCut } = readTaskText(text);
-  // Whoever only quotes has read no draft.
-  const isRead = citationStatus !== QUOTED && readRecord(draft) === null;
+  // Whoever only quotes has read no draft, and a fixed text rests on none.
+  const isRead =
+    answer.citationStatus !== QUOTED && !isFixedText(answer) && readRecord(draft) === null;
   return isDraftCut && isRead ? READ_IN_PART : '';
 }
 
@@ -176,12 +177,14 @@ export async function runTask(
   return withSignedJob(collaborators.nodeAuthority, order, async (job) => {
     const { features, guardAnswer } = collaborators;
     const tool = runTests ? await runFixedTool(task, collaborators, signal, features.maker) : null;
-    const answer =
-      tool && toolOnly
-        ? toolAnswer(task, tool)
-        : guardAnswer(request, await think(task, request, collaborators, signal), features);
+    const isToolsOwn = tool !== null && toolOnly;
+    const said = isToolsOwn
+      ? toolAnswer(task, tool)
+      : await think(task, request, collaborators, signal);
+    const answer = isToolsOwn ? said : guardAnswer(request, said, features);
     requireAcceptable(request, answer);
-    const isRepeated = repeatsDraft(text, answer.answer);
+    // What a guard adds stands in the draft as well, and nobody has repeated it.
+    const isRepeated = !isFixedText(answer) && repeatsDraft(text, textOf(said.answer));
     // Cut before signing, or the signature would cover a text that nobody has.
     const note = noteOnDraft(text, answer);
     const response = fitText(answer.answer, LONGEST_ANSWER - note.length) + note;

@@ -16,5 +16,10 @@ const NOTES = [NO_MODEL, WITHHELD, NOTHING_MATCHES, ONLY_ONE_LEARNS, NOT_MENTION
 export const withoutNotes = (answer: string): string =>
   answer
     .split('\n\n')
-    .filter((paragraph) => !NOTES.some((note) => paragraph.startsWith(note)))
+    .filter((paragraph, place) =>
+      // An organization's guard may have put a notice in front of the first one.
+      NOTES.every((note) =>
+        place === 0 ? !paragraph.includes(note) : !paragraph.startsWith(note),
+      ),
+    )
     .join('\n\n');

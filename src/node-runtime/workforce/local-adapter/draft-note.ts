@@ -5,7 +5,8 @@ import { cutText, oneLine } from '../../../public/common/text.js';
 
 const UNCHECKED = ': nothing in it was checked.';
 const LONGEST_TITLE = 100;
-const NOTE = new RegExp(`^A (?:draft|review)${UNCHECKED}.*\\n\\n`);
+/** An organization's guard may have put a notice in front of it, on the same line. */
+const NOTE = new RegExp(`^(?:.{0,200}\\. )?A (?:draft|review)${UNCHECKED}.*\\n\\n`);
 
 export function draftNote(isReview: boolean, lessons: readonly string[]): string {
   const titles = lessons.map((title) => `“${cutText(oneLine(title), LONGEST_TITLE)}”`);

@@ -82,6 +82,21 @@ function holderOf(
   throw new Error(`Existing employee ${name} must be reconciled before import`);
 }
 
+const sourceKeyOf = (name: string): string => `${FERNWICK_PACK}:source:${name}`;
+
+/**
+ * The pack's own employee for a role, by another name since. Hired anew, the role would have two
+ * employees, and the second no lessons.
+ */
+function renamedHolder(
+  { name }: FernwickRole,
+  employees: readonly MaterializedRecord[],
+  planner: Planner,
+): MaterializedRecord | undefined {
+  const source = planner.find('ai-knowledge', 'fernwickKnowledgeKey', sourceKeyOf(name));
+  return employees.find(({ id }) => id === source?.values.employeeId);
+}
+
 function factsOf(role: FernwickRole, settings: SoapClientSettings): RoleFacts {
   const manualDigest = settings.digestOf(role.manual);
   if (!manualDigest) throw new Error(`${MISSING_EVIDENCE} ${role.manual}`);
@@ -152,7 +167,7 @@ function planTeaching(planning: Planning, facts: RoleFacts, employeeId: string):
     content: `Fernwick ${role}. Deliver ${deliverable}. Verify the current revision of ${manualPath} and actual product or batch data with owner; company-only scope; no external action.`,
     reference: manualPath,
     ...unreviewedSource,
-    fernwickKnowledgeKey: `${FERNWICK_PACK}:source:${name}`,
+    fernwickKnowledgeKey: sourceKeyOf(name),
     packVersion: FERNWICK_PACK,
     externalActionsAuthorized: false,
   });
@@ -183,7 +198,7 @@ export async function buildFernwickPlan(workspace: PackWorkspace, settings = SOA
 
   const summary = fernwickRoles().map((row) => {
     if (!directoryPreset(row.id)) throw new Error(`Missing Wovent role: ${row.id}`);
-    const holder = holderOf(row, employees, workspace);
+    const holder = holderOf(row, employees, workspace) ?? renamedHolder(row, employees, planner);
     const facts = factsOf(row, settings);
     planTeaching(planning, facts, holder?.id ?? planEmployee(planning, facts));
     const { name, role, department, manualPath } = facts;

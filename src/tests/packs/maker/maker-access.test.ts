@@ -90,7 +90,8 @@ test('leads are the best valid passages of three different files', async (t) => 
       line('Zoning', 'retention'),
       line('Minutes', 'retention'),
     ].join('\r\n') +
-      `\r${line('Retention', best)}\n${line('Retention', 'schedule')}\n${line('Board', 'schedule')}\r`,
+      // One file has more passages than the ranking has places.
+      `\r${`${line('Retention', 'retention schedule')}\n`.repeat(15)}${line('Retention', best)}\n${line('Board', 'schedule')}\r`,
   );
   const found = await retrieve();
   assert.deepEqual(
@@ -118,7 +119,7 @@ test('a lead quotes the part of its passage that answers the question', async (t
   const answer = 'The retention schedule says seven years.';
   const filler = 'Boats are rinsed after every outing. '.repeat(68);
   for (const content of [filler + answer, `${filler}${answer} ${filler.slice(0, 370)}`]) {
-    await store(line('Minutes', content));
+    await store(`\uFEFF${line('Minutes', content)}`);
     const [lead] = await retrieve();
     assert.match(lead?.content ?? '', /^Unverified.* ; modified unknown\nBoats are rinsed/);
     assert.ok(lead && lead.content.length <= 1200 && lead.content.includes(answer));

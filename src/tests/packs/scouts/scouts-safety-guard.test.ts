@@ -17,6 +17,7 @@ test('on youth safety, fixed summaries replace what the model said', () => {
     ['How do I remind them?', 'Send each scout a direct message.', [digital]],
     ['Plan a hike', 'Bring one adult per child.', [ages, supervision]],
     ['Plan a hike', 'Keep 1 : 4 Scouters.', [ages, supervision]],
+    ['Plan a hike', 'Leave at 18:30 with 2:16 adults to youth.', [ages, supervision]],
     ['Plan a hike', 'Youth count as one of the two Scouters.', [ages, supervision]],
     ['Suspected abuse: DM the youth?', 'Use 1/2 adults.', [ages, supervision, harm, digital]],
   ];
@@ -37,6 +38,15 @@ test('on youth safety, fixed summaries replace what the model said', () => {
 });
 
 test('any other answer gets the review notice, once and in the scout group alone', () => {
+  const plan =
+    '18:30 Youth choose a game\n7:15 Adults lock up\nSeason 2026/27 youth line, 24/7 youth help';
+  const planned = guardScoutsAnswer(
+    { ...asking, question: 'Plan a meeting' },
+    { answer: plan },
+    group,
+  );
+  assert.equal(planned.answer, notice + plan);
+
   const response = { answer: 'y'.repeat(2000) };
   const request = { ...asking, question: 'A scout tells\nus the bridge is unsafe; whatsapps?' };
   const guarded = guardScoutsAnswer(request, response, group);

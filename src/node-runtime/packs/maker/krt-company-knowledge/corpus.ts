@@ -37,8 +37,11 @@ export type CorpusEntry = Infer<ReturnType<typeof entryOf>>;
  */
 async function* linesOf(path: string): AsyncIterable<readonly string[]> {
   let rest = '';
+  let isStart = true;
   for await (const chunk of createReadStream(path, { encoding: 'utf8' })) {
-    const text = rest + chunk;
+    // Windows programs begin a file with a mark, which would make the first entry invalid.
+    const text = rest + (isStart ? String(chunk).replace(/^\uFEFF/, '') : chunk);
+    isStart = false;
     const lines = text.split(text.includes('\r') ? LINE_END : '\n');
     rest = (lines.pop() ?? '').slice(-(LONGEST_LINE + 2));
     yield lines;
@@ -46,7 +49,10 @@ async function* linesOf(path: string): AsyncIterable<readonly string[]> {
   if (rest) yield [rest.replace(/\r$/, '')];
 }
 
-/** The best valid entries for a question, the best first. Of equals the earlier line wins. */
+/**
+ * The valid entries that answer a question best, one of each source file, the best first. Of equals the
+ * earlier line wins.
+ */
 export async function rankCorpus(
   path: string,
   organizationId: string,
@@ -69,6 +75,10 @@ export async function rankCorpus(
     // The digest is the costly check, so it comes last: few lines ever get this far.
     if (place >= RANKED_ENTRIES || !Entry(entry)) return;
     if (entry.contentSha256 !== sha256Hex(entry.content)) return;
+    // A long file with the asked words in its title would otherwise take every place.
+    const known = ranking.findIndex((other) => other.entry.sourceSha256 === entry.sourceSha256);
+    if (known !== -1 && known < place) return;
+    if (known !== -1) ranking.splice(known, 1);
     ranking.splice(place, 0, { entry, score });
     ranking.splice(RANKED_ENTRIES);
   }

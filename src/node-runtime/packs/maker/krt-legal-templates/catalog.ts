@@ -2,8 +2,9 @@
 
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import { compareTexts } from '../../../../public/common/text.js';
-import { fileIdentity, isFolder } from '../../../common/files.js';
+import { compareTexts, messageOf } from '../../../../public/common/text.js';
+import { fileIdentity, hasErrorCode, isFolder } from '../../../common/files.js';
+import { logFailure } from '../../../common/log.js';
 import { refusal } from '../../../common/refusal.js';
 import {
   type CatalogEntry,
@@ -30,6 +31,16 @@ export interface Catalog {
   readonly skipped: readonly string[];
 }
 
+/**
+ * Lists nothing for a file or folder that can't be read: it is protected or open elsewhere, was just
+ * renamed, or has a name in an old encoding. It must not keep all others from being listed.
+ */
+function leaveOut(error: unknown): null {
+  if (!hasErrorCode(error, 'ENOENT', 'EACCES', 'EPERM', 'EBUSY')) throw error;
+  logFailure('Left out of the legal catalog:', messageOf(error));
+  return null;
+}
+
 /** Symbolic links are neither files nor folders here, so nothing outside the source is reached. */
 async function* filesOf(
   source: LegalFolder,
@@ -38,7 +49,9 @@ async function* filesOf(
 ): AsyncIterable<LegalFile> {
   if (parts.length > DEEPEST_FOLDER) throw new Error('Corporate legal source depth limit exceeded');
   const folder = join(source.folder, ...parts);
-  for (const found of await readdir(folder, { withFileTypes: true })) {
+  const reading = readdir(folder, { withFileTypes: true });
+  const isSource = parts.length === 0;
+  for (const found of (await (isSource ? reading : reading.catch(leaveOut))) ?? []) {
     const { name } = found;
     if (found.isDirectory()) yield* filesOf(source, isArchived, [...parts, name]);
     const mime = found.isFile() && listedType(name, isArchived);
@@ -77,7 +90,8 @@ async function buildCatalog(
     for await (const file of filesOf(source, source === archive)) {
       // Ids ignore case. Of "NDA.md" and "nda.md", one entry would lead to the other's file.
       const id = idOf(file);
-      const listed = !files.has(id) && (await listFile(file, earlier?.files.get(id)));
+      const listed =
+        !files.has(id) && (await listFile(file, earlier?.files.get(id)).catch(leaveOut));
       if (listed) files.set(id, listed);
       else skipped.push(`${source.label}/${posix.basename(file.relativePath)}`);
     }

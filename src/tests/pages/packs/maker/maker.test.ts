@@ -64,13 +64,18 @@ test('the maker installs its training, approves it, and gets answers with leads'
   await notice('KRT organization owner/admin authorization required');
   await switchTo('Rowing club');
 
+  // Another admin's device writes while this one has no connection.
   const krtTrainingAssignmentKey = `krt-company-workforce-2026-11-19-v1:delivery:${idOf('Yara')}`;
+  const relay = `**/api/workspaces/${id}*`;
+  await page.route(relay, (route) => route.abort());
+  const missed = page.waitForEvent('requestfailed');
   await write([
     'ai-assignment',
     randomUUID(),
     { title: 'From another device', krtTrainingAssignmentKey },
   ]);
-  await page.getByText('From another device').first().waitFor({ state: 'attached' });
+  await missed;
+  await page.unroute(relay);
   await press(IMPORT);
   await dialog.getByText('Import not completed: Workforce changed during review').waitFor();
   await press('Close');
