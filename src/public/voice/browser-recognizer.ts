@@ -50,7 +50,10 @@ export function startBrowserRecognizer(options: {
       if (text && !signal.aborted) options.onSpeech(text);
     }
   });
-  on('error', ({ error }) => options.onError(error));
+  on('error', ({ error }) => {
+    // After some silence a browser gives up: nothing is wrong then, and "end" follows.
+    if (error !== 'no-speech') options.onError(error);
+  });
   on('end', options.onEnd);
   recognition.start();
   return {

@@ -54,6 +54,18 @@ test('the standard voice is given only what it can say', () => {
       '3.5 million pounds, 2.5 million dollars, $480.50, 5 U-S dollars',
     ],
     [
+      'Now -$250 or –$1,200, not $-5; –3 to $50–$100',
+      'Now minus $250 or minus $1,200, not minus $5; -3 to $50 to $100',
+    ],
+    [
+      '1.234,50 € or 1 234,50 $, 20 $; $2,000/month',
+      '1234.50 euros or 1234.50 dollars, 20 dollars; $2,000 per month',
+    ],
+    [
+      'Ages 18+, ≥ 5 or <12; 3×4 m; 10 + 2',
+      'Ages 18 plus, at least 5 or less than 12; 3 times 4 m; 10 plus 2',
+    ],
+    [
       '1½ cups, ¾ full, 10², 40m², 10⁻³',
       '1 and 1/2 cups, 3/4 full, 10 squared, 40 square metres, 10 to the power of minus 3',
     ],

@@ -60,11 +60,45 @@ function powerInWords(_written: string, exponent: string): string {
   return ` to the power of ${exponent.normalize('NFKD').replace('−', 'minus ')}`;
 }
 
+const COMPARISONS: Readonly<Record<string, string>> = {
+  '<': ' less than ',
+  '>': ' more than ',
+  '≤': ' at most ',
+  '<=': ' at most ',
+  '≥': ' at least ',
+  '>=': ' at least ',
+};
+
+/** The voice leaves these signs out, and says "$250" for "-$250" and "18 years" for "≥ 18 years". */
+const LEFT_OUT: readonly Rewriting[] = [
+  [/(?<![^\s(])[-–−](?=[$€£] ?\d)/g, 'minus '],
+  [/([$€£])[-–−](?=\d)/g, (_written, sign = '') => `minus ${sign}`],
+  [/(?<![^\s(])–(?=\d)/g, '-'],
+  [/(?<=\d)[-–](?=[$€£]\d)/g, ' to '],
+  [/(?<![-=<>])(?:[<>]=?|[≤≥])(?= ?[$€£]?\d)/g, (sign) => COMPARISONS[sign] ?? sign],
+  [/(?<=\d) ?\+(?! ?\d)/g, ' plus'],
+  [/\+(?= ?\d)/g, ' plus '],
+  [/±/g, ' plus or minus '],
+  [/×/g, ' times '],
+  [/÷/g, ' divided by '],
+  [/≠/g, ' is not '],
+  [/≈/g, ' about '],
+];
+
 /**
  * These come first, because Unicode normalization later turns signs such as "²" and "½" into plain
  * digits.
  */
 export const NUMBER_SIGNS: readonly Rewriting[] = [
+  ...LEFT_OUT,
+  // "1.234,50" and "1 234,50", as much of Europe and Quebec writes them.
+  [
+    /(?<![\d.,])\d{1,3}(?:[.\s]\d{3})+,\d\d(?!\d)/g,
+    (amount) => amount.replaceAll(/[.\s]/g, '').replace(',', '.'),
+  ],
+  [/(?<=\d)\s?\$(?! ?\d|\w)/g, ' dollars'],
+  // With a slash behind it, a number is read digit by digit.
+  [/(?<=\d)\/(?=(?:hour|hr|day|night|week|month|year|person|child|member)\b)/gi, ' per '],
   [/\b(\d{4}-\d\d-\d\d)(?:T(\d\d:\d\d)(?::\d\d(?:\.\d+)?)?(Z?))?\b/g, dateInWords],
   [/(?<=\d)\s?(?=[¼-¾⅐-⅞])/g, ' and '],
   [

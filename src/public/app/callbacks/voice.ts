@@ -61,7 +61,6 @@ export function createVoiceCallbacks(
   request: AccountApi['request'],
 ) {
   const isActive = (id: string): boolean => page.workspace()?.id === id;
-  const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
 
   async function onAsk(
     { id }: { readonly id: string },
@@ -91,7 +90,9 @@ export function createVoiceCallbacks(
     const entityId = crypto.randomUUID();
     void page.append(workspace, { entityType: 'ai-worklog', entityId, patch: worklogOf(reply) });
     // Whoever gets an answer may read the lessons, since only owners and admins can ask.
-    return { ...reply, colleague: await colleagueFor(workspace, reply) };
+    const colleague = await colleagueFor(workspace, reply);
+    // The manager is asked for as VESK, whatever name its owner has given it.
+    return { ...reply, employeeName: 'VESK', colleague };
   }
 
   async function switchOrganization(id: string): Promise<void> {
@@ -105,7 +106,7 @@ export function createVoiceCallbacks(
     if (!isActive(id)) return;
     for (let attempt = 0; attempt < SWITCH_SYNCS; attempt += 1) {
       await page.catchUp();
-      if (isActive(id) && employees().some(({ values }) => values.name === 'VESK')) return;
+      if (isActive(id) && findVESK(page.workspace())) return;
       await pause(SWITCH_PAUSE_MS);
     }
   }

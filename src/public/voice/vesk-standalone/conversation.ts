@@ -69,7 +69,8 @@ export function createConversation(
       display.setMode('idle', 'No organization linked', advice);
     } else if (!microphone.isListening() && !isOccupied() && !microphone.isMuted()) {
       const invitation = `${state.organization.name} · Say VESK to begin`;
-      display.setMode('idle', 'VESK wake word ready', invitation);
+      if (microphone.opensByItself) display.setMode('idle', 'VESK wake word ready', invitation);
+      else display.showClosedMicrophone();
     }
   }
 

@@ -48,6 +48,10 @@ export function createDisplay(onModeChanged: () => void) {
     /** Sets only the state that the wave shows, not the mode and its texts. */
     setVoice,
 
+    /** Says that nothing is heard before a tap. */
+    showClosedMicrophone: (): void =>
+      setMode('idle', 'Tap the wave to speak', 'Authorized organization assistant'),
+
     showError: (error: unknown): void =>
       setMode('error', 'VESK unavailable', cutText(messageOf(error), 250)),
 

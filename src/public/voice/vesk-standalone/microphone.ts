@@ -23,6 +23,8 @@ export function createMicrophone(options: {
   readonly onReady: () => string | undefined;
 }) {
   const { desktop, session, display, isOccupied, onUtterance, onReady } = options;
+  /** A browser grants its microphone only to a gesture. */
+  const opensByItself = Boolean(desktop?.startASR);
   /**
    * Whether listening was started and not refused. The desktop recognizer still needs some seconds
    * to load its model.
@@ -94,9 +96,7 @@ export function createMicrophone(options: {
       },
       onEnd() {
         // A browser gives up after some silence; the window must not go on claiming to listen.
-        if (isListening) {
-          display.setMode('idle', 'Tap the wave to speak', 'Authorized organization assistant');
-        }
+        if (isListening) display.showClosedMicrophone();
         isListening = false;
         browserRecognizer = null;
       },
@@ -115,16 +115,14 @@ export function createMicrophone(options: {
       // `resume` does nothing while a start is under way, so it is called again after one that was
       // overtaken.
       if (await startOnDesktop(desktop)) await resume();
-    }
-    // A browser grants its microphone only to a gesture.
-    else if (isTap) startInBrowser();
+    } else if (isTap) startInBrowser();
   }
 
   /** Listens again without a tap, if the desktop program can and nothing else is going on. */
   async function resume(): Promise<void> {
     if (isListening && organizationId() !== boundOrganizationId) await stop();
     const id = organizationId();
-    if (!desktop?.startASR || !id || isMuted || isListening || isStarting || isOccupied()) return;
+    if (!opensByItself || !id || isMuted || isListening || isStarting || isOccupied()) return;
     await start(id, { isTap: false });
   }
 
@@ -159,6 +157,8 @@ export function createMicrophone(options: {
   });
 
   return {
+    /** Whether it opens again without a tap after each reply. */
+    opensByItself,
     isListening: (): boolean => isListening,
     isMuted: (): boolean => isMuted,
     unmute(): void {

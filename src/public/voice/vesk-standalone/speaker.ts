@@ -123,6 +123,7 @@ export function createSpeaker(options: {
     const end = await ended;
     if (end === 'failed') throw new Error(UNAVAILABLE);
     if (end === 'stopped') return;
+    if (!microphone.opensByItself) return display.showClosedMicrophone();
     display.setMode(
       'idle',
       'VESK wake word ready',

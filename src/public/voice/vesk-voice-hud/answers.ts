@@ -27,14 +27,16 @@ export const destinationQuestion = ({ text, choices }: OpenQuestion): Markup =>
       ({ id, name }) => html`<button type="button" data-destination="${id}">${name}</button>`,
     )}</div>`;
 
-const fold = (title: string, text: string): Markup =>
-  html`<details class="fold"><summary>${title}</summary>${lines(text)}</details>`;
+const fold = (title: string, text: string, below = ''): Markup =>
+  html`<details class="fold"><summary>${title}</summary>${lines(text)}${advice(below)}</details>`;
 
 function providerSection(result: Reply): Markup {
   const field = (name: string): string => textOf(result[name]);
   return fold(
     `${field('label')} — ${field('purpose')} · model ${field('model')} · receipt ${field('receiptId').slice(0, 8)}`,
     field('text') || 'Provider supplied only a proposal. Open its recorded draft for review.',
+    // That its end is missing often can't be seen from its words.
+    result.textIsCutOff === true ? 'The AI service stopped before the end of this answer.' : '',
   );
 }
 

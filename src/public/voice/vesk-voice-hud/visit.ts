@@ -234,6 +234,10 @@ export function beginVisit(
     void submit(message.value);
   });
   submitOnEnter(message);
+  message.addEventListener('input', () => {
+    // A stop doesn't wait for the answer before it, also when the mouse sends it.
+    if (requests.isBusy) askButton.disabled = !isStopOrder(message.value);
+  });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');
     if (!button) return;

@@ -11,6 +11,7 @@ import {
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
+import { MANAGER_TEMPLATE } from '../named-employees.js';
 import { ROLE_HINT } from '../read-text.js';
 import {
   actions,
@@ -131,6 +132,12 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
 
   const fields = dialog.part('form', HTMLFormElement);
   const choice = dialog.part('select', HTMLSelectElement);
+  const { manager } = page.roster();
+  // With this profile an employee becomes the organization's manager. There can be only one: VESK's voice
+  // window would serve neither of two, and no page takes the second one away again.
+  if (manager && manager.id !== employee?.id && choice.value !== MANAGER_TEMPLATE) {
+    choice.querySelector(`option[value="${MANAGER_TEMPLATE}"]`)?.remove();
+  }
   choice.addEventListener('change', () => {
     const profile = directoryPreset(choice.value);
     if (profile) fillFrom(fields, profile);
@@ -171,10 +178,15 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
   });
 }
 
-/** Opens the employee who bears the profile's name, or else hires one. */
+/**
+ * Opens the employee who bears the profile's name, or else hires one. The manager stays the manager under
+ * any name.
+ */
 export function presetDialog(page: WorkforcePage, profileId: string): void {
   const profile = directoryPreset(profileId);
   if (!profile) return;
-  const [employee] = namedAlike(page.roster().employees, profile.name);
+  const { employees, manager } = page.roster();
+  const employee =
+    profile.id === MANAGER_TEMPLATE && manager ? manager : namedAlike(employees, profile.name)[0];
   employeeDialog(page, employee?.id, profileId);
 }

@@ -117,6 +117,7 @@ export const standInBrowserRecognizer = (page: Page) =>
         const { event: kind, text } = (event as CustomEvent<RecognizerEvent>).detail;
         const results = [Object.assign([{ transcript: text }], { isFinal: true })];
         const report = new Event(kind === 'speech' ? 'result' : kind);
+        if (kind === 'end') removeEventListener('recognized', this.#hear);
         this.dispatchEvent(Object.assign(report, { results, resultIndex: 0, error: text }));
       };
       start(): void {

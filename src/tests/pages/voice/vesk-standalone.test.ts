@@ -354,7 +354,13 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   await signIn(page, 'editor', 'not the right password');
   await shows(page, 'loginStatus', /\w/);
   await signIn(page, 'editor');
-  await shows(page, 'voiceStatus', 'Rowing club · Say VESK to begin');
+  const waitsForTap = (window = page) => shows(window, 'voiceMode', 'Tap the wave to speak');
+  await waitsForTap();
+  await press('Tap to talk to VESK');
+  // Chromium gives up after a few seconds of silence.
+  await recognize(page, 'no-speech', 'error');
+  await recognize(page, '', 'end');
+  await waitsForTap();
   await press('Tap to talk to VESK');
   await recognize(page, `VESK, ${QUESTION}`);
   await shows(page, 'veskReply', 'administrator must authorize VESK execution');
@@ -362,4 +368,12 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   await shows(page, 'voiceMode', 'VESK microphone muted');
   const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]));
   assert.equal(kept, '[{},{}]');
+
+  const owners = await node.openWindow({ path });
+  await signIn(owners.page, 'owner');
+  await owners.press('Tap to talk to VESK');
+  await recognize(owners.page, 'VESK, status');
+  await shows(owners.page, 'voiceStatus', SPEAKING);
+  await owners.ears.skipToEnd();
+  await waitsForTap(owners.page);
 });
