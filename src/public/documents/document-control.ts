@@ -79,7 +79,12 @@ export function makeDocumentControl(options: DocumentControlOptions) {
         { name: nameToKeep(file.name), mime, bytes },
         session,
       );
-      showStatus('');
+      // Another supplier's "invoice.pdf" would otherwise seem to have taken the place of the first one.
+      showStatus(
+        version === 1
+          ? ''
+          : `${name} is revision ${version} of the document with that name. If it is another document, rename the file and upload it again.`,
+      );
       notify(`${name} saved as revision ${version}`);
     } catch (error) {
       showStatus(messageOf(error), true);

@@ -37,22 +37,27 @@ export function makeCalculator(texts: Readonly<Record<string, string>>): Calcula
   };
 }
 
+/** What a formula shows that failed, here or in the program from which it was imported. */
+const ERROR_MARK = /^#(?:[A-Z\d/]+[!?]|N\/A)$/;
+
 /**
  * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value
- * too. Their cells go on showing what was typed.
+ * too, and words such as "# sold" are no errors. Their cells go on showing what was typed.
  */
 export function makeSheetCalculator(texts: Readonly<Record<string, string>>): Calculator {
-  const amounts = new Map<string, string>();
+  /** The texts that the calculator gets in place of what was typed. */
+  const meant = new Map<string, string>();
   for (const [address, text] of Object.entries(texts)) {
     const amount = readAmount(text);
-    if (amount !== null) amounts.set(address, amount.digits);
+    if (amount !== null) meant.set(address, amount.digits);
+    else if (text.startsWith('#') && !ERROR_MARK.test(text)) meant.set(address, '');
   }
-  if (amounts.size === 0) return makeCalculator(texts);
-  const { value } = makeCalculator({ ...texts, ...Object.fromEntries(amounts) });
+  if (meant.size === 0) return makeCalculator(texts);
+  const { value } = makeCalculator({ ...texts, ...Object.fromEntries(meant) });
   return {
     value(address) {
       const name = address.toUpperCase();
-      return amounts.has(name) ? (texts[name] ?? '') : value(name);
+      return meant.has(name) ? (texts[name] ?? '') : value(name);
     },
   };
 }

@@ -22,7 +22,10 @@ export function makeWorkspaceTools(options: WorkToolsOptions) {
     openForm: forms.openForm,
     createTemplateSheet: sheets.createTemplateSheet,
     activeSheet: sheets.activeSheet,
-    afterDraw: sheets.afterDraw,
+    afterDraw(): void {
+      sheets.afterDraw();
+      forms.afterDraw();
+    },
     reset(): void {
       const isForNewMember = !isSameAccount();
       isSameAccount = rememberAccount(options.account);

@@ -19,7 +19,7 @@ interface LongList<Kind extends Item> {
   readonly most: number;
   /** What the fold's heading calls the others. */
   readonly others: string;
-  readonly look: 'grid' | 'rows';
+  readonly look: 'grid' | 'form-list' | 'rows';
   readonly draw: (item: Kind) => Markup;
 }
 
@@ -59,9 +59,9 @@ export function createLongLists() {
     });
     const shown = items.slice(0, beginning).map(drawItem);
     const [list, host] =
-      look === 'grid'
-        ? [html`<div class="grid">${shown}</div>`, html`<div class="grid" data-keep></div>`]
-        : [html`<ul class="rows">${shown}</ul>`, html`<ul class="rows" data-keep></ul>`];
+      look === 'rows'
+        ? [html`<ul class="rows">${shown}</ul>`, html`<ul class="rows" data-keep></ul>`]
+        : [html`<div class="${look}">${shown}</div>`, html`<div class="${look}" data-keep></div>`];
     return html`${list}${
       rest.length > 0 &&
       html`<details class="fold rest" data-rest="${key}">

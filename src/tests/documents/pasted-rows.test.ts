@@ -13,13 +13,7 @@ test('a pasted block has the cells that were copied, whichever program copied th
         ['', ''],
       ],
     ],
-    [
-      'a\tb\nc',
-      [
-        ['a', 'b'],
-        ['c', ''],
-      ],
-    ],
+    ['a\tb\nc', [['a', 'b'], ['c']]],
     // One program ends the last row with a line break, another doesn't.
     ['a\r\n\r\n', [['a'], ['']], table(2)],
     ['a\n', [['a'], ['']], table(2)],
@@ -50,13 +44,7 @@ test('a pasted block has the cells that were copied, whichever program copied th
       ],
     ],
     ['"a\nb"', [['a\nb']], '<span data-sheets-value="">a<br>b</span>'],
-    [
-      '"never closed\t1\n2',
-      [
-        ['"never closed', '1'],
-        ['2', ''],
-      ],
-    ],
+    ['"never closed\t1\n2', [['"never closed', '1'], ['2']]],
   ];
   for (const [text, rows, html = ''] of cases) {
     assert.deepEqual(pastedRows(text, html), rows, JSON.stringify(text));

@@ -115,8 +115,12 @@ test('formulas give what their grammar says', () => {
 test('a fraction hides binary rounding errors, and a whole number shows all its digits', () => {
   for (const [value, text] of [
     [25 * 1.15, '28.75'],
-    [100.1 - 100 - 0.1, '-5.68989300120393e-15'],
+    // What the sums of a year lose when one is taken from the other
+    [31572.33 - 32500.05 + 0.1 - 0.1, '-927.72'],
+    [100.1 - 100 - 0.1, '0'],
+    [4.5e6 + 0.01 - 4.5e6, '0.01'],
     [1 / 3, '0.333333333333333'],
+    [1 / 7e6, '1.42857142857143e-7'],
     [2 ** 53, '9007199254740992'],
     [1234567890123456.5, '1234567890123456.5'],
     [-0, '0'],
@@ -170,13 +174,17 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
   };
   const others =
     '1,2|1.2.3|1,2,3|1,20,30|+1 416 555 0199|(416) 555-1234|555-1234|600 123 456|12.345.678|' +
-    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|5–|10–12|1\n200';
+    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|5–|10–12|1\n200|# sold|#1024|#';
   for (const [text, number] of [
     ...Object.entries(amounts),
     ...others.split('|').map((other) => [other, 0] as const),
   ]) {
     const { value } = makeSheetCalculator({ A1: text, A2: '1', A3: '=SUM(A1:A2)-1', A4: '=a1*2' });
     assert.deepEqual(['a1', 'A3', 'A4'].map(value), [text, number, number * 2], text);
+  }
+  // An imported error must not look like a sound total.
+  for (const mark of ['#N/A', '#DIV/0!', '#NAME?', '#REF!']) {
+    assert.equal(makeSheetCalculator({ A1: mark, A2: '=SUM(A1:A1)' }).value('A2'), '#ERROR!', mark);
   }
 });
 

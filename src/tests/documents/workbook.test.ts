@@ -81,8 +81,27 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
   assert.doesNotMatch(sheet, /&(?!#\d+;)/);
 });
 
+test('a formula that no program can read goes out as text, since it would spoil the whole file', async () => {
+  const broken = '=== Income ===|=SUM(A1;B1)|=A1*1,5|=SUM(A1:B1|=A1)|=1+|=(2*)|=2**3| =1'.split(
+    '|',
+  );
+  const sound =
+    '=IF(A1<=B1,"a;(",)|=SUM($A$1:$B$1)*(1+13%)|=-A1^-2|=\'Dues; 2026\'!A1|=SUM({1,2;3,4})|=T[[#All],[Due]]'.split(
+      '|',
+    );
+  const rows = [broken, sound].map((texts) => texts.map((text) => ({ text, value: '#ERROR!' })));
+  const file = writeWorkbook('', rows);
+  const stored = await file.text();
+  assert.deepEqual(
+    [...stored.matchAll(/<c r="([A-Z]\d)"><f>/g)].map(([, address]) => address),
+    ['A2', 'B2', 'C2', 'D2', 'E2', 'F2'],
+  );
+  assert.deepEqual((await readWorkbook(file)).rows[0]?.slice(0, broken.length), broken);
+});
+
 test('other programs get amounts as numbers that they show as they were typed', async () => {
-  const texts = ['$1,200.00', '(950)', '1 200,50 €', '$2,430.50', ' 12.50\u00a0', '12.5 %', '1,2'];
+  const texts =
+    '$1,200.00|(950)|1 200,50 €|$2,430.50| 12.50\u00a0|12.5 %|+60.20|+14165550199|1,2'.split('|');
   const file = writeWorkbook('', [texts.map((text) => ({ text, value: text }))]);
   const stored = await file.text();
   const formats = [...stored.matchAll(/formatCode="(.*?)"/g)].map(([, code = '']) =>
@@ -98,10 +117,11 @@ test('other programs get amounts as numbers that they show as they were typed', 
       ['1', '2430.5'],
       [undefined, '12.5'],
       ['4', '0.125'],
+      [undefined, '60.2'],
     ],
   );
   assert.deepEqual((await readWorkbook(file)).rows, [
-    ['1200', '-950', '1200.5', '2430.5', '12.5', '0.125', '1,2'],
+    ['1200', '-950', '1200.5', '2430.5', '12.5', '0.125', '60.2', '+14165550199', '1,2'],
   ]);
 });
 

@@ -18,14 +18,23 @@ const PLAIN_SIGNS: Readonly<Record<string, string>> = { '−': '-', '×': '*', '
 export const withPlainSigns = (formula: string): string =>
   formula.replace(PRINTED_SIGN, (found) => PLAIN_SIGNS[found] ?? found);
 
+/** A number as people read it. The last digits of a fraction are rounding, but not those of a count. */
+export function textOfNumber(number: number): string {
+  const isRounded = !Number.isInteger(number) && Math.abs(number) < 10 ** SIGNIFICANT_DIGITS;
+  return String(isRounded ? Number(number.toPrecision(SIGNIFICANT_DIGITS)) : number);
+}
+
+/** Amounts, prices and rates have no more. */
+const USUAL_DECIMALS = 6;
+/** Rounding puts the difference of two sums off by less than this, while they are below ten million. */
+const ROUNDING = 1e-8;
+
 /**
- * A cell's value as people read it. The last digits of a fraction are the computer's rounding, but
- * those of a whole number may be somebody's count.
+ * A cell's value as people read it. Where most of a sum was taken away again, its rounding shows in earlier
+ * digits: income less spending would be "-927.719999999983", and accounts that agree differ by "3.6e-12".
  */
 export function textOfValue(value: CellValue): string {
-  const isRounded =
-    typeof value === 'number' &&
-    !Number.isInteger(value) &&
-    Math.abs(value) < 10 ** SIGNIFICANT_DIGITS;
-  return String(isRounded ? Number(value.toPrecision(SIGNIFICANT_DIGITS)) : value);
+  if (typeof value === 'string') return value;
+  const usual = Number(value.toFixed(USUAL_DECIMALS));
+  return textOfNumber(Math.abs(value - usual) < ROUNDING ? usual : value);
 }

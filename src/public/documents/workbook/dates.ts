@@ -1,7 +1,7 @@
 // A workbook keeps a date as a number of days, and a code such as a postal one without its leading zeros.
 // Only the cell's format says what they are.
 
-import { textOfValue } from '../spreadsheet-engine/text.js';
+import { textOfNumber } from '../spreadsheet-engine/text.js';
 import type { Archive } from './unzip.js';
 import { scanXml } from './xml.js';
 
@@ -106,7 +106,7 @@ export function numberText(number: number, meaning: NumberMeaning, startsIn1904:
   if (typeof meaning !== 'number') return dateText(number, meaning, startsIn1904);
   return Number.isInteger(number) && number >= 0
     ? String(number).padStart(meaning, '0')
-    : textOfValue(number);
+    : textOfNumber(number);
 }
 
 function dateText(days: number, kind: DateKind, startsIn1904: boolean): string {

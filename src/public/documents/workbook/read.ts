@@ -1,6 +1,6 @@
 // Finds a workbook's first visible worksheet and turns its cells into the texts that a member would type.
 
-import { textOfValue } from '../spreadsheet-engine/text.js';
+import { textOfNumber } from '../spreadsheet-engine/text.js';
 import { momentText, type NumberMeaning, numberText, readNumberStyles } from './dates.js';
 import { damaged, notAWorkbook } from './failures.js';
 import { readSharedTexts, unescapeCharacters } from './texts.js';
@@ -109,7 +109,7 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
       const number = Number(value);
       if (!Number.isFinite(number)) return value;
       const meaning = lookups.numberStyles.get(style);
-      return meaning ? numberText(number, meaning, lookups.startsIn1904) : textOfValue(number);
+      return meaning ? numberText(number, meaning, lookups.startsIn1904) : textOfNumber(number);
     }
     case 'b':
       return String(value === '1' || value === 'true');

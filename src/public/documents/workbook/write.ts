@@ -18,13 +18,38 @@ interface WorkbookCell {
 const LONGEST_NAME = 31;
 /** A number with more digits would come back rounded. */
 const MOST_DIGITS = 15;
-/** Matches numbers in decimal form, but not "007": that is a code, and its zeros matter. */
-const PLAIN_DECIMAL = /^-?(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
+/**
+ * Matches numbers in decimal form, also with the plus that some banks write. It doesn't match "007", which is
+ * a code whose zeros matter, nor telephone numbers.
+ */
+const PLAIN_DECIMAL = /^(?!\+\d{8,}$)[-+]?(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
 /**
  * Matches `AVG`, the short name of AVERAGE that only Wovent knows. Texts in quotes are matched
  * first, so that nothing in them is replaced.
  */
 const SHORT_AVERAGE = /"[^"]*"?|(?<![\w.])(AVG)\s*(?=\()/gi;
+
+/** Texts, names and lists, in which any sign may stand. One without an end goes on to the formula's. */
+const LITERALS = /"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\]?)*\]?|\{[^}]*\}?/g;
+/** A sign between two values that lacks the one before it, or the one behind it. */
+const LACKS_VALUE = /(?:^|[(,*/^&+-])\s*[*/^&=<>]|[-+*/^&=<>]\s*(?:[),]|$)/;
+
+/**
+ * Whether other programs can read a formula that Wovent can't compute. Over one that they can't read either,
+ * they report the whole workbook as damaged. Such are formulas that break off, and in every country
+ * "SUM(A1;A2)" and "A1*1,5": in a file, commas separate a function's values, and numbers have points.
+ */
+function isReadable(formula: string): boolean {
+  const signs = formula.replace(LITERALS, '0');
+  if (signs.trim() === '' || signs.includes(';') || LACKS_VALUE.test(signs)) return false;
+  let depth = 0;
+  for (const sign of signs) {
+    if (sign === '(') depth += 1;
+    else if (sign === ')') depth -= 1;
+    if (depth < 0 || (depth === 0 && sign === ',')) return false;
+  }
+  return depth === 0;
+}
 
 const SCHEMAS = 'http://schemas.openxmlformats.org';
 const SPREADSHEET = `${SCHEMAS}/spreadsheetml/2006/main`;
@@ -42,7 +67,7 @@ const worksheetName = (title: string): string =>
 
 function cellXml(address: string, { text, value }: WorkbookCell, formats: NumberFormats): string {
   if (text === '') return '';
-  if (text.startsWith('=') && text.trim() !== '=') {
+  if (text.startsWith('=') && (typeof value === 'number' || isReadable(text.slice(1)))) {
     const formula = withPlainSigns(text.slice(1)).replace(SHORT_AVERAGE, (same, name) =>
       name ? 'AVERAGE' : same,
     );

@@ -4,6 +4,7 @@
 import { textOf } from '../../common/text.js';
 import { historyOf, type WorkspaceOperation } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
+import type { BlockNote } from './block-note.js';
 import { cellChange } from './sheet-cells.js';
 
 interface Write {
@@ -14,7 +15,7 @@ interface Write {
 
 interface Step {
   readonly writes: readonly Write[];
-  readonly replaced: readonly string[];
+  readonly note: BlockNote | undefined;
 }
 
 interface StepBack {
@@ -48,12 +49,12 @@ export function createCellSteps() {
   };
 
   return {
-    /** Notes changes of cells that have just been written, and which filled cells an import replaced. */
+    /** Remembers changes of cells that have just been written, and what the page says about them. */
     add(
       workspace: LocalWorkspace,
       sheetId: string,
       changes: readonly Change[],
-      replaced: readonly string[] = [],
+      note?: BlockNote,
     ): void {
       const find = writesTo(workspace);
       const writes = changes.flatMap(({ entityId, patch }): Write[] => {
@@ -63,12 +64,12 @@ export function createCellSteps() {
           : [{ cellId: entityId, address: textOf(patch?.address), opId }];
       });
       const earlier = steps.get(sheetId) ?? [];
-      earlier.push({ writes, replaced });
+      earlier.push({ writes, note });
       steps.set(sheetId, earlier);
     },
 
-    /** The filled cells that the sheet's last step replaced, if it was an import. */
-    replaced: (sheetId: string): readonly string[] => steps.get(sheetId)?.at(-1)?.replaced ?? [],
+    /** What there is to say about the sheet's last step. */
+    noteOf: (sheetId: string): BlockNote | undefined => steps.get(sheetId)?.at(-1)?.note,
 
     /** How to take the sheet's last step back. */
     stepBack(workspace: LocalWorkspace, sheetId: string): StepBack | null {

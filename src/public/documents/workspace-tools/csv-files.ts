@@ -53,14 +53,20 @@ const SAMPLE_LENGTH = 10_000;
 /** A comma between digits may be the decimal sign, and one in quotes belongs to a text. */
 const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 
+/** A sign before a blank is mostly one of the text, as in "5 Quay Road, Halifax". */
+const PUNCTUATION = /[,;](?= )/g;
+
 /** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon or a tab. */
 function separatorOf(text: string): string {
-  const lines = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '').split('\n');
+  const sample = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '');
   const count = (line: string, sign: string): number => line.split(sign).length - 1;
-  const filled = lines.filter((line) => line.trim() !== '');
-  const separates = (sign: string): boolean =>
-    filled.filter((line) => count(line, sign) > count(line, ',')).length > filled.length / 2;
-  return [';', '\t'].find(separates) ?? ',';
+  const separatorIn = (signs: string): string | undefined => {
+    const lines = signs.split('\n').filter((line) => line.trim() !== '');
+    const separates = (sign: string): boolean =>
+      lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2;
+    return [';', '\t'].find(separates);
+  };
+  return separatorIn(sample.replace(PUNCTUATION, '')) ?? separatorIn(sample) ?? ',';
 }
 
 /** How banks keep spreadsheet programs from taking a code for a number or a date: `="007"`. */
@@ -70,8 +76,10 @@ const KEPT_AS_TEXT = /^="([^"]*)"$/;
 export async function readCsvFile(file: Blob, language: string): Promise<Block> {
   const isCut = file.size > MOST_BYTES;
   const bytes = new Uint8Array(await file.slice(0, MOST_BYTES).arrayBuffer());
-  const { text, assumedEncoding } = decodeText(bytes, isCut, language);
-  if (text.includes('\0')) throw new Error('This file is not CSV text');
+  const { text: decoded, assumedEncoding } = decodeText(bytes, isCut, language);
+  if (decoded.includes('\0')) throw new Error('This file is not CSV text');
+  // Some programs on Macs end a line with this sign alone. The whole table would be one row.
+  const text = decoded.includes('\n') ? decoded : decoded.replaceAll('\r', '\n');
   const rows = parseCsv(text, MOST_ROWS, separatorOf(text)).map((row) =>
     row.map((cell) => cell.replace(KEPT_AS_TEXT, '$1')),
   );

@@ -4,8 +4,10 @@ import { cutText, oneLine, textOf } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { onActions } from '../../ui/actions.js';
 import { icon } from '../../ui/icons.js';
+import { createLongLists } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { isPhone } from '../../ui/phone.js';
 import { FORM_TEMPLATES, type FormTemplate, getFormTemplate } from '../form-catalog.js';
 import { createFormDialog } from './form-dialog.js';
 import type { WorkToolsOptions } from './options.js';
@@ -30,6 +32,9 @@ function firstEntries({ values }: MaterializedRecord, template: FormTemplate | u
     .join(' · ');
 }
 
+/** How many forms stand above the catalog. Below those of a whole year, nobody would find it. */
+const mostForms = (): number => (isPhone() ? 5 : 10);
+
 function formButton(form: MaterializedRecord): Markup {
   const template = templateOf(form);
   const entries = firstEntries(form, template);
@@ -50,6 +55,7 @@ const templateButton = ({ id, title, category, fields }: FormTemplate): Markup =
 
 export function createFormsPage(options: WorkToolsOptions) {
   const dialog = createFormDialog(options);
+  const lists = createLongLists();
   let filter = ALL;
 
   function render({ ops }: LocalWorkspace): Markup {
@@ -66,7 +72,14 @@ export function createFormsPage(options: WorkToolsOptions) {
         <h2>Your forms (${forms.length})</h2>
         ${
           forms.length > 0
-            ? html`<div class="form-list">${forms.map(formButton)}</div>`
+            ? lists.draw({
+                key: 'forms',
+                items: forms,
+                most: mostForms(),
+                others: 'forms',
+                look: 'form-list',
+                draw: formButton,
+              })
             : html`<p class="muted">No forms created yet. Choose a template below.</p>`
         }
       </section>
@@ -102,8 +115,10 @@ export function createFormsPage(options: WorkToolsOptions) {
   return {
     render,
     openForm,
+    afterDraw: lists.afterDraw,
     reset(isForNewMember: boolean): void {
       dialog.reset();
+      lists.reset();
       if (isForNewMember) filter = ALL;
     },
   };

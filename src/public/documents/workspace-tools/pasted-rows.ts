@@ -22,10 +22,7 @@ function endOfWrapped(text: string, start: number): number {
   return isWrapped ? end : -1;
 }
 
-/**
- * The rows of a pasted text, all as long as the longest: the block covers what lies under its empty cells
- * too. An empty text gives one empty cell, so that copied empty cells can be pasted.
- */
+/** The rows of a pasted text. An empty one gives one empty cell, so that copied empty cells can be pasted. */
 export function pastedRows(copied: string, html: string): Rows {
   const isFromSheet = html === '' || FROM_SHEET.test(html);
   // Copied paragraphs end with blank lines, which mustn't empty the cells below.
@@ -53,7 +50,5 @@ export function pastedRows(copied: string, html: string): Rows {
   if (rows.length > 1 && rows.at(-1)?.join() === '' && rows.at(-1)?.length === 1 && endsWithBreak) {
     rows.pop();
   }
-  const width = rows.reduce((longest, { length }) => Math.max(longest, length), 0);
-  for (const cells of rows) while (cells.length < width) cells.push('');
   return rows;
 }

@@ -80,6 +80,10 @@ export function namesOf(addresses: readonly string[]): string {
   return `${addresses.length} cells between ${first} and ${last}`;
 }
 
+/** The length of the longest row. */
+export const widthOf = (rows: Rows): number =>
+  rows.reduce((longest, { length }) => Math.max(longest, length), 0);
+
 export interface Block {
   readonly rows: Rows;
   /** Whether its source goes on beyond these rows and columns. */
@@ -105,8 +109,12 @@ export function fillMatrix(
   const changes: Change[] = [];
   let isDropped = hasMore;
   let isCut = false;
+  // Some programs leave out the empty cells at a row's end. What stood under them mustn't end up in the new
+  // row, such as last month's "paid".
+  const width = Math.min(widthOf(rows), COLS);
   rows.forEach((values, row) => {
-    values.forEach((entered, column) => {
+    const missing = Array<string>(Math.max(width - values.length, 0)).fill('');
+    [...values, ...missing].forEach((entered, column) => {
       const whole = enteredText(entered);
       const address = ADDRESSES[rowOf(place) - 1 + row]?.[columnOf(place) + column];
       if (address === undefined) isDropped ||= whole !== '';

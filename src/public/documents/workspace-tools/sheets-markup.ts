@@ -5,6 +5,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { foldedOnPhone, isPhone } from '../../ui/phone.js';
+import { type BlockNote, noteMarkup } from './block-note.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>
@@ -36,17 +37,10 @@ const HINT = html`<div class="muted sheet-hint">
   <p id="sheetKeys">Escape leaves the cells for the line above them.</p>
 </div>`;
 
-/** Phones and tablets have no Ctrl key. */
-const wayBack = (): Markup =>
-  matchMedia('(pointer: coarse)').matches
-    ? html`<button type="button" class="small" data-sheet-action="takeBack">Bring back what stood there</button>`
-    : html`Ctrl+Z brings back what stood there.`;
-
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
   shownId: string | null,
-  /** The filled cells over which the last import has just written, or "". */
-  replaced: string,
+  note: BlockNote | undefined,
 ): Markup {
   if (shownId === null) {
     return html`${HEADING}
@@ -64,10 +58,7 @@ export function sheetsMarkup(
         <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
         ${foldedOnPhone('Tools', isPhone() ? html`${BUTTONS}${HINT}` : BUTTONS)}
       </div>
-      ${
-        replaced !== '' &&
-        html`<p class="sheet-note" role="status">The import wrote over ${replaced}. ${wayBack()}</p>`
-      }
+      ${note && noteMarkup(note)}
       <div id="sheetEditor" data-keep data-key="${shownId}"></div>
       ${!isPhone() && HINT}
     </section>`;

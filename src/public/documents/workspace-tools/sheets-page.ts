@@ -10,6 +10,7 @@ import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { textsUnder } from '../../workspace/replaced-texts.js';
 import type { SheetTemplate } from '../wovent-templates.js';
+import { type BlockNote, noteOn } from './block-note.js';
 import { createCellSteps } from './cell-steps.js';
 import { createGrid, type Grid } from './grid.js';
 import { createNameDialog } from './name-dialog.js';
@@ -80,12 +81,12 @@ export function createSheetsPage(options: WorkToolsOptions) {
     { workspace, id }: Sheet,
     changes: readonly Change[],
     write: () => Promise<boolean>,
-    replaced: readonly string[] = [],
+    note?: BlockNote,
   ): Promise<boolean> {
-    const [logBefore, hadNote] = [workspace.ops, steps.replaced(id).length > 0];
+    const [logBefore, hadNote] = [workspace.ops, steps.noteOf(id) !== undefined];
     const saving = write();
-    if (workspace.ops !== logBefore) steps.add(workspace, id, changes, replaced);
-    // The note on the last import tells of the last step only.
+    if (workspace.ops !== logBefore) steps.add(workspace, id, changes, note);
+    // The note tells of the last step only.
     if (hadNote) queueMicrotask(onUpdated);
     return saving;
   }
@@ -127,11 +128,11 @@ export function createSheetsPage(options: WorkToolsOptions) {
   ): Promise<void> {
     const texts = read(sheet);
     const { changes, remarks } = fillMatrix(sheet.id, texts, start, block);
-    const replaced = changes
-      .map(({ patch }) => textOf(patch?.address))
-      .filter((address) => isImport && texts[address]);
+    const note = noteOn(texts, block, { changes, remarks, isImport });
     const saving =
-      changes.length === 0 || writeStep(sheet, changes, () => commitBatch(changes), replaced);
+      changes.length === 0 || writeStep(sheet, changes, () => commitBatch(changes), note);
+    // The same file again changes nothing, but still doesn't fit.
+    if (changes.length === 0 && note) steps.add(sheet.workspace, sheet.id, changes, note);
     for (const { patch } of changes) refused.get(sheet.id)?.delete(textOf(patch?.address));
     onUpdated();
     if (await saving) notify(notice + remarks);
@@ -296,8 +297,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
   return {
     render({ ops }: LocalWorkspace): Markup {
       const shownId = sheetOnShow()?.id ?? null;
-      const replaced = shownId === null ? [] : steps.replaced(shownId);
-      return sheetsMarkup(itemsByType(ops, 'sheet'), shownId, namesOf(replaced));
+      const note = shownId === null ? undefined : steps.noteOf(shownId);
+      return sheetsMarkup(itemsByType(ops, 'sheet'), shownId, note);
     },
     createTemplateSheet,
     activeSheet: (): string | null => sheetOnShow()?.id ?? null,

@@ -60,6 +60,7 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   await notice('Map of Łódź.png saved as revision 1');
   await choose(UPLOAD, 'minutes.JSON', content);
   await notice('minutes.JSON saved as revision 2');
+  await page.getByText('If it is another document, rename the file').waitFor();
   await page.getByText('2 controlled items · 3 file revisions').waitFor();
   assert.deepEqual(await rows(), ['minutes.JSON', 'Map of Łódź.png']);
   const [, , latest] = await stored();

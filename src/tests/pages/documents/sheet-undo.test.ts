@@ -64,13 +64,40 @@ test('an import over a full sheet names the cells, and comes back whole', async 
   );
 });
 
-test('without a Ctrl key, a button brings back what an import wrote over', async (t) => {
-  const { page, choose, press, shows } = await openSheet(t, browser, { A1: 'rent' });
+test('what an import leaves out, or leaves standing, can be read until the next change', async (t) => {
+  const { page, choose, shows, cell, keys } = await openSheet(t, browser, { D2: 'rent' });
+  const lines = (month: string, count: number) =>
+    Array.from({ length: count }, (_, index) => `${month} ${index + 1},10`).join('\n');
+  const note = page.locator('.sheet-note');
+  const reads = (...expected: readonly string[]) =>
+    eventually(() => note.locator('p').allTextContents(), [...expected]);
+  await choose('Import CSV', 'year.csv', lines('Year', 240));
+  await shows('A100', 'Year 100');
+  const cut = 'Please check: cells beyond column Z or row 100 were left out.';
+  await reads(cut);
+  await choose('Import CSV', 'year.csv', lines('Year', 240));
+  await reads(cut);
+  await choose('Import CSV', 'june.csv', lines('June', 98));
+  await reads(
+    'The import wrote over 98 cells between A1 and A98. Ctrl+Z brings back what stood there.',
+    'Beside or below it, 5 cells between A2 and D100 still hold what stood there before.',
+  );
+  await cell('F1').click();
+  await keys('x', 'Enter');
+  await note.waitFor({ state: 'detached' });
+});
+
+test('without a Ctrl key, a button brings back what an import or a paste wrote over', async (t) => {
+  const { page, choose, press, shows, paste } = await openSheet(t, browser, { A1: 'rent' });
   const device = await page.context().newCDPSession(page);
   await device.send('Emulation.setTouchEmulationEnabled', { enabled: true });
   await choose('Import CSV', 'other.csv', 'dues');
   await shows('A1', 'dues');
   assert.equal(await page.getByText('Ctrl+Z').count(), 0);
+  await press('Bring back what stood there');
+  await shows('A1', 'rent');
+  await paste('A1', 'Ada\nBo');
+  await page.getByText('What you pasted wrote over A1.').waitFor();
   await press('Bring back what stood there');
   await shows('A1', 'rent');
 });

@@ -67,11 +67,11 @@ test('the grid works from the keyboard and writes only what was changed', async 
 test('a number is shown whole, however long it is', async (t) => {
   const { page, cell, shows, paste, written } = await openSheet(t, browser, {
     A1: '=25*1.15',
-    B1: '=100.10-100-0.10',
+    B1: '=-1/7000000',
     C1: '-123456789012345678901',
   });
   await shows('A1', '28.75');
-  await shows('B1', '-5.68989300120393e-15');
+  await shows('B1', '-1.42857142857143e-7');
   await page.setViewportSize({ width: 390, height: 844 });
   const isCut = (address: string) =>
     cell(address).evaluate((field) => field.scrollWidth > field.clientWidth);
