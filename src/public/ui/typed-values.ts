@@ -48,8 +48,8 @@ function readComma({ target: field }: Event): void {
   const before = beforeComma.get(field) ?? '.';
   beforeComma.delete(field);
   const decimals = field.value.slice(before.length);
-  if (!/^\d*$/.test(before) || !field.value.startsWith(before)) return;
-  const areThousands = decimals.length === 3 && Number(before) > 0;
+  if (!/^-?\d*$/.test(before) || !field.value.startsWith(before)) return;
+  const areThousands = decimals.length === 3 && Number(before) !== 0;
   if (/^\d+$/.test(decimals) && !areThousands) field.value = `${before || '0'}.${decimals}`;
 }
 

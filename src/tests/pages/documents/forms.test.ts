@@ -65,40 +65,6 @@ test('a year’s forms leave the catalog in reach, and the first of them opens',
   await eventually(() => dialog.getByLabel('Record title').inputValue(), 'Week 1');
 });
 
-test('an amount is saved as it was typed, with a comma too, and after the form was scrolled', async (t) => {
-  const { owner, openWindow } = await openOrganization(t, browser);
-  const { page, dialog } = await openWindow(owner, 'forms');
-  await page.getByText(template.title, { exact: true }).click();
-  const amount = dialog.getByLabel('Amount CAD');
-  for (const [typed, expected] of [
-    ['12.50', '12.50'],
-    ['12,50', '12.50'],
-    ['-0,5', '-0.5'],
-    ['1,200', '1200'],
-    ['1,200,300.50', '1200300.50'],
-  ] as const) {
-    await amount.fill('');
-    await amount.pressSequentially(typed);
-    assert.equal(await amount.inputValue(), expected, typed);
-  }
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  for (const [copied, expected] of [
-    ['12,5', '12.5'],
-    ['1.200,50 €', '1200.50'],
-  ] as const) {
-    await page.evaluate((text) => navigator.clipboard.writeText(text), copied);
-    await amount.fill('');
-    await amount.press('Control+v');
-    assert.equal(await amount.inputValue(), expected, copied);
-  }
-
-  await amount.hover();
-  await page.mouse.wheel(0, 100);
-  await amount.press('End');
-  await amount.pressSequentially('1');
-  assert.equal(await amount.inputValue(), '1200.501');
-});
-
 test('a form that would reach nobody, or the wrong organization, stays open', async (t) => {
   const { owner, openWindow, records } = await openOrganization(t, browser);
   const { page, dialog, press, notice, switchTo } = await openWindow(owner, 'forms');

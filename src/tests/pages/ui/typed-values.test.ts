@@ -54,6 +54,7 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
     ['12,5', 12.5],
     ['0,125', 0.125],
     ['1,250', 1250],
+    ['1,200,300.50', 1200300.5],
     ['1,250.75', 1250.75],
     ['12.50', 12.5],
   ] as const) {
@@ -69,6 +70,10 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   await cost.pressSequentially(',5');
   await cost.press('Tab');
   assert.equal(await cost.inputValue(), '0.5');
+  await cost.fill('');
+  await cost.pressSequentially('-0,5');
+  await cost.press('Tab');
+  assert.equal(await cost.inputValue(), '-0.5');
   await cost.fill('');
   await cost.pressSequentially('1,');
   await cost.press('Backspace');
