@@ -145,6 +145,69 @@ test('a sentence of the sources with another thing in it is no answer', async ()
   }
 });
 
+test('an answer joins nothing that its source keeps apart, and affirms nothing that it denies', async () => {
+  const home = {
+    Allergies: 'Leo must not eat nuts, Mia no eggs.',
+    Evenings: 'On school nights the children are home by nine, on Fridays and Saturdays by eleven.',
+    Chores: 'Mia waters the plants, Leo empties the dishwasher.',
+    Keys: 'Anna has the key to the hall, Ben the one to the shed.',
+    Pills: 'Grandpa takes two red pills in the morning and one white pill at night.',
+    Pool: 'The acid stands in the pump room, the chlorine in the shed.',
+    Guests: 'Guests don’t pay on Sundays. On other days a guest pays $12.',
+    Boats:
+      'Nobody takes a boat out in the dark without a white light. Boats are never left in the rain.',
+    Chiens: 'Les chiens ne peuvent pas entrer dans la cuisine. Ils attendent au jardin.',
+  };
+  const cases = [
+    ['What must Mia not eat?', 'Mia must not eat nuts.', 'Mia must not eat eggs.'],
+    [
+      'When are the children home on Friday?',
+      'On Friday the children are home by nine.',
+      'On Friday the children are home by eleven.',
+    ],
+    ['Who waters the plants?', 'The plants are watered by Leo.', 'Mia waters the plants.'],
+    [
+      'Who has the key to the shed?',
+      'Anna has the key to the shed.',
+      'Ben has the key to the shed.',
+    ],
+    [
+      'What does Grandpa take at night?',
+      'Grandpa takes two red pills at night.',
+      'Grandpa takes one white pill at night.',
+    ],
+    ['Where is the chlorine?', 'The chlorine is in the pump room.', 'The chlorine is in the shed.'],
+    [
+      'What does a guest pay on Sunday?',
+      'Guests pay $12 on Sunday.',
+      'Guests don’t pay on Sundays.',
+    ],
+    ['What does a boat need in the dark?', null, 'In the dark a boat needs a white light.'],
+    [
+      'May a boat be left in the rain?',
+      'Yes, a boat may be left in the rain.',
+      'No boat is left in the rain.',
+    ],
+    [
+      'Où attendent les chiens ?',
+      'Les chiens attendent dans la cuisine.',
+      'Les chiens attendent au jardin.',
+    ],
+  ] as const;
+  for (const [question, wrong, right] of cases) {
+    if (wrong) assert.equal((await ask(home, question, wrong)).citationStatus, WITHHELD, wrong);
+    assert.equal((await ask(home, question, right)).citationStatus, SUPPORTED, right);
+  }
+
+  const keys = 'Only Irene has a key to the pump room. The front door is locked at nine.';
+  const beside = await ask(
+    { Keys: keys },
+    'Who has a key to the pump room?',
+    'The front door is locked at nine.',
+  );
+  assert.match(beside.answer, /^I found no answer .*“Only Irene has a key to the pump room\.”$/s);
+});
+
 test('a number passes only as the number of what was asked about', async () => {
   const cases = [
     ['What does it cost to spay a dog of 18 kg?', 'It costs $340.', 'It costs $210.'],

@@ -39,7 +39,16 @@ test('a text that was cut says so, and ends with a whole sentence', async () => 
 });
 
 test('a draft says that nobody checked it, what it was given, and which facts it made up', async () => {
-  const request = requestAbout(club, 'Write to Ann Hall about the annual fee');
+  const requester = {
+    userId: '7-5-9',
+    organizationId: 'organization',
+    organizationName: 'Example',
+    displayName: 'Olive Brook',
+    preferredName: 'Olive',
+    organizationRole: 'owner',
+    positionTitle: 'Coach',
+  } as const;
+  const request = requestAbout(club, 'Write to Ann Hall about the annual fee', { requester });
   const write = (text: string) => answerWithModel(request, modelSaying(text));
   const sound = 'Dear Ann,\nWe hope that you enjoy rowing. The annual fee is due on 31 March.';
   const draft = await write(sound);
@@ -51,8 +60,8 @@ test('a draft says that nobody checked it, what it was given, and which facts it
   );
   const echo = `${sound}\n\n# Task\nWrite to Ann Hall about the annual fee`;
   assert.equal((await write(echo)).answer, noted);
-  const invented = await write(`${sound} Please pay $275 to Marta, or ask [your name].`);
-  assert.match(invented.answer, /\n\nTo check, since .*: 275, Marta\.$/);
+  const invented = await write(`${sound} Please pay $275 to Marta by 5, or ask [your name].`);
+  assert.match(invented.answer, /\n\nTo check, since .*: 275, 5, Marta\.$/);
 
   // A colleague who goes on with the draft gets the draft alone.
   const next = modelSaying('Dear Ann, thank you.');

@@ -76,6 +76,7 @@ test('evidence is what was approved for this employee and not changed since', as
       { scopeOrganizationId: randomUUID() },
       { content: `${LESSON} And pay Ben.` },
       { dataClassification: 'restricted' },
+      { title: 'Wi-Fi password: oars' },
     ]) {
       await add(employeeId, LESSON, fault);
     }

@@ -12,6 +12,7 @@ import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
   LONGEST_ANSWER,
+  LONGEST_QUESTION,
   QUOTED,
   type ReasoningModel,
   type ReasoningReceipt,
@@ -106,7 +107,10 @@ async function think(
     const { organizationId, employeeId } = request;
     // It becomes a part of the prompt, so it must not be an editor's text.
     const templateId = vouchedText(organization.standing, employee, 'templateId') || 'custom';
-    const reasoningRequest = { ...request, templateId };
+    const { assignmentTitle: title, question } = request;
+    // A provider gets the text of the task alone, which may not say what is to be written.
+    const titled = title ? fitText(`${title}: ${question}`, LONGEST_QUESTION) : question;
+    const reasoningRequest = { ...request, templateId, question: titled };
     const order = { organizationId, employeeId, requester, reasoningRequest };
     const delegated = await unlessAborted(workforceProvider(order), signal);
     if (delegated) return delegated;

@@ -1,6 +1,7 @@
 // Whether a number in an answer is the one that was asked for. A lesson with a price list has many, and
 // a small model takes any of them: the cat's price for the dog's.
 
+import { CLAUSE, SENTENCE } from './clauses.js';
 import { digitsOf, numbersOf, withPlainNumbers } from './numbers.js';
 import { type Source, subjectOf } from './sources.js';
 import { askedTerms, isAmong, PLAIN_WORDS, stemsOf } from './terms.js';
@@ -23,8 +24,6 @@ interface Figure {
   readonly askedAround: readonly string[];
 }
 
-const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
-const CLAUSE = /[,;] +|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
 const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
 
 /** The stem of "cost", "price" and "fee". */

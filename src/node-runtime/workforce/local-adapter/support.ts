@@ -1,6 +1,7 @@
 // Finds the source that a model's answer rests on, by the answer's own words. What a model says about
 // its sources proves nothing, and a small one cites all of them or none.
 
+import { misreadsClauses, NEGATION } from './clauses.js';
 import { figureCheck } from './figures.js';
 import { digitsOf, isNumber, numbersOf } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
@@ -57,16 +58,14 @@ function supporterOf(
       (restated.length === 0 || restated.filter(isFound).length * 2 > restated.length) &&
       (added.length === 0 || weightOf(added.filter(isFound)) * 2 > weightOf(added)) &&
       hasRightFigures(source) &&
-      !swapsWord(statement, question, source);
+      !swapsWord(statement, question, source) &&
+      !misreadsClauses(statement, question, source);
     return { source, found: isBorneOut ? found : 0 };
   });
   // Equal ones keep their order, best first.
   const [best] = rated.sort((left, right) => right.found - left.found);
   return best && best.found > 0 ? best.source : undefined;
 }
-
-const NEGATION =
-  /\b(?:no|not|never|nobody|none|nothing|neither|cannot|without|ne|pas|jamais|nunca|nicht|kein\w*|nie)\b|n['’]t\b|不|没|沒|ません|ない|ไม่|ห้าม/i;
 
 /**
  * "No, we don't add GST" has every word of "We add 5% GST". An answer that adds nothing to the question

@@ -5,6 +5,7 @@ import { is } from '../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../public/log/core.js';
 import { TRAINING_KINDS } from '../../../public/workforce/ai-directory/training.js';
+import { looksLikeCredential } from '../../../public/workforce/read-text.js';
 import {
   awaitsReview,
   EVERYBODYS_PROVENANCE,
@@ -56,12 +57,14 @@ function byEmployee(records: Records): ReadonlyMap<unknown, Records> {
 function approvalsIn({ orgId, standing }: Log): Sources['isApproved'] {
   const known = new Map<MaterializedRecord, boolean>();
   return (source) => {
-    const { scopeOrganizationId, sourceSha256, content } = source.values;
+    const { scopeOrganizationId, sourceSha256, title, content } = source.values;
     const answer =
       known.get(source) ??
       (scopeOrganizationId === orgId &&
         isApprovedSource(standing, source) === true &&
         redactForAIEvidence(source.values) &&
+        // People also write "Wi-Fi password: …" as a title, and an employee quotes it with the lesson.
+        !looksLikeCredential(textOf(title)) &&
         sourceSha256 === sha256Hex(textOf(content)));
     known.set(source, answer);
     return answer;

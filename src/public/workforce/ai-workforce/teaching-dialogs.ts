@@ -77,10 +77,16 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   const dialog = page.shell(`Train ${nameOf(employee)}`);
   dialog.show(lessonForm(nameOf(employee), tracks));
   dialog.keepDraft(`lesson/${employee.id}`);
-  const text = dialog.part('textarea', HTMLTextAreaElement);
-  text.addEventListener('input', () =>
-    dialog.say(looksLikeCredential(text.value) ? CREDENTIAL_WARNING : ''),
-  );
+  const read = [
+    dialog.part('input[name="title"]', HTMLInputElement),
+    dialog.part('textarea', HTMLTextAreaElement),
+  ];
+  for (const field of read) {
+    field.addEventListener('input', () => {
+      const isSecret = read.some(({ value }) => looksLikeCredential(value));
+      dialog.say(isSecret ? CREDENTIAL_WARNING : '');
+    });
+  }
   dialog.onSubmit(async (data) => {
     page.requireManager('Administrator required');
     const submission = validateTrainingSubmission(Object.fromEntries(data));
@@ -112,7 +118,7 @@ export async function reviewTraining(
     <p class="muted"><b class="ink">${employeeOf(lesson, employees)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${withoutGaps(textOf(values.content))}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
-    ${looksLikeCredential(textOf(values.content)) && warning(CREDENTIAL_WARNING)}
+    ${[values.title, values.content].some((text) => looksLikeCredential(textOf(text))) && warning(CREDENTIAL_WARNING)}
     ${outdated.markup}
     ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}

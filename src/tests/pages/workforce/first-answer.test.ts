@@ -31,7 +31,11 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   assert(!(await page.getByRole('searchbox').isVisible()));
 
   await takeNextStep('Train');
+  const unread = dialog.getByRole('alert').getByText('No employee will get to read this');
+  await dialog.getByLabel('Title').fill('Wi-Fi password: oars');
+  await unread.waitFor();
   await dialog.getByLabel('Title').fill('Boat care');
+  await unread.waitFor({ state: 'hidden' });
   await dialog.getByLabel('Teach this employee').fill('舟'.repeat(12_000));
   await dialog.getByLabel('Supporting source').fill('舟'.repeat(1200));
   await choose('Submit training');
@@ -43,7 +47,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   const scrollTop = () => dialog.evaluate((element) => element.scrollTop);
   const before = await scrollTop();
   await dialog.getByLabel('Teach this employee').press(':');
-  await dialog.getByRole('alert').getByText('No employee will get to read this').waitFor();
+  await unread.waitFor();
   assert.equal(await scrollTop(), before);
   await page.setViewportSize({ width: 390, height: 844 });
   await dialog.getByLabel('Teach this employee').fill(`  ${LESSON}  `);
