@@ -9,6 +9,8 @@ import type {
   StoredMessage,
 } from './message-format.js';
 import type { MessengerIdentity } from './messenger-crypto.js';
+import { adoptEarlierList, readMessages, writeMessages } from './messenger-storage/message-list.js';
+import { valueOf } from './messenger-storage/requests.js';
 
 const DATABASE = 'wovent-member-messenger-v1';
 const STORE = 'records';
@@ -30,7 +32,7 @@ export interface KeptDraft {
 
 /**
  * What is stored for one member in one organization. Each property is an entry of its own in the
- * database.
+ * database, and each message.
  */
 export interface CachedSession {
   readonly identity: MessengerIdentity | null;
@@ -39,6 +41,8 @@ export interface CachedSession {
   readonly directory: readonly RosterDevice[];
   /** The organization's members, by whose names one finds a chat without a connection. */
   readonly members: readonly Member[];
+  /** Those who have left since this device knew them. What they wrote still bears their names. */
+  readonly former: readonly Member[];
   readonly messages: readonly MessageRecord[];
   readonly outbox: readonly SignedMessengerMessage[];
   readonly cursor: number;
@@ -64,6 +68,7 @@ const ABSENT: CachedSession = {
   retired: [],
   directory: [],
   members: [],
+  former: [],
   messages: [],
   outbox: [],
   cursor: 0,
@@ -128,23 +133,16 @@ async function transact<Result>(
   return result;
 }
 
-const valueOf = (store: IDBObjectStore, key: string): Promise<unknown> =>
-  new Promise((resolve, reject) => {
-    const request = store.get(key) as IDBRequest<{ readonly value: unknown } | undefined>;
-    request.addEventListener('success', () => resolve(request.result?.value ?? null));
-    request.addEventListener('error', () =>
-      reject(request.error ?? new Error('Device storage operation failed')),
-    );
-  });
-
 async function entriesOf<Read extends Kind>(
   store: IDBObjectStore,
   scope: string,
   kinds: readonly Read[],
 ): Promise<Pick<CachedSession, Read>> {
-  const entries = await Promise.all(
-    kinds.map(async (kind) => [kind, (await valueOf(store, `${kind}:${scope}`)) ?? ABSENT[kind]]),
-  );
+  const read = async (kind: Kind): Promise<unknown> =>
+    kind === 'messages'
+      ? readMessages(store, scope)
+      : ((await valueOf(store, `${kind}:${scope}`)) ?? ABSENT[kind]);
+  const entries = await Promise.all(kinds.map(async (kind) => [kind, await read(kind)]));
   return Object.fromEntries(entries) as Pick<CachedSession, Read>;
 }
 
@@ -176,10 +174,13 @@ export const messengerCache = {
     change: (stored: Pick<CachedSession, Read>) => Partial<CachedSession>,
   ): Promise<Pick<CachedSession, Read>> =>
     transact('readwrite', async (store) => {
-      const stored = await entriesOf(store, scope, kinds);
-      const changed = change(stored);
-      for (const [kind, value] of Object.entries(changed))
+      if (kinds.some((kind) => kind === 'messages')) await adoptEarlierList(store, scope);
+      const stored: Partial<CachedSession> = await entriesOf(store, scope, kinds);
+      const changed = change(stored as Pick<CachedSession, Read>);
+      const { messages, ...others } = changed;
+      if (messages) writeMessages(store, scope, messages, stored.messages);
+      for (const [kind, value] of Object.entries(others))
         store.put({ key: `${kind}:${scope}`, value });
-      return { ...stored, ...changed };
+      return { ...stored, ...changed } as Pick<CachedSession, Read>;
     }),
 } as const;

@@ -110,7 +110,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     ticked = 0;
     boxes[0]?.closest('details')?.removeAttribute('open');
     const userIds = [...boxes.map(({ value }) => value), session.userId];
-    select(conversationOf(conversationsOf(session, begun()), userIds));
+    select(conversationOf(conversationsOf(session, begun()), session.orgId, userIds));
   }
 
   /** Shows the messages before those that are shown, once they are decrypted. */

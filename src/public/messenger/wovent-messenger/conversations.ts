@@ -9,7 +9,7 @@ import type { MessageRecord } from '../messenger-storage.js';
 import { devicesOf, type Session } from './session.js';
 
 export interface Conversation {
-  /** Its participants' ids, joined. */
+  /** The ids of its organization and its participants, joined. */
   readonly id: string;
   readonly participants: readonly string[];
   /** When its latest message was written; empty while it has none. */
@@ -20,9 +20,12 @@ export interface Conversation {
 
 const instantOf = (date: string): number => Date.parse(date) || 0;
 
-/** The id of the conversation of exactly these people, in any order. */
-export const conversationIdOf = (userIds: readonly string[]): string =>
-  [...new Set(userIds)].sort().join();
+/**
+ * The id of the conversation of exactly these people, in any order. The same people can share several
+ * organizations, and what is begun in the one must not show in the other.
+ */
+export const conversationIdOf = (orgId: string, userIds: readonly string[]): string =>
+  [orgId, ...new Set(userIds.toSorted())].join();
 
 function group(records: readonly MessageRecord[], orgId: string): readonly Conversation[] {
   const groups = new Map<string, { participants: string[]; dated: [number, MessageRecord][] }>();
@@ -30,7 +33,7 @@ function group(records: readonly MessageRecord[], orgId: string): readonly Conve
     const { organizationId, recipientUserIds, createdAt } = record.payload;
     if (organizationId !== orgId) continue;
     const participants = [...new Set([...recipientUserIds, record.senderUserId])];
-    const id = conversationIdOf(participants);
+    const id = conversationIdOf(orgId, participants);
     const group = groups.get(id) ?? { participants, dated: [] };
     group.dated.push([instantOf(createdAt), record]);
     groups.set(id, group);
@@ -66,10 +69,11 @@ export function conversationsOf(
 /** The conversation of exactly these members, or a new one. */
 export function conversationOf(
   rows: readonly Conversation[],
+  orgId: string,
   userIds: readonly string[],
 ): Conversation {
   const participants = [...new Set(userIds)].sort();
-  const id = conversationIdOf(participants);
+  const id = conversationIdOf(orgId, participants);
   return rows.find((row) => row.id === id) ?? { id, participants, date: '', messages: [] };
 }
 
@@ -82,8 +86,15 @@ export const idForNext = (session: Session, { id }: Conversation): string =>
 export const othersIn = ({ participants }: Conversation, { userId }: Session): readonly string[] =>
   participants.filter((id) => id !== userId);
 
-export const memberLabel = ({ members }: Session, userId: string): string =>
-  members.find(({ id }) => id === userId)?.displayName ?? `Member ${userId.slice(0, 8)}`;
+const nameOf = ({ members, former }: Session, userId: string): string =>
+  [...members, ...former].find(({ id }) => id === userId)?.displayName ??
+  `Member ${userId.slice(0, 8)}`;
+
+/** Somebody new can have the name of somebody who has left. */
+export const memberLabel = (session: Session, userId: string): string =>
+  session.former.some(({ id }) => id === userId)
+    ? `${nameOf(session, userId)} (former member)`
+    : nameOf(session, userId);
 
 export const conversationLabel = (session: Session, conversation: Conversation): string =>
   othersIn(conversation, session)
@@ -104,8 +115,7 @@ export function unreachable(session: Session, conversation: Conversation): strin
   const others = othersIn(conversation, session);
   const isMember = (id: string): boolean => members.some((member) => member.id === id);
   const hasDevice = (id: string): boolean => directory.some(({ userId }) => userId === id);
-  const name = (ids: readonly string[]): string =>
-    listed(ids.map((id) => memberLabel(session, id)));
+  const name = (ids: readonly string[]): string => listed(ids.map((id) => nameOf(session, id)));
 
   const gone = others.filter((id) => !isMember(id));
   if (gone.length > 0) {

@@ -25,7 +25,9 @@ export async function keepDraft(
   const sealed = text === '' ? [] : [await seal(conversation, text)];
   await store(session, ['drafts'], ({ drafts }) => ({
     drafts: [
-      ...drafts.filter(({ participants }) => conversationIdOf(participants) !== conversation.id),
+      ...drafts.filter(
+        ({ participants }) => conversationIdOf(session.orgId, participants) !== conversation.id,
+      ),
       ...sealed,
     ],
   }));

@@ -29,10 +29,10 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
   const textIn = (conversation: Conversation | null): string =>
     (conversation && own()?.get(conversation.id)?.text) ?? '';
 
-  function hold({ participants }: Conversation, text: string): void {
+  function hold({ id, participants }: Conversation, text: string): void {
     // Without its messages: they would stay in memory, and are needed only where there are none.
-    const conversation = conversationOf([], participants);
-    own()?.set(conversation.id, { orgId: owner().orgId, conversation, text });
+    const conversation = { id, participants, date: '', messages: [] };
+    own()?.set(id, { orgId: owner().orgId, conversation, text });
   }
 
   /** Stores the drafts one after another; of those that wait, only the newest of each place counts. */
@@ -64,7 +64,7 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
     async takeUp(opened: Session): Promise<void> {
       for (const draft of opened.drafts) {
         const text = await openDraft(draft).catch(() => '');
-        const conversation = conversationOf([], draft.participants);
+        const conversation = conversationOf([], opened.orgId, draft.participants);
         if (opened.isCurrent() && text !== '' && textIn(conversation) === '') {
           hold(conversation, text);
         }

@@ -2,6 +2,7 @@
 // devices and their public keys.
 
 import { messageOf } from '../../common/text.js';
+import type { Member } from '../members.js';
 import { REFUSED } from '../message-format.js';
 import { newMessengerIdentity } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
@@ -20,18 +21,22 @@ export async function loadRoster(session: Session): Promise<void> {
   // A message may have come before its device was known here.
   const foundFor = (record: MessageRecord) =>
     record.senderDevice ? null : rosterDevice(session, record.payload.senderDeviceId);
-  const withDevice = (record: MessageRecord): MessageRecord => ({
-    ...record,
-    senderDevice: record.senderDevice ?? foundFor(record),
-  });
+  const withDevice = (record: MessageRecord): MessageRecord => {
+    const senderDevice = foundFor(record);
+    return senderDevice ? { ...record, senderDevice } : record;
+  };
   if (!session.messages.some(foundFor)) return;
   await store(session, ['messages'], ({ messages }) => ({ messages: messages.map(withDevice) }));
 }
 
-async function loadPeople(session: Session): Promise<void> {
+export async function loadPeople(session: Session): Promise<void> {
   const [members] = await Promise.all([session.relay.members(), loadRoster(session)]);
   if (JSON.stringify(members) !== JSON.stringify(session.members)) {
-    await store(session, [], () => ({ members }));
+    const isGone = ({ id }: Member): boolean => members.every((member) => member.id !== id);
+    await store(session, ['members', 'former'], (stored) => ({
+      members,
+      former: [...stored.former, ...stored.members].filter(isGone),
+    }));
   }
   session.changed();
 }

@@ -5,7 +5,7 @@ import type { ReceivedMessage, StoredMessage } from '../message-format.js';
 import { openMessengerMessage, UNVERIFIABLE } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { conversationsOf } from './conversations.js';
-import { loadRoster } from './enrolment.js';
+import { loadPeople } from './enrolment.js';
 import { findLost } from './lost-messages.js';
 import { identitiesOf, type Opened, rosterDevice, type Session, store } from './session.js';
 import { shownMessages } from './thread.js';
@@ -45,8 +45,8 @@ export async function fetchInbox(session: Session): Promise<boolean> {
   const lost = isReadAgain ? findLost(session, fetched) : [...session.lost, ...missing];
   const read = isRestored ? { ...position, lost } : position;
   const deviceOf = ({ payload }: StoredMessage) => rosterDevice(session, payload.senderDeviceId);
-  // A device may have enrolled since the roster was loaded.
-  if (![...fetched.values()].every(deviceOf)) await loadRoster(session);
+  // Somebody may have joined, or enrolled a device, since these lists were loaded.
+  if (![...fetched.values()].every(deviceOf)) await loadPeople(session);
 
   const recordOf = (message: ReceivedMessage): MessageRecord => {
     const { payload, signature, senderUserId, serverReceivedAt } = message;

@@ -12,7 +12,7 @@ const dateText = (instant: number): string => new Date(instant).toISOString();
 /** The date of a message that is written now to these members. */
 export function dateForNew(session: Session, recipientUserIds: readonly string[]): string {
   const now = session.clock.now();
-  const conversationId = conversationIdOf([...recipientUserIds, session.userId]);
+  const conversationId = conversationIdOf(session.orgId, [...recipientUserIds, session.userId]);
   const last = conversationsOf(session).find(({ id }) => id === conversationId);
   // An answer stands below its question, though the clocks may differ by a second.
   const next = Date.parse(last?.date ?? '') + 1;

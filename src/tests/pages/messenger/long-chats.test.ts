@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { fieldsOf } from '../../../public/common/fields.js';
 import type { RosterDevice } from '../../../public/messenger/message-format.js';
 import { conversationsOf } from '../../../public/messenger/wovent-messenger/conversations.js';
 import type { Session } from '../../../public/messenger/wovent-messenger/session.js';
@@ -139,6 +140,34 @@ test('what one has begun to write waits in its chat, and for nobody else', async
   await goTo(page, 'messenger');
   await adas.openChat(ada);
   assert.equal(await adas.field.inputValue(), '');
+});
+
+test('what one has begun to write to somebody stays in its organization', async (t) => {
+  const { node, open, ada, ben } = await startClub(t);
+  const { organization } = await node.call('POST', '/api/orgs', ada.token, { name: 'Family' });
+  const invitations = `/api/orgs/${String(fieldsOf(organization).id)}/invitations`;
+  const { code } = await node.call('POST', invitations, ada.token, {});
+  await node.call('POST', '/api/invitations/redeem', ben.token, { code });
+  const adas = await open(ada);
+  const { page } = adas;
+  const begin = async (text: string) => {
+    await adas.startChat(ben);
+    assert.equal(await adas.field.inputValue(), '');
+    await adas.field.fill(text);
+  };
+  async function change(): Promise<void> {
+    await page.locator('#workspaceSelect').evaluate((select: HTMLSelectElement) => {
+      select.selectedIndex = 1 - select.selectedIndex;
+      select.dispatchEvent(new Event('change'));
+    });
+    await adas.shows('Connected to encrypted inbox');
+  }
+  await begin('About the treasurer');
+  await change();
+  await begin('About the holidays');
+  await change();
+  await adas.openChat(ben);
+  assert.equal(await adas.field.inputValue(), 'About the treasurer');
 });
 
 test('a message that arrives late is announced at the end, since it stands further up', async (t) => {
