@@ -9,7 +9,6 @@ import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
-import { rememberAccount } from '../ui/same-member.js';
 import { stylesLoaded } from '../ui/styles.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
@@ -17,8 +16,8 @@ import { createBranding } from './account-ui/branding.js';
 import { createCopiesOffer, type RemoveCopies } from './account-ui/device-copies.js';
 import { createLogoDialog } from './account-ui/logo-dialog.js';
 import { createLogos } from './account-ui/logos.js';
-import { createLostMembership } from './account-ui/lost-membership.js';
 import { createMembers } from './account-ui/members.js';
+import { createMembershipCheck } from './account-ui/membership-check.js';
 import { announceSignOut } from './account-ui/mobile-app.js';
 import { createOrganizationDialog } from './account-ui/organization-dialog.js';
 import { createPasswordChange } from './account-ui/password-change.js';
@@ -29,7 +28,6 @@ import { restoreAccount } from './account-ui/restore.js';
 import { createSession } from './account-ui/session.js';
 import { type Credentials, createSignInPanel } from './account-ui/sign-in-panel.js';
 import { createSwitcher } from './account-ui/switcher.js';
-import { hasLostOrganization } from './lost-organization.js';
 import type { OrganizationHierarchyUI } from './organization-hierarchy-ui.js';
 import { parseWoventInvitation } from './wovent-invitation.js';
 
@@ -44,33 +42,6 @@ interface AccountOptions {
   /** Removes what this browser keeps of the organizations, but for what waits to be sent. */
   readonly removeCopies: RemoveCopies;
 }
-
-/**
- * How often the memberships are checked after refusals. A lasting refusal would otherwise cause a
- * check at every synchronization.
- */
-const MEMBERSHIP_CHECK_INTERVAL = 60_000;
-
-const SESSION_ENDED =
-  'Your session has ended. Sign in again to go on; your changes are kept on this device.';
-
-/**
- * Whether a sign-out would take the member out of a meeting, or delete what they are writing: in a
- * dialog, or a text on the page that was not sent yet, such as a chat message. What they save meanwhile is
- * still kept on this device.
- */
-const isOccupied = (): boolean =>
-  document.querySelector('dialog:modal, #view textarea:not(:placeholder-shown), .meeting-mark') !==
-  null;
-
-/**
- * What the member may do in which organization, as one text. It leaves out the keys, whose changes
- * don't matter for this.
- */
-const accessOf = (organizations: readonly OrganizationView[]): string =>
-  JSON.stringify(
-    organizations.map((organization) => ({ ...organization, secret: '', keyEpoch: 0 })),
-  );
 
 /** Takes the invitation out of the page's address, so that it isn't offered twice. */
 function takeInvitation(): string | null {
@@ -104,7 +75,6 @@ export function setupAccounts({
   const organizationDialog = createOrganizationDialog({ session, signOut, notify });
   const openProfile = createProfile(session, showChange);
   const openMembers = createMembers(session, showChange);
-  const showLostMembership = createLostMembership();
   const uploadOrganizationLogo = createLogoDialog(session, logos, () => void showActiveBrand());
   let hierarchy: OrganizationHierarchyUI | undefined;
   const openSwitcher = createSwitcher({
@@ -306,48 +276,7 @@ export function setupAccounts({
     }
   }
 
-  let lastCheck = Number.NEGATIVE_INFINITY;
-
-  async function checkMemberships({ atOnce = false } = {}): Promise<void> {
-    const isDue = atOnce || performance.now() >= lastCheck + MEMBERSHIP_CHECK_INTERVAL;
-    if (!session.user || !isDue) return;
-    lastCheck = performance.now();
-    try {
-      const account = await session.read();
-      const isSame =
-        JSON.stringify(account.organizations) === JSON.stringify(session.organizations);
-      if (isSame || account.user.id !== session.user?.id) return;
-      const hasSameAccess = accessOf(account.organizations) === accessOf(session.organizations);
-      const kept = new Set(account.organizations.map(({ id }) => id));
-      const lost = session.organizations.filter(({ id }) => !kept.has(id));
-      session.adopt(account);
-      // The memberships are up to date now, so the next refusal has another cause and is checked at
-      // once. For example, an owner may remove two members one after the other.
-      lastCheck = Number.NEGATIVE_INFINITY;
-      if (lost.length > 0) {
-        const isSameAccount = rememberAccount(() => session);
-        const isGone = await Promise.all(
-          lost.map(({ id }) => hasLostOrganization(session.request, id)),
-        );
-        // Nobody can invite them to an organization that the node has lost; the page says so itself.
-        const left = lost.filter((_, index) => !isGone[index]);
-        if (left.length > 0 && isSameAccount()) showLostMembership(left);
-        return;
-      }
-      notify(
-        hasSameAccess
-          ? 'An organization has a new encryption key.'
-          : 'Your access to an organization has changed.',
-      );
-    } catch (error) {
-      // Any other refusal is on the page already. Whoever is occupied is asked later, since the next
-      // synchronization leads here again.
-      if (statusOf(error) !== 401 || isOccupied()) return;
-      // A spreadsheet's cell is written when it loses the focus, which must not come after the sign-out.
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-      askForNewSession(SESSION_ENDED);
-    }
-  }
+  const checkMemberships = createMembershipCheck({ session, notify, askForNewSession });
 
   const openOrg: AccountApi['openOrg'] = (mode = 'join') => {
     whenSignedIn(() => organizationDialog.open(mode));
@@ -363,11 +292,6 @@ export function setupAccounts({
   // An invitation link opened in this very window only changes the address.
   addEventListener('hashchange', () => {
     if (session.user && !session.user.mustChangePassword) offerInvitation();
-  });
-  // Nothing tells a page that its member may do more than before, or has joined elsewhere. An open dialog
-  // may be the very one that is about the memberships.
-  document.addEventListener('visibilitychange', () => {
-    if (!document.hidden && !document.querySelector('dialog:modal')) void checkMemberships();
   });
   void restore();
 

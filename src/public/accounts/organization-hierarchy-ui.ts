@@ -78,11 +78,6 @@ export function makeOrganizationHierarchyUI({
   let openId = '';
   let drawings = 0;
 
-  const openWorkspace = (): LocalWorkspace | null => {
-    const local = workspace();
-    return local?.id === openId ? local : null;
-  };
-
   /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
   function say(id: string, message: string, outcome?: 'failure'): void {
     const line = dialog.element.querySelector('footer [role="status"]');
@@ -90,9 +85,7 @@ export function makeOrganizationHierarchyUI({
   }
 
   function fill(content: Markup): void {
-    keepHandoff(dialog.element, openWorkspace(), () =>
-      dialog.fill(TITLE, html`${content}${FOOTER}`),
-    );
+    keepHandoff(dialog.element, () => dialog.fill(TITLE, html`${content}${FOOTER}`));
     blueprint.reset();
     // The pressed control has been replaced. The keyboard continues from the heading, and the view
     // doesn't scroll.
@@ -237,7 +230,8 @@ export function makeOrganizationHierarchyUI({
   dialog.element.addEventListener('input', ({ target }) => {
     followChoice(target);
     if (target instanceof HTMLSelectElement && target.name === 'kind') {
-      void followKind(target, openWorkspace());
+      const local = workspace();
+      void followKind(target, local?.id === openId ? local : null);
     }
     if (target instanceof HTMLTextAreaElement && target.name === 'summary') keepToOneLine(target);
   });

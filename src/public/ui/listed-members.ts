@@ -1,14 +1,17 @@
 // The members of an organization, as the node lists them, each with a name that is theirs alone.
 
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
-import { textOf } from '../common/text.js';
+import { oneLine, textOf } from '../common/text.js';
+
+/** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
+const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
+const EMPTY_SIGN = '\u2800';
 
 /** Equal for names that look alike: characters that nobody sees don't make another one. */
 const looksOf = ({ displayName }: Fields): string =>
-  textOf(displayName)
-    .normalize('NFKC')
-    .replace(/\p{Cf}/gu, '')
-    .toLowerCase();
+  oneLine(
+    textOf(displayName).normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '),
+  ).toLowerCase();
 
 const ordinal = (place: number): string => ['1st', '2nd', '3rd'][place - 1] ?? `${place}th`;
 

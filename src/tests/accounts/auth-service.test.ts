@@ -283,6 +283,32 @@ test('an address with letters of other scripts is the same one from every browse
   }
 });
 
+test('an address that only resembles somebody’s opens none of their invitations', async (t) => {
+  const { call, register, createOrganization } = openAccounts(t);
+  const ada = await register('Ada');
+  const { id } = await createOrganization(ada.token, 'Choir');
+  const signUp = (email: string) =>
+    call('POST', '/api/auth/register', undefined, {
+      email,
+      password: PASSWORD,
+      displayName: 'Ann Lee',
+    });
+  const invitations = `/api/orgs/${id}/invitations/email`;
+  const { code } = await call('POST', invitations, ada.token, { email: 'ann@example.org' });
+  for (const email of ['ann@example.org/x', 'ann@example.org?', 'ann@ex%61mple.org']) {
+    const { token } = await signUp(email);
+    await refuses(
+      call('POST', '/api/invitations/redeem', String(token), { code }),
+      403,
+      'This invitation belongs to a different verified email account',
+    );
+  }
+  // A browser leaves out what nobody sees, so this address is Ann's own.
+  const ann = await signUp('ann@exam\u00adple.org');
+  await refuses(signUp('ann@example.org'), 409, 'Account already exists');
+  await call('POST', '/api/invitations/redeem', String(ann.token), { code });
+});
+
 test('only the owner changes members, and a refused change leaves no trace', async (t) => {
   const { call, register, createOrganization, admit, file } = openAccounts(t);
   const [ada, bo] = [await register('Ada'), await register('Bo')];

@@ -11,6 +11,7 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Mara\u200b Lind',
     'Ann Lee',
     'John Smith',
+    'Mara\u2800Lind\u3164',
   ];
   const members = names.map((displayName, place) => ({
     id: `00000000-0000-4000-8000-00000000000${place}`,
@@ -24,6 +25,7 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Mara\u200b Lind · 2nd of this name',
     'Ann Lee',
     'John Smith · 3rd of this name',
+    'Mara\u2800Lind\u3164 · 3rd of this name',
   ];
   for (const read of [readMembers, membersOf]) {
     assert.deepEqual(

@@ -7,7 +7,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { type RememberedFile, rememberFile } from '../../common/files.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { allBy, firstBy } from './lists.js';
-import { emailForms } from './people.js';
+import { plainEmail } from './people.js';
 import type {
   AccountDatabase,
   DocumentServiceSession,
@@ -114,10 +114,10 @@ export function openAccountStore(root: string): AccountStore {
 
 export const userById = firstBy<UserRecord>((user) => user.id);
 const userByExactEmail = firstBy<UserRecord>((user) => user.email);
+const userByPlainEmail = firstBy<UserRecord>((user) => plainEmail(user.email));
+/** The user of an address, in whatever form it is given and was registered. */
 export const userByEmail = (users: readonly UserRecord[], email: string): UserRecord | undefined =>
-  emailForms(email)
-    .map((form) => userByExactEmail(users, form))
-    .find(Boolean);
+  userByExactEmail(users, email) ?? userByPlainEmail(users, plainEmail(email));
 export const sessionByHash = firstBy<SessionRecord>((session) => session.hash);
 export const invitationByHash = firstBy<InvitationRecord>((invitation) => invitation.hash);
 export const documentServiceSessionByHash = firstBy<DocumentServiceSession>(({ hash }) => hash);

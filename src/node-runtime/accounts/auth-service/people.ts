@@ -27,14 +27,20 @@ export const cleanEmail = (value: unknown): string => givenText(value).trim().to
 
 export const emailOk = (email: string): boolean => email.length <= 254 && EMAIL_FORM.test(email);
 
+/** Node's functions on domains leave out what can't belong to one, and decode what is percent-encoded. */
+const WHOLE_DOMAIN = /(?<=@)[^@/\\?#%:]+$/;
+
 /**
- * An address in every form in which browsers send it, as given first. Of "ann@müller.de" Chromium makes
+ * An address in the one form that is the same from every browser. Of "ann@müller.de" Chromium makes
  * "ann@xn--mller-kva.de", and Firefox doesn't.
  */
+export const plainEmail = (email: string): string =>
+  email.replace(WHOLE_DOMAIN, (domain) => domainToASCII(domain) || domain);
+
+/** An address in every form in which browsers send it. */
 export function emailForms(email: string): readonly string[] {
-  const domainAt = email.lastIndexOf('@') + 1;
-  const [name, domain] = [email.slice(0, domainAt), email.slice(domainAt)];
-  return [...new Set([email, name + domainToASCII(domain), name + domainToUnicode(domain)])];
+  const plain = plainEmail(email);
+  return [email, plain, plain.replace(WHOLE_DOMAIN, (domain) => domainToUnicode(domain))];
 }
 
 export const firstWord = (name: string): string => name.split(' ', 1)[0] ?? '';

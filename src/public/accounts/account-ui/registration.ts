@@ -25,7 +25,12 @@ export function createRegistration({ request }: Pick<Session, 'request'>): Regis
         return await request('/api/auth/register', 'POST', credentials);
       } catch (error) {
         const status = statusOf(error);
-        if (status === 409 && isRepeated) return request('/api/auth/login', 'POST', credentials);
+        if (status === 409 && isRepeated) {
+          return request('/api/auth/login', 'POST', credentials).catch((refusal: unknown) => {
+            // The first try has never arrived, and the account is an older one.
+            throw statusOf(refusal) === 401 ? error : refusal;
+          });
+        }
         if (status >= 400 && status < 500) last = null;
         throw error;
       }

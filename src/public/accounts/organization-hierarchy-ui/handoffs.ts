@@ -5,14 +5,7 @@ import { itemsByType } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { append } from '../../ui/render.js';
-import {
-  actionButton,
-  askedBy,
-  choiceOrId,
-  followChoice,
-  nameOf,
-  submitButton,
-} from './controls.js';
+import { actionButton, askedBy, choiceOrId, nameOf, submitButton } from './controls.js';
 import type { Handoff, HierarchySnapshot } from './snapshot.js';
 
 const ROLE_TRANSFER = 'role-transfer';
@@ -126,6 +119,12 @@ const form = ({ parent, children }: HierarchySnapshot): Markup => html`<form
   </div>
 </form>`;
 
+/** The latest first, and before all others those that wait for an answer. */
+const inOrder = (handoffs: readonly Handoff[]): readonly Handoff[] => {
+  const waits = ({ state }: Handoff): number => Number(state === 'pending');
+  return handoffs.toReversed().sort((one, other) => waits(other) - waits(one));
+};
+
 export function handoffsSection(
   snapshot: HierarchySnapshot,
   openId: string,
@@ -141,7 +140,7 @@ export function handoffsSection(
     ${
       handoffs.length > 0 &&
       html`<ul class="rows handoffs">
-        ${handoffs.map((handoff) => handoffEntry(handoff, openId, isOwner))}
+        ${inOrder(handoffs).map((handoff) => handoffEntry(handoff, openId, isOwner))}
       </ul>`
     }
   </section>`;
@@ -181,28 +180,22 @@ export async function followKind(
   if (employees.length === 1) append(employees, options);
 }
 
-/**
- * Keeps what was typed into the form while the dialog is drawn again, as it is after each decision.
- * `workspace` is the open organization's, when it is at hand.
- */
-export function keepHandoff(
-  dialog: HTMLElement,
-  workspace: LocalWorkspace | null,
-  draw: () => void,
-): void {
+/** Keeps what was typed into the form while the dialog is drawn again, as it is after each decision. */
+export function keepHandoff(dialog: HTMLElement, draw: () => void): void {
   const handoffForm = () => dialog.querySelector<HTMLFormElement>('[data-handoff]');
   const former = handoffForm();
   const typed = former ? [...new FormData(former)] : [];
   draw();
-  const controls = handoffForm()?.elements;
-  for (const [name, text] of typed) {
-    const control = controls?.namedItem(name);
-    if (!control || !('value' in control)) continue;
-    control.value = textOf(text);
-    if (control instanceof HTMLInputElement) followChoice(control);
-  }
-  const kind = controls?.namedItem('kind');
-  if (kind instanceof HTMLSelectElement) void followKind(kind, workspace);
+  // What a dialog holds when it has been drawn doesn't count as typed, and closing it would not ask.
+  queueMicrotask(() => {
+    for (const [name, text] of typed) {
+      const control = handoffForm()?.elements.namedItem(name);
+      if (!(control instanceof HTMLElement && 'value' in control)) continue;
+      if (control.value === text) continue;
+      control.value = textOf(text);
+      control.dispatchEvent(new Event('input', { bubbles: true }));
+    }
+  });
 }
 
 /** A summary is one paragraph: line breaks, also pasted ones, become blanks. */

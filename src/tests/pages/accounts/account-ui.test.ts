@@ -9,7 +9,7 @@ import { PASSWORD } from '../../support/accounts.js';
 import { startTestNode } from '../../support/node.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
-import { noticed } from '../support/notices.js';
+import { noticed, noticesOf } from '../support/notices.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -278,6 +278,12 @@ test('whoever presses again after their registration’s answer was lost is sign
     await signIn(other.page, 'ada@example.org');
     await other.message.getByText('Account already exists').waitFor();
   }
+  // A first try that never arrived makes it nobody else's account either.
+  await other.page.route('**/api/auth/register', (route) => route.abort(), { times: 1 });
+  await signIn(other.page, 'ada@example.org', `${PASSWORD} 2`);
+  await other.message.getByText('cannot be reached').waitFor();
+  await other.page.getByRole('button', { name: 'Continue securely' }).click();
+  await other.message.getByText('Account already exists').waitFor();
 });
 
 test('an organization whose answer was lost is neither founded nor joined a second time', async (t) => {
@@ -341,8 +347,27 @@ test('an open page learns by itself what its member may do now', async (t) => {
   const state = page.locator('#connectivityPill');
   await state.getByText('Relay connected').waitFor({ state: 'attached' });
   const { user } = (await node.call('GET', '/api/auth/me', editor)) as { user: { id: string } };
-  const give = (role: string) =>
-    node.call('PATCH', `/api/orgs/${id}/members/${user.id}`, owner, { role });
+  const change = (membership: object) =>
+    node.call('PATCH', `/api/orgs/${id}/members/${user.id}`, owner, membership);
+  const give = (role: string) => change({ role });
+  const comeBack = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  /** The device sleeps for an hour, in which the browser's steady clock stands still, as it does from now on. */
+  const passAnHour = () =>
+    page.evaluate(() => {
+      const { now } = Date;
+      const steady = performance.now();
+      Date.now = () => now() + 3_600_000;
+      performance.now = () => steady;
+    });
+
+  // A designation gives no access, and a member who has just come back can still be refused something.
+  await passAnHour();
+  await change({ positionTitle: 'Treasurer' });
+  await comeBack();
+  await page.locator('#accountLabel').getByText('Treasurer').waitFor({ state: 'attached' });
+  assert.deepEqual(await noticesOf(page), []);
+  await passAnHour();
+  await Promise.all([page.waitForResponse('**/api/auth/me'), comeBack()]);
   await give('viewer');
 
   await page.locator('.tile[data-page="tasks"]').click();
@@ -361,8 +386,22 @@ test('an open page learns by itself what its member may do now', async (t) => {
   await page.getByRole('button', { name: 'Save changes' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await give('admin');
-  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await passAnHour();
+  await comeBack();
   await page.getByRole('button', { name: 'Invite people' }).waitFor();
+
+  // Whoever is writing stays where they are, also when they have got an organization elsewhere.
+  await page.evaluate(() => document.querySelector<HTMLElement>('[data-page="aibridge"]')?.click());
+  const text = page.locator('#bridgePrompt');
+  await text.fill('Compare the offers');
+  await node.call('POST', '/api/orgs', editor, { name: 'Choir' });
+  await passAnHour();
+  await comeBack();
+  await page.evaluate(async () => (await fetch('/api/health')).text());
+  assert.ok(await text.isVisible());
+  await text.fill('');
+  await comeBack();
+  await page.locator('#workspaceSelect').getByText('Choir').waitFor({ state: 'attached' });
 });
 
 test('the desktop shell remembers a sign-in only for whoever asked for it', async (t) => {

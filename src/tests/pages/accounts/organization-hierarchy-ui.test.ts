@@ -112,16 +112,30 @@ test('two owners link their organizations, hand work over, and part again', asyn
   await parent.reopen();
   await parent.dialog.getByText(/From Rowing club to Harbour <b> · owner Example · .*\d/).waitFor();
   const title = parent.dialog.getByLabel('Handoff title');
+  await parent.dialog.getByLabel('Kind of handoff').selectOption('Proposed shared service');
   await title.fill('New boats');
   await parent.press('Accept handoff (no automatic execution)');
   await parent.dialog.getByText('role-transfer · Quality reviewer · accepted').waitFor();
+  parent.page.once('dialog', (question) => void question.dismiss());
+  await parent.press('Close');
   assert.equal(await title.inputValue(), 'New boats');
+  assert.equal(await parent.dialog.getByLabel('Kind of handoff').inputValue(), 'shared-service');
   await parent.press('Instantiate approved role in this organization');
   await parent.status.getByText('Independent employee role created.').waitFor();
   await parent.press('Instantiate approved role in this organization');
   await parent.status.getByText('Existing independent role instance reused').waitFor();
   await parent.press("Initialize this organization's VESK manager");
   await parent.status.getByText('VESK employee already exists').waitFor();
+
+  // What waits for an answer stands before what was settled.
+  await form.getByLabel('Select a linked organization').selectOption('Harbour <b>');
+  await form.getByLabel('Handoff title').fill('Spring report');
+  await form.getByLabel('Scope and verified results').fill('All boats were painted in March.');
+  await child.press('Send to recipient VESK for owner acceptance');
+  await child.dialog
+    .locator('.handoffs > li:first-child')
+    .getByText('Spring report · pending')
+    .waitFor();
 
   // Other members see the links of their club, and its admin also the handoffs. Neither can change
   // them.
@@ -143,6 +157,7 @@ test('two owners link their organizations, hand work over, and part again', asyn
   assert.equal(await child.dialog.getByText('Quality reviewer').count(), 0);
 
   // The parent's owner can part from a child, too.
+  parent.page.once('dialog', (question) => void question.accept());
   await child.dialog.getByLabel('Parent organization ID').fill(harbour.id);
   await child.press('Request parent link');
   await child.dialog.getByText(asks).waitFor();
