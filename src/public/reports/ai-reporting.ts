@@ -7,6 +7,7 @@ import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { createLongLists } from '../ui/long-list.js';
+import { isInMeeting, isOccupied } from '../ui/occupied.js';
 import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
@@ -61,14 +62,6 @@ function writeLine(id: string, text: string): void {
   if (line && line.textContent !== text) line.textContent = text;
 }
 
-/**
- * Whether the member is typing, has a dialog open or is in a meeting. If the page changed now, their next
- * key presses would go elsewhere, or they would lose sight of the others.
- */
-const isOccupied = (): boolean =>
-  document.querySelector('dialog[open], .meeting-mark') !== null ||
-  document.activeElement?.matches('input, select, textarea') === true;
-
 export function makeAIReporting(options: ReportingOptions) {
   const { commit, notify, setPage, catchUp } = options;
   const bridge = createReportScheduleBridge(options);
@@ -81,6 +74,8 @@ export function makeAIReporting(options: ReportingOptions) {
   let missing = '';
   let isGenerating = false;
   let isChecking = false;
+  /** Scheduled reports to be spoken by themselves, one after the other: two may be due at the same time. */
+  let arrived: readonly string[] = [];
   /** Ends when the node has been asked for this member's schedule, also if they never open the page. */
   let asked: Promise<void> | undefined;
 
@@ -181,9 +176,18 @@ export function makeAIReporting(options: ReportingOptions) {
       if (mode) await generate(mode, true);
     }
     if (!member.isCurrent()) return;
+    // The others would hear the briefing too, and after a long meeting nobody expects it any more.
+    if (isInMeeting()) {
+      arrived = [];
+      return;
+    }
     const { workspace, userId } = member;
     const id = speechGate.take(reportsOf(member), workspace.id, userId, speakOnArrival === true);
-    if (id) void listen(id);
+    if (id) arrived = [...arrived, id];
+    const [next] = arrived;
+    if (!next || listening.isBusy()) return;
+    arrived = arrived.slice(1);
+    void listen(next);
   }
 
   /**
@@ -226,6 +230,7 @@ export function makeAIReporting(options: ReportingOptions) {
     'take-zone': () => saveSchedule((saved) => ({ ...saved, timeZone: otherZone(saved) })),
     listen,
     stop() {
+      arrived = [];
       listening.stop();
       notify('VESK audio stopped');
     },
@@ -264,6 +269,7 @@ export function makeAIReporting(options: ReportingOptions) {
       lists.reset();
       status = VERIFYING;
       asked = undefined;
+      arrived = [];
       missing = '';
       missingBriefing.reset();
       listening.stop();

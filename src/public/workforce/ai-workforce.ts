@@ -66,11 +66,11 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     ...Object.fromEntries(
       PACK_BUTTONS.map(({ marker, hook }) => [marker, () => packs[hook](page)]),
     ),
-    'data-ai-experience-review': reviewVESKExperience,
+    'data-ai-experience-review': (_, id) => reviewVESKExperience(page, id, nodeState),
     'data-ai-corra-artifact-review': reviewCorraRealArtifact,
     'data-ai-sheet-audit-review': viewVerifiedSpreadsheetAudit,
     'data-ai-calendar-draft-review': viewVerifiedCalendarDraft,
-    'data-ai-experience-history': veskExperienceHistory,
+    'data-ai-experience-history': () => veskExperienceHistory(page, nodeState),
     'data-ai-group': (_, group) => directory.chooseGroup(group),
     'data-ai-more': directory.showMore,
     'data-ai-preset': presetDialog,
@@ -98,7 +98,13 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
       actions: actionRow(page, packs, workspace, roster),
       figures: figures(roster),
       delegation: delegationBoard(roster),
-      experience: experienceBoard(roster, workspace.id, canManage, page.longList),
+      experience: experienceBoard(
+        roster,
+        workspace.id,
+        canManage,
+        page.longList,
+        nodeState.of(workspace.id)?.reviewed,
+      ),
       roster: rosterSection(
         workspace,
         roster,

@@ -10,6 +10,7 @@ import type { Role } from '../common/roles.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import type { EntityType } from '../log/core.js';
 import { createLongLists } from '../ui/long-list.js';
+import { isOccupied } from '../ui/occupied.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
 import {
@@ -53,15 +54,19 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
     if (reveal(unseen)) unseen = [];
   }
 
-  /** Closes a dialog whose work is done, and shows the page with the result in view. */
+  /**
+   * Closes a dialog whose work is done, and shows the page with the result in view. An answer can take
+   * minutes: whoever has left its dialog, and is busy with something else by then, only reads the notice.
+   */
   function conclude(
     dialog: OpenDialog,
     notice?: string | false,
     result: readonly string[] = [],
   ): void {
+    const isAwaited = dialog.isShown();
     dialog.close();
     if (notice) notify(notice);
-    if (!dialog.isAtHome()) return;
+    if (!dialog.isAtHome() || (!isAwaited && isOccupied())) return;
     setPage('workforce');
     unseen = result;
     revealUnseen();

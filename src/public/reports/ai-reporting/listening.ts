@@ -85,5 +85,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
     }
   }
 
-  return { listen, stop, afterDraw: (): void => showSpeech(speech) };
+  const isBusy = (): boolean => speech?.phase === 'preparing' || speech?.phase === 'playing';
+
+  return { listen, stop, isBusy, afterDraw: (): void => showSpeech(speech) };
 }

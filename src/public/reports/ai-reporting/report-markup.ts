@@ -7,6 +7,7 @@ import { CLOSE_BUTTON } from '../../ui/dialogs.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { foldedOnPhone } from '../../ui/phone.js';
+import { UNCOUNTED } from '../reporting-engine/sections.js';
 import { MISSING_BRIEFING } from './missing-briefing.js';
 import { speechPlace } from './speech.js';
 
@@ -93,8 +94,11 @@ const COUNTS: ReadonlyMap<string, string> = new Map([
 
 /** Each section lists only its first records, and the report's own words don't say so. */
 function cutLine(section: Readonly<Record<string, unknown>>, counts: unknown): Markup | false {
-  const listed = listOf(section.items).length;
-  const all = Number(fieldsOf(counts)[COUNTS.get(textOf(section.name)) ?? '']);
+  const [name, listed] = [textOf(section.name), listOf(section.items).length];
+  if (listed === UNCOUNTED.get(name)) {
+    return html`<p class="muted">The ${listed} that changed last. There may be more:</p>`;
+  }
+  const all = Number(fieldsOf(counts)[COUNTS.get(name) ?? '']);
   return all > listed && html`<p class="muted">The first ${listed} of ${all}:</p>`;
 }
 

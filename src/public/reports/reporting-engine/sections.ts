@@ -40,6 +40,13 @@ export interface ReportCounts {
 }
 
 export const ITEM_LENGTH = 350;
+const MOST_ASSIGNMENTS = 8;
+const MOST_EXPENSES = 4;
+/** The sections whose records a report doesn't count, and how many of them it lists at most. */
+export const UNCOUNTED: ReadonlyMap<string, number> = new Map([
+  ['AI employee assignments', MOST_ASSIGNMENTS],
+  ['Financial records requiring review', MOST_EXPENSES],
+]);
 const AFTER_EVERY_DATE = '9999';
 const DECIDED_REVIEWS: ReadonlySet<unknown> = new Set(['approved', 'rejected', 'owner-accepted']);
 
@@ -127,11 +134,16 @@ export function reportSections(options: {
       const title = field(project, 'title', 'Untitled project');
       return `${title}; status ${field(project, 'status', 'open')}`;
     }),
-    section('AI employee assignments', 8, assignments.filter(isUnfinished), (assignment) => {
-      const title = field(assignment, 'title', 'Untitled assignment');
-      const state = field(assignment, 'state', 'awaiting execution');
-      return `${employeeOf(assignment)}: ${title}; ${state}`;
-    }),
+    section(
+      'AI employee assignments',
+      MOST_ASSIGNMENTS,
+      assignments.filter(isUnfinished),
+      (assignment) => {
+        const title = field(assignment, 'title', 'Untitled assignment');
+        const state = field(assignment, 'state', 'awaiting execution');
+        return `${employeeOf(assignment)}: ${title}; ${state}`;
+      },
+    ),
     section('Reviewed AI work receipts', 6, reviewed, (worklog) => {
       // Earlier receipts of unattended work only say when they were stored.
       const stored = field(worklog, 'createdAt', 'date unavailable');
@@ -144,7 +156,7 @@ export function reportSections(options: {
       pending,
       (worklog) => `${employeeOf(worklog)} has an unapproved result awaiting review`,
     ),
-    section('Financial records requiring review', 4, expenses, (expense) => {
+    section('Financial records requiring review', MOST_EXPENSES, expenses, (expense) => {
       const title = field(expense, 'title', 'Untitled expense');
       const amount = field(expense, 'estimatedCost', 'not supplied');
       return `${title}; recorded amount ${amount} (unverified entry)`;

@@ -249,6 +249,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       actions(submitButton('Create reviewed handoff')),
     ),
   );
+  dialog.keepDraft(`handoff/${sourceWorklogId}`);
 
   dialog.onSubmit(async (data) => {
     panel.requireManager('Administrator review required');
@@ -263,8 +264,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       if (owner.length < 2) throw new Error('Name the human team member');
       const createdBy = 'human-reviewed-AI-handoff';
       const task = { title, owner, body: description, status: 'open', sourceWorklogId, createdBy };
-      await panel.save(dialog, ['task', panel.id(), task], notice);
-      return;
+      return panel.save(dialog, ['task', panel.id(), task], notice);
     }
     const assignee = required(
       withId(candidates, data.get('assignee')),
@@ -281,6 +281,6 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     };
-    await panel.save(dialog, ['ai-assignment', panel.id(), assignment], notice);
+    return panel.save(dialog, ['ai-assignment', panel.id(), assignment], notice);
   });
 }

@@ -41,7 +41,9 @@ function lateGrantNote(
 ): string {
   const grant = grants.find(({ employeeId }) => employeeId === employee?.id);
   if (!grant || !(due.getTime() >= grant.expiresAt)) return '';
-  return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Choose an earlier run, or have the owner press “Revoke node permission” and then “Authorize local VESK node” under “Node permissions”: that begins a new week.`;
+  const others = grant.scopes.filter((scope) => scope !== 'ai.reason');
+  const lost = others.length > 0 ? `, and ${others.join(', ')} must be given again` : '';
+  return `The node permission of ${nameOf(employee)} ends on ${localTime(grant.expiresAt)}, before this run, which then fails. Choose an earlier run, or have the owner press “Revoke node permission” and then “Authorize local VESK node” under “Node permissions”: that begins a new week${lost}.`;
 }
 
 function scheduleForm(employees: Records, eligible: Records): Markup {

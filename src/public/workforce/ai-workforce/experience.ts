@@ -25,13 +25,22 @@ import {
   textField,
 } from '../workbench/markup.js';
 import { nameOf, type Roster, withId } from '../workbench/roster.js';
+import type { NodeStateReader } from './node-state.js';
 import type { WorkforcePage } from './page.js';
 import { awaitsExperienceReview, confirms, requireWork } from './signed-work.js';
 
 const ROUTE = 'telk/experience';
 const LATEST_REVIEWS = 50;
 
-export function reviewVESKExperience(page: WorkforcePage, worklogId: string): void {
+/** The node takes one review of each result. Whoever writes a second one must not learn so afterwards. */
+const REVIEWED =
+  'This was reviewed before. To review it anew, first revoke that under “View or revoke reviewed learning”.';
+
+export function reviewVESKExperience(
+  page: WorkforcePage,
+  worklogId: string,
+  node: NodeStateReader,
+): void {
   page.requireManager('Signed-in owner or administrator review is required');
   const log = requireWork(
     page,
@@ -39,6 +48,8 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
     awaitsExperienceReview,
     'An independently signed VESK work product is required',
   );
+  if (node.of(textOf(log.values.organizationId))?.reviewed.has(worklogId))
+    throw new Error(REVIEWED);
   const { values } = log;
   const name = page.roster().creditOf(log).employee || 'Specialist';
   const dialog = page.shell(`Teach VESK from verified work · ${name}`);
@@ -73,6 +84,7 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
       actions(closeButton('Cancel'), submitButton('Record verified human feedback')),
     ),
   );
+  dialog.keepDraft(`review/${worklogId}`);
   dialog.onSubmit(
     async (data) => {
       if (!page.canManage() || !dialog.isAtHome()) {
@@ -87,6 +99,7 @@ export function reviewVESKExperience(page: WorkforcePage, worklogId: string): vo
       });
       if (!confirms(dialog, answer))
         throw new Error('VESK feedback organization response mismatch');
+      node.invalidate();
       page.conclude(
         dialog,
         'VESK retained the independently reviewed employee feedback in encrypted organization memory',
@@ -118,7 +131,10 @@ const reviewRow = (review: Answer, roster: Roster): Markup =>
     ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger', subjectOf(review, roster))}
   </li>`;
 
-export function veskExperienceHistory(page: WorkforcePage): Promise<void> {
+export function veskExperienceHistory(
+  page: WorkforcePage,
+  node: Pick<NodeStateReader, 'invalidate'>,
+): Promise<void> {
   page.requireManager('Organization administrator required');
   const dialog = page.shell('VESK · reviewed organization experience');
   let earlier: readonly Answer[] = [];
@@ -126,6 +142,7 @@ export function veskExperienceHistory(page: WorkforcePage): Promise<void> {
   async function revoke(id: string): Promise<void> {
     if (!page.canManage() || !dialog.isAtHome()) return dialog.refuse('Organization changed');
     await dialog.call(ROUTE, { action: 'revoke', experienceId: id });
+    node.invalidate();
     await load(earlier.some(({ experienceId }) => experienceId === id));
     page.notify('Reviewer knowledge revoked for this organization');
   }

@@ -1,6 +1,6 @@
-// What the node says about the employees: who holds a grant, and who has approved material to
-// answer from. It is read when the page is opened, at most every twelve seconds, and at once after
-// a change that affects it.
+// What the node says about the employees: who holds a grant, who has approved material to answer from,
+// and which of their work was reviewed. It is read when the page is opened, at most every twelve seconds,
+// and at once after a change that affects it.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { itemsByType } from '../../log/core.js';
@@ -11,6 +11,7 @@ import { type EndedWeek, endedWeeks, missedForPermission } from '../why-not-aske
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
+import { awaitsExperienceReview } from './signed-work.js';
 
 const FRESH_MS = 12_000;
 
@@ -22,7 +23,21 @@ export interface NodeState {
   readonly ended: readonly EndedWeek[];
   /** The scheduled jobs that failed for that reason, the latest first. */
   readonly missed: readonly Answer[];
+  /**
+   * The ids of the worklogs whose review stands. Only the node's ledger has them: the worklogs themselves go
+   * on waiting.
+   */
+  readonly reviewed: ReadonlySet<unknown>;
 }
+
+const UNKNOWN: NodeState = {
+  grants: [],
+  readiness: [],
+  hasFailed: true,
+  ended: [],
+  missed: [],
+  reviewed: new Set(),
+};
 
 /**
  * A text that changes whenever one of the records changes on which the employees' readiness
@@ -55,23 +70,34 @@ export function createNodeState(page: WorkforcePage) {
       .reverse();
   }
 
+  async function reviewedWork(base: string): Promise<ReadonlySet<unknown>> {
+    if (!page.roster().logs.some(awaitsExperienceReview)) return UNKNOWN.reviewed;
+    const { reviewed } = fieldsOf(await page.request(`${base}/telk/experience`).catch(() => null));
+    const standing = listOf(reviewed)
+      .map(fieldsOf)
+      .filter(({ revoked }) => revoked !== true);
+    return new Set(standing.map(({ worklogId }) => worklogId));
+  }
+
   async function ask(workspace: LocalWorkspace): Promise<NodeState> {
     await page.catchUp();
     askedAbout = revisionOf(workspace);
     const base = `/api/ai/orgs/${workspace.id}`;
     try {
-      const [nodes, readiness] = await Promise.all([
+      const [nodes, readiness, reviewed] = await Promise.all([
         page.request(`${base}/nodes`),
         page.request(`${base}/readiness`),
+        reviewedWork(base),
       ]);
       const employees = listOf(fieldsOf(readiness).employees).map(fieldsOf);
       const ended = endedWeeks(nodes, readiness);
       const missed = ended.length > 0 ? await missedJobs(base, nodes, ended) : [];
       isUnreached = false;
-      return { grants: activeGrants(nodes), readiness: employees, hasFailed: false, ended, missed };
+      const grants = activeGrants(nodes);
+      return { grants, readiness: employees, hasFailed: false, ended, missed, reviewed };
     } catch (error) {
       isUnreached = statusOf(error) === 0;
-      return { grants: [], readiness: [], hasFailed: true, ended: [], missed: [] };
+      return UNKNOWN;
     }
   }
 
@@ -119,3 +145,5 @@ export function createNodeState(page: WorkforcePage) {
     },
   };
 }
+
+export type NodeStateReader = Pick<ReturnType<typeof createNodeState>, 'of' | 'invalidate'>;

@@ -76,14 +76,19 @@ export function delegationBoard(roster: Roster): Markup {
       );
 }
 
-function experienceRow(log: Worklog, { employee, subject }: Credit, canManage: boolean): Markup {
+function experienceRow(
+  log: Worklog,
+  { employee, subject }: Credit,
+  canManage: boolean,
+  isReviewed: boolean,
+): Markup {
   const { id, values } = log;
   const taskId = textOf(values.nodeTaskId) || id;
   return html`<li class="row" data-id="${id}">
     <span>
       <b>${employee || 'AI specialist'}${subject && ` · ${subject}`}</b>
       <small class="muted truncate">${inOneParagraph(readWork(values.response))}</small>
-      <small class="muted">Signed task <span class="identifier task-id truncate" title="${taskId}">${taskId}</span> · awaiting human evaluation</small>
+      <small class="muted">Signed task <span class="identifier task-id truncate" title="${taskId}">${taskId}</span> · ${isReviewed ? 'reviewed' : 'awaiting human evaluation'}</small>
     </span>
     ${
       canManage &&
@@ -98,12 +103,14 @@ export function experienceBoard(
   organizationId: string,
   canManage: boolean,
   longList: DrawLongList,
+  reviewed: ReadonlySet<unknown> = new Set(),
 ): Markup {
   const all = logs.filter(
     (log) => log.values.organizationId === organizationId && awaitsExperienceReview(log),
   );
-  const idle = all.filter(foundNothing);
-  const waiting = all.filter((log) => !idle.includes(log));
+  const done = all.filter(({ id }) => reviewed.has(id));
+  const idle = all.filter((log) => !done.includes(log) && foundNothing(log));
+  const waiting = all.filter((log) => !done.includes(log) && !idle.includes(log));
   const title = 'VESK · learn from verified work';
   const history =
     canManage &&
@@ -114,7 +121,10 @@ export function experienceBoard(
       <p class="muted">No signed autonomous employee work awaits experience review.</p>
     </section>`;
   }
-  const row = (log: Worklog): Markup => experienceRow(log, creditOf(log), canManage);
+  const row = (log: Worklog): Markup =>
+    experienceRow(log, creditOf(log), canManage, reviewed.has(log.id));
+  const folded = (key: string, items: readonly Worklog[], others: string): Markup | false =>
+    items.length > 0 && longList({ key, items, most: 0, others, look: 'rows', draw: row });
   const rows = longList({
     key: 'experience',
     items: waiting,
@@ -129,18 +139,9 @@ export function experienceBoard(
         <p class="muted introduction">Review real employee work, correct it, and retain scoped knowledge</p>
         ${history}
       </div>
-      ${rows}
-      ${
-        idle.length > 0 &&
-        longList({
-          key: 'idle-experience',
-          items: idle,
-          most: 0,
-          others: 'results that found nothing',
-          look: 'rows',
-          draw: row,
-        })
-      }
+      ${waiting.length > 0 && rows}
+      ${folded('idle-experience', idle, 'results that found nothing')}
+      ${folded('reviewed-experience', done, 'reviewed')}
       ${footnote('Human-authored corrections are encrypted separately and retrieved only by the same organization employee. Rejected outcomes are not used for future reasoning. This does not qualify or certify professions.')}`,
   );
 }

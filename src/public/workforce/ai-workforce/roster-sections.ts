@@ -10,7 +10,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
-import { MANAGER_ROLE } from '../named-employees.js';
+import { isActive, MANAGER_ROLE } from '../named-employees.js';
 import { WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
 import {
@@ -234,8 +234,10 @@ export function rosterSection(
       </div>`;
     const reviewed = `${approvedModules} / ${totalModules} curriculum modules reviewed`;
     const states = html`<div class="cluster">${badge(textOf(values.status) || 'configured')}${nodeLine(node, id, isOwnerOrAdmin(role))}</div>`;
+    // The node heeds whoever revokes an employee, and the roster only those in charge.
+    const isRevokedByEditor = block?.code === 'AI_EMPLOYEE_REVOKED' && isActive(employee);
     const remark = block
-      ? html`<small role="status">${textOf(block.message)}</small>`
+      ? html`<small role="status">${textOf(block.message)}${isRevokedByEditor && ' An editor did this. To undo it, press “Edit” and then “Save employee”.'}</small>`
       : hasOnlyCharter &&
         html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`;
     if (isPhone()) {

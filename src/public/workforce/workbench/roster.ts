@@ -65,7 +65,7 @@ function asCounted<Item extends MaterializedRecord>(
 
 /** What the page repeats of a record as the word of the node or of somebody in charge. */
 const CLAIMS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
-  'ai-employee': ['status', 'trainingPlan', 'managerCreated'],
+  'ai-employee': ['status', 'trainingPlan', 'managerCreated', 'executionState'],
   'ai-assignment': ['assignmentKind'],
   'ai-training': ['delegationAssignmentId', 'delegationReviewerId', 'delegationPrecheck'],
 };

@@ -121,6 +121,16 @@ test('who rewords an employee reads what a colleague has written there in the me
   await eventually(instructions, 'Looks after the boats and the oars.');
 });
 
+test('an employee whom an editor has revoked works again once an admin has saved them', async (t) => {
+  const { page, choose, writeAs, editor, employeeId } = await openWorkforcePage(t, browser);
+  const card = cardOf(page, 'Mara');
+  await writeAs(editor, ['ai-employee', employeeId, { executionState: 'revoked' }]);
+  await card.getByText('An editor did this.').waitFor();
+  await card.getByRole('button', { name: 'Edit' }).click();
+  await choose('Save employee');
+  await card.getByRole('button', { name: 'Run AI role' }).waitFor();
+});
+
 test('an assignment and a new employee come back after the page has ended', async (t) => {
   const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
   const context = page.context();

@@ -155,3 +155,28 @@ test('the owner confirms a drafted meeting with the conflicts that they saw, and
   await press('Inspect real calendar draft');
   await says('Owner-confirmed INTERNAL organization meeting');
 });
+
+test('work that was reviewed no longer waits, and nobody writes a second review in vain', async (t) => {
+  const node = await startCheckedWork(t);
+  await node.draftDocument(
+    await node.hire('document-controller', 'document.draft', 'document.verify'),
+  );
+  const { page, dialog, press, says, notice } = await openWindow(t, node.address, node.admin);
+  const board = page.locator('#aiExperience');
+  await press('Review outcome');
+  await dialog.getByLabel('Reviewer-written lesson').fill(FINDINGS);
+  await press('Record verified human feedback');
+  await board.getByText('1 reviewed').click();
+  await board.getByText('· reviewed').waitFor();
+  assert.equal(await board.getByText('1 waiting').count(), 0);
+
+  await press('Review outcome');
+  await notice(
+    'This was reviewed before. To review it anew, first revoke that under “View or revoke reviewed learning”.',
+  );
+  await press('View or revoke reviewed learning');
+  await press('Revoke experience');
+  await says('· revoked');
+  await page.keyboard.press('Escape');
+  await board.getByText('awaiting human evaluation').waitFor();
+});
