@@ -73,8 +73,11 @@ export function createPlanner({ ops, standing }: PackWorkspace) {
   const has = (...sought: Parameters<typeof find>): boolean => find(...sought) !== undefined;
 
   /** Plans a new record and returns its id. */
-  function add(entityType: EntityType, patch: Fields): string {
-    const entityId = crypto.randomUUID();
+  function add(
+    entityType: EntityType,
+    patch: Fields,
+    entityId: string = crypto.randomUUID(),
+  ): string {
     planned.push({ entityType, entityId, patch });
     return entityId;
   }

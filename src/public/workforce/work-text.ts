@@ -46,11 +46,16 @@ const COMPOSED = [
 const HEADING = /^(?:Checklist:|Recommended next steps for the human:|## .*)$/;
 const DIGEST = /[\da-f]{64}/;
 
-const checksOf = (text: string, outcome: string, label: string): string => {
-  const names = text
+const NEEDS_REVIEW = '[needs review] ';
+
+const checksWith = (text: string, outcome: string): readonly string[] =>
+  text
     .split('\n')
     .filter((line) => line.startsWith(outcome))
     .map((line) => line.slice(outcome.length));
+
+const checksOf = (text: string, outcome: string, label: string): string => {
+  const names = checksWith(text, outcome);
   return names.length > 0 ? `${label}: ${names.join(' · ')}` : '';
 };
 
@@ -69,7 +74,7 @@ export function readWork(delivered: unknown): WorkText {
   return {
     title: ('title' in form && form.title.exec(text)?.[1]) || '',
     findings: [
-      checksOf(found, '[needs review] ', 'Needs review'),
+      checksOf(found, NEEDS_REVIEW, 'Needs review'),
       checksOf(found, '[source evidence present] ', 'In place'),
       ...found
         .split('\n')
@@ -89,6 +94,13 @@ const UNMATCHED = /^[^\n]*\n\nNothing of it matches this question\.[^\n]*$/;
 const [CHECKLIST] = COMPOSED;
 
 /**
+ * What the checklist of an uploaded document always leaves open, because its record has no field for it.
+ * Fifty photos would otherwise stand before the work that somebody has to look at.
+ */
+const OPEN_FOR_FILES: readonly string[] = ['Human reviewer', 'Source metadata'];
+const IS_ABOUT_FILE = /^Source: file \//m;
+
+/**
  * Whether signed work has found nothing: a checklist without an open point, or an answer without a
  * quote. It goes by the text and the model, which the signature covers, and only by forms that the node
  * writes itself. So a language model can't write something that passes for them.
@@ -103,10 +115,11 @@ export function findsNothing({
   const text = textOf(response).trim();
   if (model === 'source-bound-deterministic-organization-review-v1') {
     const checks = text.lastIndexOf(CHECKLIST.first);
+    const expected = IS_ABOUT_FILE.test(text.slice(0, checks)) ? OPEN_FOR_FILES : [];
     return (
       text.startsWith(CHECKLIST.banner) &&
       checks !== -1 &&
-      checksOf(text.slice(checks), '[needs review] ', 'Needs review') === ''
+      checksWith(text.slice(checks), NEEDS_REVIEW).every((name) => expected.includes(name))
     );
   }
   return textOf(model).startsWith('Wovent quotation (') && UNMATCHED.test(text);

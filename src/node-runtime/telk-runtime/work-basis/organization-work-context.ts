@@ -2,15 +2,21 @@
 // builds it again and goes on only while the digest is the same, so a record must always give
 // byte-identical text.
 
-import { type Fields, listOf } from '../../../public/common/fields.js';
+import type { Fields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
+import { withPlainSigns } from '../../../public/documents/spreadsheet-engine/text.js';
 import { NODE, type StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType } from '../../../public/log/core.js';
 import { sha256Hex } from '../../common/digests.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { isBenign } from './organization-work-context/benign-text.js';
+import {
+  isInFirstRow,
+  type SampledCell,
+  sampleOf,
+} from './organization-work-context/sheet-sample.js';
 import {
   cleanText,
   isInScope,
@@ -132,25 +138,25 @@ function longFields(values: Fields): Fields | null {
   return fields;
 }
 
-function cellFields(workspace: Workspace, sheetId: string): Fields | null {
+/** Formulas as the sheet itself reads them. The calculators of an audit know no small letters. */
+const cellText = (value: string): string =>
+  value.startsWith('=') ? withPlainSigns(value).toUpperCase() : value;
+
+function sheetCells(workspace: Workspace, sheetId: string): readonly SampledCell[] | null {
   const examined = itemsByType(workspace.ops, 'cell')
     .filter(({ values }) => values.sheetId === sheetId)
-    .slice(0, EXAMINED_CELLS);
-  const cells: { address: string; value: string }[] = [];
-  for (const { id, values } of examined) {
+    .map(({ id, values }) => ({ id, values, address: cleanText(values.address || values.cell) }))
+    // A long sheet's headings are older than its other cells.
+    .filter((cell, place) => place < EXAMINED_CELLS || isInFirstRow(cell));
+  const cells: SampledCell[] = [];
+  for (const { id, values, address } of examined) {
     if (!isShared(values, workspace.organizationId)) return null;
     if (!lastWriter(workspace, 'cell', id)) continue;
-    const [address, value] = [cleanText(values.address || values.cell), cleanText(values.value)];
+    const value = cleanText(values.value);
     if (!CELL_ADDRESS.test(address) || !isBenign(value, 250)) return null;
-    cells.push({ address, value });
+    cells.push({ address, value: cellText(value) });
   }
-  return { cells: cells.slice(0, ADMITTED_CELLS) };
-}
-
-function contentFields(workspace: Workspace, type: SourceType, id: string, values: Fields) {
-  // A file's content and its place in the store are never part of a snapshot.
-  if (type === 'file') return {};
-  return type === 'sheet' ? cellFields(workspace, id) : longFields(values);
+  return sampleOf(cells, ADMITTED_CELLS);
 }
 
 /** Null for a record that is private, looks sensitive, is too long or has no authenticated writer. */
@@ -171,8 +177,10 @@ export function buildVerifiedVESKWorkContext(
   if (expectedWriterUserId && expectedWriterUserId !== writerUserId) return null;
 
   const heading = shortFields(values);
-  const content = heading && contentFields(options, sourceType, sourceId, values);
-  if (!content) return null;
+  // A file's content and its place in the store are never part of a snapshot.
+  const content = ['file', 'sheet'].includes(sourceType) ? {} : longFields(values);
+  let cells = sourceType === 'sheet' ? sheetCells(options, sourceId) : [];
+  if (!heading || !content || !cells) return null;
   const subject = {
     schema: VESK_WORK_CONTEXT_SCHEMA,
     organizationId,
@@ -181,12 +189,11 @@ export function buildVerifiedVESKWorkContext(
   } as const;
   const excerptOf = (fields: Fields): string =>
     JSON.stringify({ ...subject, writerUserId, verifiedReceivedAt: receivedAt, fields });
-  const fields: Fields = { ...heading, ...content };
-  const cells = [...listOf(fields.cells)];
+  const fields: Fields = { ...heading, ...content, ...(sourceType === 'sheet' && { cells }) };
   let excerpt = excerptOf(fields);
   // A sample of fewer cells serves better than none.
   while (excerpt.length > maxChars && cells.length > FEWEST_CELLS) {
-    cells.pop();
+    cells = sampleOf(cells, cells.length - 1);
     excerpt = excerptOf({ ...fields, cells });
   }
   if (excerpt.length > maxChars) return null;

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The fields that form templates are made of. A field means the same in every template that lists it.
 
 type FieldType = 'text' | 'textarea' | 'number' | 'date' | 'email' | 'select' | 'checkbox';

@@ -9,7 +9,12 @@ import {
   DIRECTORY_VERSION,
   directoryPreset,
 } from '../../workforce/ai-directory.js';
-import { isActive, MANAGER_ROLE, MANAGER_TEMPLATE } from '../../workforce/named-employees.js';
+import {
+  isActive,
+  MANAGER_ROLE,
+  MANAGER_TEMPLATE,
+  newManagerId,
+} from '../../workforce/named-employees.js';
 import { rightfulOnes } from '../../workforce/vouched.js';
 import {
   createPlanner,
@@ -52,6 +57,7 @@ export type FernwickWorkforcePlan = Awaited<ReturnType<typeof buildFernwickPlan>
 interface Planning {
   readonly planner: Planner;
   readonly organizationId: string;
+  readonly managerId: string;
   readonly now: string;
 }
 
@@ -110,8 +116,10 @@ function factsOf(role: FernwickRole, settings: SoapClientSettings): RoleFacts {
   };
 }
 
-const planEmployee = ({ planner, organizationId, now }: Planning, facts: RoleFacts): string =>
-  planner.add('ai-employee', {
+function planEmployee(planning: Planning, facts: RoleFacts): string {
+  const { planner, organizationId, managerId, now } = planning;
+  const isManager = facts.id === MANAGER_TEMPLATE;
+  const record = {
     name: facts.name,
     role: facts.role,
     department: facts.department,
@@ -126,13 +134,15 @@ const planEmployee = ({ planner, organizationId, now }: Planning, facts: RoleFac
     executionState: 'not-provisioned',
     curriculumStatus: 'prepared-not-certified',
     providerState: 'requires-explicit-employee-node-enrollment',
-    ...(facts.id === MANAGER_TEMPLATE && MANAGER_FIELDS),
+    ...(isManager && MANAGER_FIELDS),
     fernwickPack: FERNWICK_PACK,
     scopeOrganizationId: organizationId,
     createdAt: now,
     externalActionsAuthorized: false,
     professionallyCertified: false,
-  });
+  };
+  return planner.add('ai-employee', record, isManager ? managerId : undefined);
+}
 
 function planTeaching(planning: Planning, facts: RoleFacts, employeeId: string): void {
   const { planner, organizationId, now } = planning;
@@ -194,7 +204,12 @@ export async function buildFernwickPlan(workspace: PackWorkspace, settings = SOA
   }
   const employees = itemsByType(workspace.ops, 'ai-employee');
   const planner = createPlanner(workspace);
-  const planning = { planner, organizationId: workspace.id, now: new Date().toISOString() };
+  const planning = {
+    planner,
+    organizationId: workspace.id,
+    managerId: newManagerId(workspace.ops, workspace.id),
+    now: new Date().toISOString(),
+  };
 
   const summary = fernwickRoles().map((row) => {
     if (!directoryPreset(row.id)) throw new Error(`Missing Wovent role: ${row.id}`);

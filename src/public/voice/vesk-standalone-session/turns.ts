@@ -132,6 +132,20 @@ async function ask(
   }
 }
 
+async function contextOf(request: NodeRequest, organizationId: string) {
+  const read = () => request(`${routesOf(organizationId)}/hud/context`);
+  try {
+    return fieldsOf(await read());
+  } catch (error) {
+    if (statusOf(error) !== 409) throw error;
+    // The organization has no manager, or two. For an owner the node sees to it that there is one.
+    await request(`${routesOf(organizationId)}/telk/manager/ensure`, 'POST', {}).catch(() => {
+      throw error;
+    });
+    return fieldsOf(await read());
+  }
+}
+
 export async function takeTurn(
   request: NodeRequest,
   { action, organizationId, organizationName }: VoiceIntent,
@@ -142,7 +156,7 @@ export async function takeTurn(
     const message = `VESK is now working within ${organizationName}. Organization records remain separate.`;
     return { type: 'switch', organizationId, message };
   }
-  const context = fieldsOf(await request(`${routesOf(organizationId)}/hud/context`));
+  const context = await contextOf(request, organizationId);
   if (context.canExecute !== true) {
     throw new Error("This organization's administrator must authorize VESK execution");
   }

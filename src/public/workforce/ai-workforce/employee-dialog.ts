@@ -11,7 +11,7 @@ import {
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
-import { MANAGER_TEMPLATE } from '../named-employees.js';
+import { MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
 import { ROLE_HINT } from '../read-text.js';
 import {
   actions,
@@ -152,14 +152,20 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
-    if (employee) await hearOfOthers(page.catchUp);
+    const profile = directoryPreset(entered(data, 'templateId'));
+    const becomesManager =
+      profile?.id === MANAGER_TEMPLATE && employee?.values.templateId !== MANAGER_TEMPLATE;
+    if (employee || becomesManager) await hearOfOthers(page.catchUp);
     dialog.requireAtHome();
     page.requireManager('Administrator required');
     const valid = validateAIEmployee({
       ...Object.fromEntries(data),
       requestedAccess: data.getAll('access'),
     });
-    const { employees } = page.roster();
+    const { employees, manager } = page.roster();
+    if (becomesManager && manager && manager.id !== employee?.id) {
+      throw new Error(`${nameOf(manager)} is already the AI manager of this organization`);
+    }
     if (namedAlike(employees, valid.name).some(({ id }) => id !== employee?.id)) {
       throw new Error('An AI employee already has this name in the organization');
     }
@@ -172,9 +178,11 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     if (edit && !question.mayReplace(othersTexts(valid, edit.opened, edit.stored))) {
       return false;
     }
-    const patch = employeePatch(valid, directoryPreset(entered(data, 'templateId')), edit);
+    const patch = employeePatch(valid, profile, edit);
     const notice = `Role saved to ${dialog.organization.name}`;
-    return page.save(dialog, ['ai-employee', employee?.id ?? page.id(), patch], notice);
+    const { ops, id } = dialog.organization;
+    const newId = becomesManager ? newManagerId(ops, id) : page.id();
+    return page.save(dialog, ['ai-employee', employee?.id ?? newId, patch], notice);
   });
 }
 

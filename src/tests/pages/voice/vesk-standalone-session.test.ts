@@ -35,7 +35,8 @@ async function openSession(changes: Readonly<Record<string, Fields>> = {}, link 
       node.asked.push(name);
       await node.meanwhile(name);
       const reply = { ...SOUND[name], ...changes[name] };
-      return Response.json(reply, { status: 'error' in reply ? 403 : 200 });
+      const status = 'error' in reply ? 403 : 200;
+      return Response.json(reply, { status: 'status' in reply ? Number(reply.status) : status });
     },
   });
   await session.restore({ token: 'token' });
@@ -63,6 +64,22 @@ test('a command goes to the manager before the briefing, and else to VESK', asyn
     await session.process(command);
     assert.deepEqual(node.asked, asked);
   }
+});
+
+test('where the node finds no manager or two, an owner’s command has it see to one', async () => {
+  const refusal = {
+    error: 'One enrolled VESK manager required for this organization',
+    status: 409,
+  };
+  const changes: Record<string, Fields> = { context: refusal };
+  const { session, node } = await openSession(changes);
+  node.meanwhile = (name) => name === 'ensure' && delete changes.context;
+  await session.process('give me the briefing');
+  assert.deepEqual(node.asked, ['context', 'ensure', 'context', 'briefing']);
+
+  const ensure = { error: 'Current organization owner/admin authority required' };
+  const admins = await openSession({ context: refusal, ensure });
+  await assert.rejects(admins.session.process('give me the briefing'), /One enrolled VESK manager/);
 });
 
 test('a reply that is foreign, unsigned or not stored is never delivered', async () => {

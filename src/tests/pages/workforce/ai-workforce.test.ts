@@ -7,11 +7,10 @@ import {
   validateAIEmployee,
 } from '../../../public/workforce/ai-workforce/employee-record.js';
 import { sharedBrowser } from '../support/browser.js';
-
+import { buttonsShowing } from '../support/buttons.js';
 import { handOver, signInAs } from '../support/next-member.js';
-
-import { eventually } from '../support/organization-pages.js';
-import { cardOf, LESSON, openWorkforcePage } from '../support/workforce-page.js';
+import { eventually, openOrganization } from '../support/organization-pages.js';
+import { cardOf, holdAnswers, LESSON, openWorkforcePage } from '../support/workforce-page.js';
 
 const browser = await sharedBrowser();
 
@@ -67,6 +66,38 @@ test('nobody becomes a second manager, whatever the first one is called', async 
   await says('Edit AI employee');
   assert.equal(await dialog.getByLabel('Employee name').inputValue(), 'Jarvis');
   assert.equal(await offersManager(), true);
+});
+
+test('two pages that hire a manager at the same time get one, which the voice window serves', async (t) => {
+  const { id, node, owner, admin, operations, records, openWindow } = await openOrganization(
+    t,
+    browser,
+  );
+  /** Neither page gets to hear of the other before both have saved. */
+  const hire = async (token: string) => {
+    const { page, dialog, press } = await openWindow(token, 'workforce', (opened) =>
+      opened.route('**/telk/manager/ensure', (route) => route.abort()),
+    );
+    await press('Select VESK');
+    const { release } = await holdAnswers(page, `**/api/workspaces/${id}*`);
+    await buttonsShowing(dialog, 'Save employee').click();
+    await cardOf(page, 'VESK').waitFor();
+    return release;
+  };
+  const held = [await hire(owner), await hire(admin)];
+  for (const release of held) release();
+  const names = async () => (await records('ai-employee')).map(({ values }) => values.name);
+  const hirings = async () =>
+    new Set(
+      (await operations())
+        .filter(({ entityType }) => entityType === 'ai-employee')
+        .map(({ actor }) => actor),
+    ).size;
+  await eventually(hirings, 2);
+  assert.deepEqual(await names(), ['VESK']);
+  const { veskEmployeeId } = await node.call('GET', `/api/ai/orgs/${id}/hud/context`, admin);
+  const { manager } = await node.call('POST', `/api/ai/orgs/${id}/telk/manager/ensure`, owner, {});
+  assert.equal((manager as { readonly employeeId: string }).employeeId, veskEmployeeId);
 });
 
 test('the next member finds the whole directory, and not what the last one searched for', async (t) => {

@@ -39,6 +39,7 @@ test('each kind of record is checked for what it needs', () => {
     ['event', manager, { ...MEETING, body: words(34), location: 'Hall' }, '++--+'],
     // No page has a field for the place, or for who looks after a sheet.
     ['event', manager, { ...MEETING, body: 'Meet at the boathouse.' }, '++--+'],
+    ['event', manager, { ...MEETING, body: 'Dinner in the clubhouse.' }, '++--+'],
     ['sheet', 'accountant', { cells: cells({ B1: 'Total', C1: 'Responsible: Ben' }) }, '++++-+'],
     ['task', manager, { description: words(32) }, '+---'],
     ['task', manager, { description: words(31), date: 'May' }, '--+-'],
@@ -46,13 +47,16 @@ test('each kind of record is checked for what it needs', () => {
     ['form', 'compliance', { instructions: words(27) }, '++-'],
     ['decision', 'compliance', { body: `${words(20)} alternatives` }, '+--'],
     ['file', manager, { version: 'B', status: 'draft' }, '++-+'],
+    ['file', manager, { version: 1 }, '++--'],
   ] as const) {
     const { checks, missingCount, response } = coach(contextOf(kind, { title, ...fields }), role);
     assert.equal(checks.map(({ passed }) => (passed ? '+' : '-')).join(''), signs, kind);
     assert.equal(missingCount, signs.replaceAll('+', '').length);
     assert.equal(response.match(/^- /gm)?.length, Math.max(missingCount, 1));
     const model = 'source-bound-deterministic-organization-review-v1';
-    assert.equal(findsNothing({ response, model }), missingCount === 0);
+    // Of a document's open points, nobody could fill in these.
+    const isIdle = missingCount === 0 || kind === 'file';
+    assert.equal(findsNothing({ response, model }), isIdle);
     assert.equal(response.includes('- Cross-check every source entry'), missingCount === 0);
   }
 });

@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { roomProof } from '../../../node-runtime/common/envelopes.js';
+import { presentEmployees } from '../../../node-runtime/workforce/employees.js';
 import type { RoomChange } from '../../../node-runtime/workspace/room-writer.js';
 import { itemsByType } from '../../../public/log/core.js';
+import { isVESK } from '../../../public/workforce/named-employees.js';
 import { refuses, requestOf } from '../../support/accounts.js';
 import { type Missions, openMissions } from '../../support/missions.js';
 
@@ -41,6 +43,45 @@ test('an organization gets one manager, however often and however early it is as
     const text = 'VESK_MANAGER: Current organization owner/admin authority required';
     await refuses(operation(order), 403, text);
   }
+});
+
+test('of several managers the one who was set up stays, and the others become employees', async (t) => {
+  const m = await openMissions(t);
+  const role = { managementRole: 'universal-ai-manager', templateId: 'vesk-universal' };
+  const counted = async () =>
+    presentEmployees(await m.loadOrganization(m.organizationId), isVESK).map(({ id }) => id);
+  const recordOf = async (id: string) =>
+    (await m.records('ai-employee')).find((each) => each.id === id)?.values;
+  await m.grant(m.managerId, ['ai.reason']);
+  const second = await m.hire({ name: 'VESK', ...role });
+  const namesake = await m.hire({ name: 'VESK', templateId: 'accountant' });
+  assert.equal((await counted()).length, 3);
+  const { employeeId, created } = await m.manager.ensureManager(m.asker);
+  assert.deepEqual([employeeId, created], [m.managerId, false]);
+  assert.deepEqual(await counted(), [m.managerId]);
+  // With the manager's profile, the next edit on a page would make it a manager again.
+  assert.equal((await recordOf(second))?.templateId, 'custom');
+  assert.equal((await recordOf(namesake))?.templateId, 'accountant');
+
+  // A switch by which an owner has monitoring done counts more than a permission.
+  await m.monitor();
+  const third = await m.hire({ name: 'Jarvis', ...role });
+  await m.grant(third, ['ai.reason']);
+  const order = () => m.manager.handle({ ...m.asker, objective: 'Draft a plan for the regatta' });
+  await order();
+  await m.manager.ensureManager(m.asker);
+  assert.deepEqual(await counted(), [m.managerId]);
+  assert.equal((await recordOf(third))?.name, 'Jarvis');
+  assert.equal((await m.manager.status(m.asker)).monitoringEnabled, true);
+  // What the third one had ordered has no manager any more, and isn't lost for that.
+  assert.match((await m.runAll())[0]?.error ?? '', /manager not enrolled/);
+  assert.equal((await order()).executionStatus, 'queued-autonomous-internal-work');
+
+  // What a former manager was permitted isn't for the next one.
+  await m.write('ai-employee', { executionState: 'revoked' }, m.managerId);
+  const next = await m.manager.ensureManager(m.asker);
+  assert.equal(next.created, true);
+  assert.notEqual(next.employeeId, m.managerId);
 });
 
 test('the empty room never replaces one that a first push is making', async (t) => {

@@ -103,15 +103,16 @@ test('a record whose review never began is taken up again, by the same employees
     (await m.records('ai-assignment')).map(({ values }) => values.employeeId);
   assert.deepEqual(await take(), queued);
   const employees = await staff();
-  // The review is taken up again after each of the first three edits, and not after the fourth.
-  for (let edit = 1; edit <= 4; edit += 1) {
+  // Somebody who writes on all evening doesn't lose the review for that.
+  for (let edit = 1; edit <= 5; edit += 1) {
     await m.write('note', { title: `Launching boat ${edit}` }, noteId);
     assert.match((await m.runAll())[0]?.error ?? '', /source content changed/);
     if (edit === 1) assert.deepEqual((await m.manager.tick()).actions, [], 'not yet quiet');
-    assert.deepEqual(await take(), edit < 4 ? queued : []);
+    assert.deepEqual(await take(), queued);
   }
   assert.deepEqual(await staff(), employees);
   assert.deepEqual(await m.records('ai-worklog'), []);
+  assert.deepEqual((await m.runAll()).map(kindOf), [CHECKLIST, CHECKLIST]);
 
   await m.write('task', { title: 'Paint the boathouse' });
   const dying = m.makeManager({
@@ -136,6 +137,14 @@ test('a record whose review never began is taken up again, by the same employees
   assert.deepEqual(await take(), queued);
   await m.write('ai-worklog', { assignmentId: killWithinStep() });
   assert.deepEqual(await take(), []);
+
+  // What fails without an edit is taken up again three times.
+  await m.write('task', { title: 'Grease the rowlocks' });
+  assert.deepEqual(await take(), queued);
+  for (const next of [queued, queued, queued, []]) {
+    killWithinStep();
+    assert.deepEqual(await take(), next);
+  }
 });
 
 test('a changed record or monitoring switched off ends the work before it begins', async (t) => {

@@ -92,10 +92,19 @@ test('anything private or sensitive withholds the whole record', () => {
 
 test('a form tells who is responsible and what is missing, but not what it says', () => {
   const { workspace, write, fieldsIn } = openLog();
-  const entries = { f_name: 'Ada', f_details: 'Fell off the pier', f_notes: ' ', f_owner: 'Ben' };
+  const entries = {
+    f_name: 'Ada',
+    f_details: 'Fell off the pier',
+    f_notes: ' ',
+    f_responsible_person: 'Ben',
+    f_due_date: '2027-03-01',
+    f_approved: 'false',
+  };
   const id = write('form', { title: 'Incident', templateId: 'incident-report', ...entries });
-  const body = 'These entries are complete: details, name, owner. These are still empty: notes.';
-  assert.deepEqual(fieldsIn('form', id), { title: 'Incident', owner: 'Ben', body });
+  const body =
+    'These entries are complete: details, due date, name, responsible person. These are still empty: approved, notes.';
+  const told = { title: 'Incident', date: '2027-03-01', owner: 'Ben', body };
+  assert.deepEqual(fieldsIn('form', id), told);
 
   const isObserved = () => collectVESKObservedWork({ ...workspace, enabledAt: at(7) }).length;
   assert.equal(isObserved(), 1);
@@ -112,12 +121,39 @@ test('a sheet carries its 24 newest cells, and the others must be harmless too',
   const cells = Array.from({ length: 24 }, (_, index) => cell(25 - index));
   assert.deepEqual(fieldsIn('sheet', sheetId), { title: 'Boats', cells });
 
+  const totals = write('sheet', { title: 'Totals' });
+  write('cell', { sheetId: totals, address: 'B3', value: '=sum(b1:b2) × 2' });
+  const total = { address: 'B3', value: '=SUM(B1:B2) * 2' };
+  assert.deepEqual(fieldsIn('sheet', totals), { title: 'Totals', cells: [total] });
+
   for (const fault of [{ value: 'password' }, { address: 'A01' }, { private: true }]) {
     const oldest = write('cell', { sheetId, ...cell(30), ...fault });
     for (const id of ids) write('cell', {}, 8, id);
     assert.equal(contextOf('sheet', sheetId), null);
     write('cell', { sheetId: 'another' }, 8, oldest);
   }
+});
+
+test('a long sheet keeps its headings, its reviewer and a formula in the sample', () => {
+  const { write, fieldsIn } = openLog();
+  const sheetId = write('sheet', { title: 'Costs' });
+  const telling = [
+    { address: 'A1', value: 'Item' },
+    { address: 'B1', value: 'Responsible: Ada' },
+    { address: 'C2', value: '=SUM(B2:B99)' },
+  ];
+  for (const cell of telling) write('cell', { sheetId, ...cell });
+  const seen = () => (fieldsIn('sheet', sheetId) as { readonly cells: typeof telling }).cells;
+  for (let row = 2; row < 60; row += 1) {
+    write('cell', { sheetId, address: `B${row}`, value: '1' });
+  }
+  assert.deepEqual([seen().length, seen().slice(-3)], [24, telling.toReversed()]);
+  // Fewer cells fit when they hold more, and the headings of a very long one aren't among the newest 120.
+  for (let row = 60; row < 200; row += 1) {
+    write('cell', { sheetId, address: `B${row}`, value: 'x'.repeat(60) });
+  }
+  assert.ok(seen().length < 24);
+  assert.deepEqual(seen().slice(-2), telling.slice(0, 2).toReversed());
 });
 
 test('open tasks are observed however old, other records once they change', () => {

@@ -3,13 +3,20 @@
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
 import { hasProvenError } from '../../../../public/documents/formula-errors.js';
+import {
+  isFormula,
+  isHeading,
+  namesReviewer,
+  REVIEWER,
+  type SampledCell,
+} from '../../work-basis/organization-work-context/sheet-sample.js';
 import type { SourceType } from '../../work-basis/organization-work-context.js';
 
 interface Subject {
   readonly fields: Fields;
   /** All long fields, joined by blanks. */
   readonly text: string;
-  readonly cells: readonly { readonly address: string; readonly value: string }[];
+  readonly cells: readonly SampledCell[];
 }
 
 type Test = (subject: Subject) => boolean;
@@ -52,13 +59,9 @@ const hasOwner = has('owner');
 const hasStatus = has('status');
 /** An error value that was typed or imported into a cell as its text. */
 const CELL_ERROR = /#(?:REF!|DIV\/0!|VALUE!|NUM!|N\/A|NAME\?|CYCLE!)/i;
-/** Three letters, or one of a script that writes words with fewer. */
-const WORD = /\p{L}{3}|\p{Lo}/u;
-
-/** No page has fields for these, so people write them into the text or a cell. */
+/** No page has a field for it, so people write it into the text. */
 const PLACE =
-  /\b(?:(?:location|venue|address|room|hall|house|park|school|office|street|road|online|(?:at|in) (?:my|our|his|her|their)|meet(?:ing)? (?:at|in|link))\b|(?:place|where|https?):)/i;
-const REVIEWER = /\b(?:owner|reviewer|responsible|prepared by)\b/i;
+  /\b(?:(?:location|venue|address|(?:class|board)?room|hall|\w*house|park|school|church|library|pub|gym|office|street|road|online|zoom|(?:at|in) (?:my|our|his|her|their)|meet(?:ing)? (?:at|in|link))\b|(?:place|where|https?):)/i;
 
 const PLANNED_WORK: Checklist['checks'] = [
   [
@@ -109,8 +112,7 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ],
       [
         'Column headings or assumptions',
-        ({ cells }) =>
-          cells.some(({ address, value }) => /^[A-Z]{1,4}1$/.test(address) && WORD.test(value)),
+        ({ cells }) => cells.some(isHeading),
         'Add descriptive first-row headings and explain assumptions.',
       ],
       [
@@ -120,12 +122,12 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ],
       [
         'Declared calculation method',
-        ({ cells }) => cells.some(({ value }) => value.startsWith('=')),
+        ({ cells }) => cells.some(isFormula),
         'Specify which formulas or methods generate the results, or mark inputs-only.',
       ],
       [
         'Responsible reviewer',
-        either(hasOwner, ({ cells }) => cells.some(({ value }) => REVIEWER.test(value))),
+        either(hasOwner, ({ cells }) => cells.some(namesReviewer)),
         'Assign a responsible spreadsheet reviewer.',
       ],
     ],

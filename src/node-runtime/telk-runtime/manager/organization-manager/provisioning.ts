@@ -10,7 +10,11 @@ import {
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
-import { MANAGER_ROLE, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
+import {
+  MANAGER_ROLE,
+  MANAGER_TEMPLATE,
+  newManagerId,
+} from '../../../../public/workforce/named-employees.js';
 import { isRightful, vouchedText } from '../../../../public/workforce/vouched.js';
 import {
   memberByUserId,
@@ -19,12 +23,7 @@ import {
 } from '../../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { organizationKey, roomProof } from '../../../common/envelopes.js';
-import {
-  activeEmployee,
-  findManager,
-  hiredEmployees,
-  isManager,
-} from '../../../workforce/employees.js';
+import { activeEmployee, hiredEmployees, isManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import {
@@ -35,6 +34,7 @@ import {
   profileFields,
   specialistProfile,
 } from './employee-records.js';
+import { managerToKeep, othersStepAside } from './one-manager.js';
 import { type ManagerServices, managerRefusal, mutate, requireAuthority } from './services.js';
 
 const trimmedText =
@@ -83,19 +83,22 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   requireAuthority(asker, 'owner');
   const { organizationId } = asker;
   await ensureRoom(services, asker);
-  const outcome = await mutate(services, organizationId, (organization) => {
-    const manager = findManager(organization);
+  const outcome = await mutate(services, organizationId, async (organization) => {
+    const manager = await managerToKeep(services, asker, organization);
     if (manager) {
       // An editor may have brought back a deleted manager, or the owner who made it may have left.
       // Writing its identity anew makes it this owner's manager.
       const isOurs = isRightful(organization.standing, manager, isManager);
       const identity = { name: 'VESK', managementRole: MANAGER_ROLE };
       return {
-        changes: isOurs ? [] : [employeeChange(manager.id, identity)],
+        changes: [
+          ...(isOurs ? [] : [employeeChange(manager.id, identity)]),
+          ...othersStepAside(organization, manager.id),
+        ],
         answer: { employeeId: manager.id, created: false },
       };
     }
-    const employeeId = randomUUID();
+    const employeeId = newManagerId(organization.ops, organizationId);
     const change = provisioned(services, organizationId, employeeId, {
       name: 'VESK',
       role: 'Organization AI Manager',
@@ -107,7 +110,8 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
       workflowAutonomyEnabled: false,
       knowledgeScope: 'This organization only; no inherited parent data',
     });
-    return { changes: [change], answer: { employeeId, created: true } };
+    const changes = [change, ...othersStepAside(organization, employeeId)];
+    return { changes, answer: { employeeId, created: true } };
   });
   return {
     organizationId,

@@ -70,15 +70,17 @@ export function requireManager(organization: LoadedOrganization): MaterializedRe
 export function mutate<Answer>(
   { writeToRoom }: Pick<ManagerServices, 'writeToRoom'>,
   organizationId: string,
-  decide: (organization: LoadedOrganization) => RoomDecision<Answer>,
+  decide: (
+    organization: LoadedOrganization,
+  ) => RoomDecision<Answer> | Promise<RoomDecision<Answer>>,
   { evenIfFull = false } = {},
 ): Promise<Answer> {
   const full = () => managerRefusal(429, 'VESK manager organization write capacity exceeded');
   const conflict = 'VESK_MANAGER: Concurrent organization update; retry';
   const actor = 'vesk-organization-manager-v1';
   const order = { organizationId, actor, conflict, ...(!evenIfFull && { full }) };
-  return writeToRoom(order, (organization) => {
-    const decision = decide(organization);
+  return writeToRoom(order, async (organization) => {
+    const decision = await decide(organization);
     if (decision.changes.length > MOST_CHANGES) throw full();
     return decision;
   });

@@ -8,6 +8,10 @@ import type { LoadedOrganization } from '../../../workspace/organization-loader.
 import { isManagersOwn } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
 
+/**
+ * How often the review of one state of a record is taken up again. Somebody who writes on for an evening may
+ * cross each of the tries, and their record is to be reviewed all the same.
+ */
 const MOST_REPEATS = 3;
 
 /** An assignment is pinned when it is written, and anew each time that its record is taken up again. */
@@ -39,10 +43,12 @@ export function unbegunReviews(
     const { id, values } = assignment;
     if (values.scopeOrganizationId !== orgId || !isManagersOwn(standing, assignment)) continue;
     const mayRepeat = (): boolean => {
-      const pins = history('ai-assignment', id).filter(
-        ({ patch }) => patch && Object.hasOwn(patch, PIN),
+      const pins = history('ai-assignment', id).flatMap(({ patch }) =>
+        patch && Object.hasOwn(patch, PIN) ? [patch[PIN]] : [],
       );
-      return pins.length > 0 && pins.length <= MOST_REPEATS;
+      const earlierState = pins.findLastIndex((pin) => pin !== pins.at(-1));
+      const tries = pins.length - 1 - earlierState;
+      return tries > 0 && tries <= MOST_REPEATS;
     };
     const isSettled = Date.parse(textOf(values.createdAt)) < writtenBefore;
     const isBarred = barred.has(textOf(values.employeeId));

@@ -167,7 +167,8 @@ export async function authorizeClaim(
   const organization = await services.loadOrganization(organizationId);
   const manager = activeEmployee(organization, claim.managerId);
   if (!manager || !isVESK(manager)) {
-    throw runnerRefusal(403, 'organization VESK manager not enrolled');
+    // The next manager can order it anew.
+    throw runnerRefusal(403, 'organization VESK manager not enrolled', NOT_BEGUN);
   }
   const work = assignedWork(organization, claim);
   requireOrderedWords(organization, work.assignment, claim.order?.wordsSha256);

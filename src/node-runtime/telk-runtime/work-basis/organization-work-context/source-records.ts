@@ -3,6 +3,7 @@
 import type { Fields } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { oneLine, textOf } from '../../../../public/common/text.js';
+import { FIELDS, type FormField } from '../../../../public/documents/form-catalog/fields.js';
 
 export const SOURCE_TYPES = [
   'task',
@@ -33,27 +34,33 @@ export const isInScope = (scope: unknown, organizationId: string): boolean =>
 /** A value as one line of text with single blanks. */
 export const cleanText = (value: unknown): string => oneLine(textOf(value));
 
-/** The forms that members fill in store each entry under its field's id, behind this. */
+const { owner, due, date, status } = FIELDS;
+
+/** A filled form stores each entry under its field's id, behind this. */
 const ENTRY = 'f_';
+
+/** An empty entry, or a box that nobody has ticked. */
+const isUnfilled = (entry: unknown): boolean => ['', 'false'].includes(cleanText(entry));
 
 /**
  * What AI work gets to know of a record. Of a form's entries these are who is responsible, by when, and which
  * of them are filled in: enough to see what is missing, without the particulars of whoever it is about.
  */
 export function knownValues(type: SourceType, values: Fields): Fields {
-  const ids = Object.keys(values).filter((name) => name.startsWith(ENTRY));
-  if (type !== 'form' || ids.length === 0) return values;
+  const names = Object.keys(values).filter((name) => name.startsWith(ENTRY));
+  if (type !== 'form' || names.length === 0) return values;
+  const entryOf = ({ id }: FormField): unknown => values[ENTRY + id];
   const list = (areEmpty: boolean): string =>
-    ids
-      .filter((id) => (cleanText(values[id]) === '') === areEmpty)
-      .map((id) => id.slice(ENTRY.length))
+    names
+      .filter((name) => isUnfilled(values[name]) === areEmpty)
+      .map((name) => name.slice(ENTRY.length).replaceAll('_', ' '))
       // The order in which a record has its fields depends on how its log was read.
       .sort()
       .join(', ') || 'none';
   return {
-    date: values.f_date || values.f_due,
-    owner: values.f_owner,
-    status: values.f_status,
+    date: entryOf(due) || entryOf(date),
+    owner: entryOf(owner),
+    status: entryOf(status),
     body: `These entries are complete: ${list(false)}. These are still empty: ${list(true)}.`,
     ...values,
   };

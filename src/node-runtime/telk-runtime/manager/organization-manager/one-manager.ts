@@ -1,0 +1,81 @@
+// An organization has one manager, and VESK's voice window serves no other. Two people may still have made
+// one each, such as on devices that hadn't heard of each other.
+
+import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
+import { isVESK, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
+import { isApprovedSource, isRightful } from '../../../../public/workforce/vouched.js';
+import { isManager, presentEmployees } from '../../../workforce/employees.js';
+import type { Asker } from '../../../workforce/unattended-work.js';
+import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import type { RoomChange } from '../../../workspace/room-writer.js';
+import { approvedRecords } from '../../work-basis/standing-approval.js';
+import { CUSTOM_TEMPLATE, employeeChange } from './employee-records.js';
+import type { ManagerServices } from './services.js';
+
+/** One write to a room is limited. The owner's next visit deals with any that are left. */
+const MOST_AT_ONCE = 10;
+
+/**
+ * The manager to keep: the one by which an owner has switched monitoring on, or who has a permission, or
+ * who was taught. Of equals it is the last changed.
+ */
+export async function managerToKeep(
+  { authority }: ManagerServices,
+  asker: Asker,
+  organization: LoadedOrganization,
+): Promise<MaterializedRecord | null> {
+  const managers = presentEmployees(organization, isManager);
+  if (managers.length < 2) return managers[0] ?? null;
+  const { grants } = await authority.list(asker);
+  const lessons = itemsByType(organization.ops, 'ai-training');
+  const isMonitoring = ({ id }: MaterializedRecord): boolean =>
+    approvedRecords(organization).some((each) => each.id === id);
+  const isPermitted = ({ id }: MaterializedRecord): boolean =>
+    grants.some(({ employeeId, revokedAt }) => employeeId === id && !revokedAt);
+  const isTaught = ({ id }: MaterializedRecord): boolean =>
+    lessons.some(
+      (lesson) =>
+        lesson.values.employeeId === id && isApprovedSource(organization.standing, lesson) === true,
+    );
+  return (
+    managers.find(isMonitoring) ??
+    managers.find(isPermitted) ??
+    managers.find(isTaught) ??
+    managers[0] ??
+    null
+  );
+}
+
+/**
+ * Makes ordinary employees of all others who count as the manager. They keep what they were taught and
+ * permitted, and get a name of their own.
+ */
+export function othersStepAside(
+  { ops, standing }: LoadedOrganization,
+  keptId: string,
+): readonly RoomChange[] {
+  const names = new Set(itemsByType(ops, 'ai-employee').map(({ values }) => values.name));
+  function freeName(): string {
+    let number = 2;
+    while (names.has(`VESK ${number}`)) number += 1;
+    names.add(`VESK ${number}`);
+    return `VESK ${number}`;
+  }
+  return (
+    presentEmployees({ ops, standing }, isVESK)
+      // Whom an editor has made doesn't count, and the node's word would bring back a former employee's
+      // permissions.
+      .filter((each) => each.id !== keptId && isRightful(standing, each, isVESK))
+      .slice(0, MOST_AT_ONCE)
+      .map((each) =>
+        employeeChange(each.id, {
+          ...(each.values.name === 'VESK' && { name: freeName() }),
+          ...(isManager(each) && { managementRole: null }),
+          // With the manager's profile, the next edit on a page would make it a manager again.
+          ...((isManager(each) || each.values.templateId === MANAGER_TEMPLATE) && {
+            templateId: CUSTOM_TEMPLATE,
+          }),
+        }),
+      )
+  );
+}
