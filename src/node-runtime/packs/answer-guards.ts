@@ -15,8 +15,10 @@ function withCutMarked<Answer>(said: Answer, guarded: Answer): Answer {
 
 /** Passes an answer through the guards of the scout group and of the soap client. */
 export const guardAnswer: GuardAnswer = (request, answer, { scoutGroup, soapClient }) => {
-  // Every review is introduced as one of "quality", which is a subject that the soap client withholds.
-  const asked = { ...request, question: subjectMatter(request.question) };
+  const { assignmentTitle = '', question } = request;
+  // An assignment may name its subject in its title alone. And every review is introduced as one of
+  // "quality", which is a subject that the soap client withholds.
+  const asked = { ...request, question: `${assignmentTitle}\n${subjectMatter(question)}`.trim() };
   const forScouts = withCutMarked(answer, guardScoutsAnswer(asked, answer, scoutGroup));
   return guardFernwickAnswer(asked, forScouts, soapClient);
 };

@@ -42,6 +42,19 @@ test('a review is withheld only for its subject, and a draft that was withheld c
   assert.equal(await review('scoutGroup', 'Look over our age groups', AGES), AGES);
 });
 
+test('an assignment whose subject stands in its title alone is guarded as well', async (t) => {
+  const { employeeId, organizationId: orgId, requester, ...club } = await openWorkforce(t);
+  club.model.answer = () => ({ answer: 'Our soap heals dry skin.' });
+  const answerTo = async (organization: 'soapClient' | 'scoutGroup', title: string) => {
+    const executor = club.makeExecutor({ features: { [organization]: club.asFeature } });
+    const assignmentId = await club.assign(employeeId, 'Friendly, half a page.', { title });
+    const task = { orgId, employeeId, assignmentId, requester };
+    return (await executor.executeApproved(task)).response;
+  };
+  assert.equal(await answerTo('soapClient', 'Poster for our lavender soap'), SAFE_TEXT);
+  assert.equal(await answerTo('scoutGroup', 'Our age groups'), AGES);
+});
+
 test('the scout group’s notice is no repetition, and an answer that it shortens ends with a mark', async (t) => {
   const { model, review } = await openReviews(t);
   const draft = `${GUARD_TEXTS.notice}Ask a band.`;
