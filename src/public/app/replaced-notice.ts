@@ -25,8 +25,10 @@ export function showReplacedTexts(
 ): void {
   page.stand('replaced-texts', () => {
     const [workspace, userId] = [page.workspace(), page.account().user?.id];
-    if (!workspace || userId === undefined || page.role() === 'viewer') return null;
+    if (!workspace || userId === undefined) return null;
     const texts = replaced.read({ workspace, userId });
+    // A viewer can put nothing back, and may be an editor later.
+    if (page.role() === 'viewer') return null;
     const find = recordsOf(workspace.ops);
     const [first, ...others] = new Set(texts.map((text) => titleOf(find, text)));
     if (first === undefined) return null;

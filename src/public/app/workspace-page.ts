@@ -24,6 +24,7 @@ import { createEditor } from './editor.js';
 import { watchSession } from './ended-session.js';
 import { wireFixedControls } from './fixed-controls.js';
 import { createInvitations } from './invitations.js';
+import { askForLastingStorage } from './lasting-storage.js';
 import { watchLostOrganizations } from './lost-organizations.js';
 import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
@@ -138,6 +139,7 @@ export function createWorkspacePage(
   page.render();
   void store.ready.then(() => page.render());
   keepInStep(page, modules, sections);
+  askForLastingStorage(page);
 
   return {
     workspace: store.workspace,

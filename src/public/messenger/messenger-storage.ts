@@ -1,6 +1,7 @@
 // What this browser profile keeps of the messenger, for each organization and member: keys, names
 // and ciphertext, never a message's text. All windows of the profile share it.
 
+import { createDatabaseConnection } from '../ui/database-connection.js';
 import type { Member } from './members.js';
 import type {
   RosterDevice,
@@ -78,8 +79,6 @@ const ABSENT: CachedSession = {
   drafts: [],
 };
 
-let connection: Promise<IDBDatabase> | null = null;
-
 function connect(): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     if (typeof indexedDB === 'undefined') throw new Error('Secure offline storage unavailable');
@@ -88,37 +87,28 @@ function connect(): Promise<IDBDatabase> {
       if (request.result.objectStoreNames.contains(STORE)) return;
       request.result.createObjectStore(STORE, { keyPath: 'key' });
     });
-    request.addEventListener('success', () => {
-      // The browser closes the connection when somebody clears the site's data.
-      request.result.addEventListener('close', () => {
-        connection = null;
-      });
-      resolve(request.result);
-    });
+    request.addEventListener('success', () => resolve(request.result));
     request.addEventListener('error', () =>
       reject(request.error ?? new Error('Secure device storage unavailable')),
     );
   });
 }
 
-function database(): Promise<IDBDatabase> {
-  connection ??= connect().catch((error: unknown) => {
-    connection = null;
-    throw error;
-  });
-  return connection;
-}
+const connection = createDatabaseConnection(connect);
 
 /** Runs work in a transaction of its own; completes with its result once that is on disk. */
 async function transact<Result>(
   mode: IDBTransactionMode,
   work: (store: IDBObjectStore) => Result | Promise<Result>,
 ): Promise<Result> {
-  const transaction = (await database()).transaction(STORE, mode, { durability: 'strict' });
+  const transaction = await connection.begin(STORE, mode);
   const ended = new Promise<void>((resolve, reject) => {
     transaction.addEventListener('complete', () => resolve());
     transaction.addEventListener('error', () => reject(new Error('Device storage failed')));
-    transaction.addEventListener('abort', () => reject(new Error('Device storage aborted')));
+    transaction.addEventListener('abort', () => {
+      connection.renew();
+      reject(new Error('Device storage aborted'));
+    });
   });
   const working = async (): Promise<Result> => {
     try {

@@ -42,7 +42,8 @@ export function createNodeClock(
       // The header has whole seconds, and was written at some moment of the wait. What is known stays as
       // long as it agrees with that, so that the time doesn't jump with each answer.
       const [least, most] = [written - arrived, written + 1000 - arrived + waited];
-      known = Math.min(Math.max(behind(), least), most);
+      // In whole ms like any time since 1970; the steady time has fractions.
+      known = Math.round(Math.min(Math.max(behind(), least), most));
       knownAt = distance();
       return response;
     },

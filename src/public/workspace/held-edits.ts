@@ -65,6 +65,21 @@ export function otherEpochs(
   return others.length > 0 ? { otherEpochs: Object.fromEntries(others) } : {};
 }
 
+/**
+ * Joins what is held for one member. Edits are reapplied in the order in which they are held, so those of one
+ * epoch stand as they were written: an earlier text would replace the one that was made from it.
+ */
+function joinHeld(quarantines: readonly [KeyEpochQuarantine, ...KeyEpochQuarantine[]]) {
+  const [first] = quarantines;
+  if (quarantines.length === 1) return first;
+  const edits = quarantines.flatMap((held) => held.edits);
+  const joined = { ...first, ...otherEpochs(quarantines, first.oldKeyEpoch), edits };
+  const epochs = [...new Set(edits.map(({ opId }) => epochOf(joined, opId)))];
+  const placeOf = ({ opId }: WorkspaceOperation): number => epochs.indexOf(epochOf(joined, opId));
+  edits.sort((a, b) => placeOf(a) - placeOf(b) || a.clock - b.clock);
+  return joined;
+}
+
 /** Merges quarantines into one for each member, in which every edit occurs once. */
 export function groupByMember(
   quarantines: readonly KeyEpochQuarantine[],
@@ -77,18 +92,15 @@ export function groupByMember(
     (a, b) => compareTexts(a.createdAt, b.createdAt) || compareTexts(a.userId, b.userId),
   );
   const assigned = new Set<string>();
-  const byMember = new Map<string, KeyEpochQuarantine>();
+  const byMember = new Map<string, [KeyEpochQuarantine, ...KeyEpochQuarantine[]]>();
   for (const quarantine of oldestFirst) {
     const edits = quarantine.edits.filter(({ opId }) => !assigned.has(opId) && isStillHeld(opId));
     if (edits.length === 0) continue;
     for (const { opId } of edits) assigned.add(opId);
+    const held = { ...quarantine, edits };
     const earlier = byMember.get(quarantine.userId);
-    const first = earlier ?? quarantine;
-    byMember.set(quarantine.userId, {
-      ...first,
-      ...otherEpochs([earlier, quarantine], first.oldKeyEpoch),
-      edits: [...(earlier?.edits ?? []), ...edits],
-    });
+    if (earlier) earlier.push(held);
+    else byMember.set(quarantine.userId, [held]);
   }
-  return byMember;
+  return new Map([...byMember].map(([userId, held]) => [userId, joinHeld(held)]));
 }

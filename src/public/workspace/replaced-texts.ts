@@ -8,6 +8,7 @@ import { parseJson, textOf } from '../common/text.js';
 import { historyOf, type MaterializedRecord, recordsOf } from '../log/core.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { linesOf, type ReplacedText, StoredText, without } from './replaced-texts/text.js';
+import type { WorkspaceState } from './state.js';
 
 export {
   findConcurrentTexts,
@@ -42,7 +43,7 @@ export function missingLines(find: FindRecord, text: ReplacedText): string[] {
 /** Whose the texts are to decide on, and in which organization. */
 interface Owner {
   readonly userId: string;
-  readonly workspace: LocalWorkspace;
+  readonly workspace: LocalWorkspace & Partial<Pick<WorkspaceState, 'reviewedEdits'>>;
 }
 
 export interface ReplacedTexts {
@@ -130,7 +131,9 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
       const compared = compare(owner, kept);
       // What stands there again is settled, also if somebody takes it out later. But another window may
       // have kept a text that still stands in this one, which has yet to hear of the edit that replaced it.
-      const known = new Set(owner.workspace.ops.map(({ opId }) => opId));
+      // One that was discarded, or made again as a new edit, is in no log any more.
+      const { ops, reviewedEdits = [] } = owner.workspace;
+      const known = new Set([...ops.map(({ opId }) => opId), ...reviewedEdits]);
       const open = kept
         .map((text, index) => {
           const hasHeard = text.replacedBy === undefined || known.has(text.replacedBy);

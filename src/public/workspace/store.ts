@@ -238,8 +238,10 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       secret === previousKey &&
       secret !== workspace.secret &&
       keyEpoch < (workspace.keyEpoch ?? FIRST_EPOCH);
+    // A new key needs to know whose edits are the member's own.
+    setDetails(workspace, { signedIn: { userId: member, role } });
     if (!isStale) takeKey(workspace, organization);
-    setDetails(workspace, { name, kind, signedIn: { userId: member, role } });
+    setDetails(workspace, { name, kind });
     durable.recover(workspace, member);
     const hasOwnRecord = workspace.ops.some(
       ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,

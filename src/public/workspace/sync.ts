@@ -262,7 +262,10 @@ export function createSync(options: SyncOptions): Sync {
       status.setSync('Offline / local only', detail, 'error');
       const refusal = statusOf(error);
       if (refusal === 401 || refusal === 403) options.onRefused?.(refusal);
-      if (await isRoomDamaged(error, pull)) options.onCondition?.(record, true);
+      const isDamaged = await isRoomDamaged(error, pull);
+      if (isDamaged) options.onCondition?.(record, true);
+      // A copy that is full or damaged may stay so for days. The node still takes what waits elsewhere.
+      if (isDamaged || (refusal !== 0 && refusal !== 401)) elsewhere.send();
       return false;
     } finally {
       running = null;

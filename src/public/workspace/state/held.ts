@@ -78,3 +78,13 @@ export function showHeldEditsTo(
   byMember.delete(userId);
   assign(workspace, { keyEpochQuarantine, setAsideEdits: [...byMember.values()] });
 }
+
+/**
+ * Takes over from another copy who made the edits that are held here. Without that, a review would treat
+ * the member's own texts like those that the others have known for long.
+ */
+export function learnMakers(workspace: WorkspaceState, copy: Pick<WorkspaceState, 'makers'>): void {
+  const held = new Set(heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf)));
+  const learned = [...copy.makers].filter(([opId]) => held.has(opId));
+  if (learned.length > 0) assign(workspace, { makers: new Map([...learned, ...workspace.makers]) });
+}

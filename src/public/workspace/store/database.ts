@@ -1,12 +1,23 @@
 // The page's IndexedDB database, as two tables of texts. Local storage reaches the disk seconds after
 // a write and holds about 5 MB; here a write is on the disk when it completes, and there is room.
 
+import { createDatabaseConnection } from '../../ui/database-connection.js';
+
 const NAME = 'wovent-workspaces';
 const TABLES = ['edits', 'snapshots'] as const;
 /** A browser whose database is damaged or locked may never answer, and syncing waits for it. */
 const LONGEST_OPENING_MS = 5000;
 
 export type Table = (typeof TABLES)[number];
+
+class Aborted extends Error {
+  readonly isDiskFull: boolean;
+
+  constructor(reason: DOMException | null) {
+    super(reason?.message ?? 'The transaction was aborted');
+    this.isDiskFull = reason?.name === 'QuotaExceededError';
+  }
+}
 
 /** Each call is one transaction; it rejects when the browser has no database or no room. */
 export interface DeviceDatabase {
@@ -20,7 +31,7 @@ export interface DeviceDatabase {
   remove(table: Table, keys: readonly string[]): Promise<void>;
 }
 
-const connect = (onClosed: () => void): Promise<IDBDatabase> =>
+const connect = (): Promise<IDBDatabase> =>
   new Promise((resolve, reject) => {
     const request = indexedDB.open(NAME, 1);
     const fail = (): void => reject(new Error('The browser’s database did not open'));
@@ -31,35 +42,20 @@ const connect = (onClosed: () => void): Promise<IDBDatabase> =>
     request.addEventListener('error', fail);
     request.addEventListener('success', () => {
       clearTimeout(timer);
-      request.result.addEventListener('close', onClosed);
       resolve(request.result);
     });
   });
 
 export function openDeviceDatabase(): DeviceDatabase {
-  let connection: Promise<IDBDatabase> | null = null;
-  /**
-   * The browser closes the connection when site data is cleared or a write found the disk full. The
-   * next call opens a new one.
-   */
-  const forget = (): void => {
-    connection = null;
-  };
+  const connection = createDatabaseConnection(connect);
 
   /** Completes with the result of `work` once its transaction has committed. */
-  async function transact<Result>(
+  async function attempt<Result>(
     table: Table,
     mode: IDBTransactionMode,
     work: (store: IDBObjectStore) => Result,
   ): Promise<Result> {
-    let transaction: IDBTransaction;
-    try {
-      connection ??= connect(forget);
-      transaction = (await connection).transaction(table, mode, { durability: 'strict' });
-    } catch (error) {
-      forget();
-      throw error;
-    }
+    const transaction = await connection.begin(table, mode);
     const result = work(transaction.objectStore(table));
     // Without this call, the browser commits only in a later task, which a page that is closing
     // never runs. A transaction that only reads must not be committed early: Chromium then reports it
@@ -67,10 +63,19 @@ export function openDeviceDatabase(): DeviceDatabase {
     if (mode === 'readwrite') transaction.commit();
     return new Promise((resolve, reject) => {
       transaction.addEventListener('complete', () => resolve(result));
-      transaction.addEventListener('abort', () =>
-        reject(transaction.error ?? new Error('The transaction was aborted')),
-      );
+      transaction.addEventListener('abort', () => reject(new Aborted(transaction.error)));
     });
+  }
+
+  /** An edit must not be called lost because the phone had ended the connection in the background. */
+  async function transact<Result>(...call: Parameters<typeof attempt<Result>>): Promise<Result> {
+    try {
+      return await attempt(...call);
+    } catch (error) {
+      if (!(error instanceof Aborted) || error.isDiskFull) throw error;
+      connection.renew();
+      return attempt(...call);
+    }
   }
 
   return {

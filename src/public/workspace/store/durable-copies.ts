@@ -18,6 +18,7 @@ import { FIRST_EPOCH, heldForAnybody, holdEdits } from '../held-edits.js';
 import {
   carryOver,
   idOf,
+  learnMakers,
   markReviewed,
   mergeTrusted,
   noteMakers,
@@ -84,6 +85,7 @@ function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userI
     ...heldForAnybody(snapshot),
     wasRestored ? holdEdits(snapshot.ops, owner) : null,
   ]);
+  learnMakers(workspace, snapshot);
   if (!wasRestored) carryOver(workspace, operationsInRoom(snapshot));
 }
 

@@ -9,6 +9,7 @@ import {
   holdForMakers,
   idOf,
   joinLog,
+  learnMakers,
   markReviewed,
   operationsInRoom,
   restartUnderKey,
@@ -59,6 +60,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
   if (late.some((each) => each.userId === '')) {
     // Edits can only be held for a member. This record keeps its key until somebody signs in.
     showHeldEditsTo(userId, mine, held);
+    learnMakers(mine, theirs);
     return;
   }
   if (older === mine) {
@@ -69,6 +71,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
     setDetails(mine, { keyRestored: theirs.keyRestored, restoredTo: theirs.restoredTo });
   }
   showHeldEditsTo(userId, mine, [...held, ...late]);
+  learnMakers(mine, theirs);
 }
 
 /**

@@ -24,6 +24,7 @@ export function createElsewhere(options: {
 }): Elsewhere {
   const { others, lastWaiting, synchronize } = options;
   let current: { readonly record: WorkspaceState; readonly done: Promise<void> } | null = null;
+  let latest: WorkspaceState | undefined;
   /** The last edit of each organization that its relay doesn't take. */
   const refused = new WeakMap<WorkspaceState, WorkspaceOperation>();
 
@@ -41,11 +42,15 @@ export function createElsewhere(options: {
   return {
     send() {
       if (current) return;
-      const record = others().find((each) => {
+      const records = others();
+      // One whose copy on the node is damaged fails each time, and must not keep the others waiting.
+      const next = records.findIndex((each) => each === latest) + 1;
+      const record = [...records.slice(next), ...records.slice(0, next)].find((each) => {
         const last = lastWaiting(each);
         return last !== undefined && last !== refused.get(each);
       });
       if (!record) return;
+      latest = record;
       const done = sendFrom(record).finally(() => {
         current = null;
       });

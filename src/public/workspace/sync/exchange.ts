@@ -169,10 +169,10 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   /**
    * What the members of this device and others have written at the same time, as the next page shows.
-   * Who has left edits here and signed out hears of it later: nothing would show it by then.
+   * Who has left edits here and signed out hears of it later: nothing would show it by then. The same goes
+   * for a viewer, whose edits wait here until they may share them.
    */
   function concurrentTextsIn({ operations, messages }: PulledPage) {
-    if (!exchange.mayPush()) return [];
     const writerOf = (opId: string): string =>
       readStamp(
         messages.find(({ id }) => id === opId),

@@ -6,6 +6,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
+import { endConnections } from '../support/ended-connections.js';
 import { EMPTY_OUTBOX, startMessengerClub } from '../support/messenger-club.js';
 import { goTo, messengerIn } from '../support/messenger-window.js';
 import { noticed } from '../support/notices.js';
@@ -286,6 +287,16 @@ test('without a connection, the chats still bear their people’s names', async 
   await adas.openChat(ben);
   await adas.shows('Hello');
   await page.unrouteAll();
+});
+
+test('a chat goes on after the phone has ended its database’s connection in the background', async (t) => {
+  const { open, stored, ada, ben } = await startClub(t);
+  const [adas] = [await open(ada), await open(ben)];
+  await adas.startChat(ben);
+  await endConnections(adas.page, 'throws');
+  await adas.send('At six');
+  await until(async () => (await stored()) === 1);
+  await adas.shows(EMPTY_OUTBOX);
 });
 
 test('a machine without a network reaches the node that runs on it', async (t) => {

@@ -221,6 +221,31 @@ test('what is held through two removals names the line that a later edit lacks',
   }
 });
 
+test('held edits go in in the order in which they were written, whatever was held first', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    const anna = device.open(node.address, under(first));
+    await anna.sync.syncNow();
+    const backup = await roomOf(node);
+    write(anna, task('list', { body: 'Tent' }));
+    const rows = new Map(device.tables?.edits);
+    await anna.sync.syncNow();
+    const away = device.open(NOWHERE, under(first));
+    write(away, task('list', { body: 'Tent\nStove' }));
+    // The browser was closed before its database had dropped what was sent. Then the node lost that.
+    for (const [opId, row] of rows) device.tables?.edits.set(opId, row);
+    await node.rooms.writeRoom(ORGANIZATION, backup);
+    changeKey(second);
+    await rotate(node);
+
+    const back = device.open(node.address, under(second));
+    await back.sync.syncNow();
+    assert.equal(heldEdits(back.workspace()).length, 2);
+    await reapply(back);
+    assert.deepEqual(records(back), { list: { body: 'Tent\nStove' } });
+    assert.deepEqual(missing(back), {});
+  }));
+
 test('edits that are dropped stay away, whichever copy of them is left', () =>
   withNode(async (node) => {
     const device = makeDevice();

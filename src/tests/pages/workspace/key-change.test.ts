@@ -7,7 +7,10 @@ import { openEnvelope, roomProof, sealOperation } from '../../../node-runtime/co
 import type { WorkspaceRoom } from '../../../node-runtime/workspace/workspace-rooms.js';
 import type { WorkspaceOperation } from '../../../public/log/core.js';
 import { heldEdits } from '../../../public/workspace/held-edits.js';
+import { isEditBy } from '../../../public/workspace/state.js';
+import { STORE_KEY } from '../../../public/workspace/store.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
+import { until } from '../../support/until.js';
 import {
   ANNA,
   cutOffAfter,
@@ -17,6 +20,7 @@ import {
 } from '../support/page-device.js';
 
 const [oldKey, newKey] = [randomBytes(32), randomBytes(32)];
+const NOWHERE = 'http://127.0.0.1:9';
 const under = (key: Buffer) => ({
   secret: key.toString('base64url'),
   keyEpoch: key === oldKey ? 1 : 2,
@@ -130,6 +134,44 @@ test('a node that was restored under an earlier key empties no page while it can
     assert.deepEqual([heldEdits(window.workspace()).length, window.replaced()], [1, []]);
   }));
 
+test('all windows take the earlier key of a restored node, also on a device whose clock is ahead', () =>
+  withNode(async (node, changeKey, restore) => {
+    const device = makeDevice();
+    device.time = () => Date.now() + 60_000;
+    const first = device.open(node.address, under(oldKey));
+    first.edit('Tent', 'Tent');
+    assert.equal(await first.sync.catchUp(), true);
+    const backup = await node.rooms.readRoom(ORGANIZATION);
+    assert(backup);
+    await changeKey();
+    const [one, other] = [1, 2].map(() => device.open(node.address, under(newKey)));
+    assert(one && other);
+    for (const { sync } of [one, other]) assert.equal(await sync.catchUp(), true);
+
+    await restore(backup);
+    one.store.useMemberships([membershipOf(under(oldKey))], ANNA);
+    other.store.joinOtherWindow(device.stored.get(STORE_KEY) ?? null);
+    assert.equal(other.workspace().secret, under(oldKey).secret);
+  }));
+
+test('whose held edits are is known after another key change, also on a device with a full storage', () =>
+  withNode(async (node) => {
+    const device = makeDevice();
+    device.room = 0;
+    const window = device.open(node.address, under(oldKey));
+    await window.store.ready;
+    window.edit('Tent', 'Tent');
+    takeNewKey(window);
+    await until(() => [...(device.tables?.snapshots.values() ?? [])].join().includes('"Tent"'));
+
+    const later = { secret: randomBytes(32).toString('base64url'), keyEpoch: 3 };
+    const reopened = device.open(NOWHERE, later);
+    await reopened.store.ready;
+    const workspace = reopened.workspace();
+    const held = heldEdits(workspace).find(({ entityType }) => entityType === 'task');
+    assert(held && isEditBy(ANNA, workspace, held.opId));
+  }));
+
 test('a page that is closed around a key change shows everything, and gives back what a node had lost', async (t) => {
   for (const [name, room] of [
     ['in local storage', 5_200_000],
@@ -195,6 +237,31 @@ test('a text that reached the node unanswered before the key changed is not repl
     assert.deepEqual([window.titles(), heldEdits(window.workspace())], [['Big tent'], []]);
     assert.deepEqual(
       window.replaced().map(({ lines }) => lines),
+      [['Two tents']],
+    );
+  }));
+
+test('a text is not replaced unseen when its page was closed before it had read on, and the key changed', (t) =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    const [window, other] = [device, makeDevice()].map((each) =>
+      each.open(node.address, under(oldKey)),
+    );
+    assert(window && other);
+    window.edit('Tent', 'Tent');
+    for (const { sync } of [window, other]) assert.equal(await sync.catchUp(), true);
+    window.edit('Tent', 'Two tents');
+    for (const title of ['Big', 'Big tent']) other.edit('Tent', title);
+    assert.equal(await other.sync.catchUp(), true);
+    // It still sends its text.
+    await cutOffAfter(t, 1, async () => assert.equal(await window.sync.catchUp(), false));
+    await changeKey();
+
+    const reopened = device.open(node.address, under(newKey));
+    assert.equal(await reopened.sync.catchUp(), true);
+    assert.deepEqual([reopened.titles(), heldEdits(reopened.workspace())], [['Big tent'], []]);
+    assert.deepEqual(
+      reopened.replaced().map(({ lines }) => lines),
       [['Two tents']],
     );
   }));

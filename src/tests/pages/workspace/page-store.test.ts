@@ -11,6 +11,7 @@ import type { OrganizationView } from '../../../public/ui/page.js';
 import { STORE_KEY } from '../../../public/workspace/store.js';
 import { startTestNode } from '../../support/node.js';
 import { launchOnProfile, sharedBrowser } from '../support/browser.js';
+import { endConnections } from '../support/ended-connections.js';
 import { noticed, noticesOf } from '../support/notices.js';
 import { eventually } from '../support/organization-pages.js';
 import { addTask } from '../support/workspace-page.js';
@@ -208,6 +209,20 @@ test('on a full disk nothing is called saved, and it is kept as soon as there is
         .sort();
     });
   await eventually(keptTitles, ['Oil the gate', 'Paint the fence']);
+});
+
+test('an edit is saved though the phone has ended the database’s connection in the background', async (t) => {
+  for (const end of ['throws', 'aborts'] as const) {
+    await t.test(`a transaction on it ${end}`, async (each) => {
+      const context = await browser.newContext({ serviceWorkers: 'block' });
+      each.after(() => context.close());
+      const page = await openWindow(context, await memberOf(each));
+      await page.locator('.tile[data-page="tasks"]').click();
+      await endConnections(page, end);
+      await addTask(page, 'Paint the fence');
+      await noticed(page, SAVED);
+    });
+  }
 });
 
 test('reloading a room of 29,000 takes at most two pulls', async (t) => {

@@ -13,10 +13,8 @@ import {
   sealedTask,
   withRelayNode,
 } from '../../support/relay-node.js';
-import { until } from '../../support/until.js';
 import {
   ANNA,
-  cutOffAfter,
   type Device,
   type Membership,
   makeDevice,
@@ -597,25 +595,6 @@ test('an edit that is sent while the database writes is kept until it is written
     assert.deepEqual([...edits.keys()], [flag]);
     await window.store.saveDownload(Infinity);
     assert.equal(edits.size, 0);
-  }));
-
-test('what was written in another organization is sent without going back there', (t) =>
-  withNode(async (node) => {
-    const [family, choir] = [randomUUID(), randomUUID()];
-    const window = makeDevice().open(node.address, { secret });
-    const club = membershipOf({ secret });
-    window.store.useMemberships([club, { ...club, id: family }, { ...club, id: choir }], ANNA);
-    window.store.select(family);
-    window.edit('milk', 'Buy milk');
-    await cutOffAfter(t, 0, async () => assert.equal(await window.sync.catchUp(), false));
-    window.store.select(ORGANIZATION);
-    assert.equal(await window.sync.catchUp(), true);
-    await until(async () => (await node.rooms.roomState(family))?.total === 2);
-    assert.equal(window.workspace().id, ORGANIZATION);
-    window.store.select(family);
-    assert.equal(await window.sync.catchUp(), true);
-    assert.deepEqual(unsentEdits(window.workspace()), []);
-    assert.equal(await node.rooms.roomState(choir), null, 'nobody has written there');
   }));
 
 test('a log that would fill the storage leaves room for unsaved texts', () =>

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startTestNode } from '../../support/node.js';
+import { sharedBrowser } from '../support/browser.js';
+import { addTask, openWorkspacePage } from '../support/workspace-page.js';
+
+const browser = await sharedBrowser();
+
+test('the browser is asked to keep its data when a member first saves something, and not each time', async (t) => {
+  const node = await startTestNode(t);
+  const { owner } = await node.foundOrganization();
+  let asked = 0;
+  const { page, faults } = await openWorkspacePage(browser, node.address, {
+    token: owner,
+    async prepare(opened) {
+      await opened.exposeFunction('noteQuestion', () => {
+        asked += 1;
+      });
+      await opened.addInitScript(() => {
+        navigator.storage.persist = async () => {
+          await (window as unknown as { noteQuestion(): Promise<void> }).noteQuestion();
+          throw new TypeError('Storage is off');
+        };
+      });
+    },
+  });
+  const openTasks = async (): Promise<void> => {
+    await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
+    await page.locator('[data-page="tasks"]').first().dispatchEvent('click');
+  };
+  await openTasks();
+  assert.equal(asked, 0);
+  await addTask(page, 'Tent');
+  await addTask(page, 'Stove');
+  await page.reload();
+  await openTasks();
+  await addTask(page, 'Lamp');
+  assert.equal(asked, 1);
+  assert.deepEqual(faults, []);
+});
