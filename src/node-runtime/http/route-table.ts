@@ -154,7 +154,8 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
         ? await bodyJson(request, route.body.limit, route.body.tooLong)
         : undefined;
     const result = await route.serve({ request, response, url, ids, principal, body });
-    if (response.headersSent) return;
+    // A route that finds its caller gone answers nothing.
+    if (response.headersSent || (result === undefined && request.destroyed)) return;
     const headers = route.private ? PRIVATE_HEADERS : {};
     if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
     else json(response, 200, result, headers);

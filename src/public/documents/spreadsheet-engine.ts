@@ -37,8 +37,8 @@ export function makeCalculator(texts: Readonly<Record<string, string>>): Calcula
   };
 }
 
-/** What a formula shows that failed, here or in the program from which it was imported. */
-const ERROR_MARK = /^#(?:[A-Z\d/]+[!?]|N\/A)$/;
+/** What a formula shows that failed, here or in a program of any language from which it was imported. */
+const ERROR_MARK = /^#(?:[\p{Lu}¡¿][\p{Lu}\d/]*[!?]|N\/[AD]|NV)$/u;
 
 /**
  * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value

@@ -30,7 +30,32 @@ test('a bank’s file gives its rows, whatever the country writes between them',
       ['Umsätze\n\nTag;Text;Betrag\n1.3.;Boot;5\n'],
       [undefined, 'Umsätze', '', 'Tag|Text|Betrag', '1.3.|Boot|5'],
     ],
+    [
+      ['Umsätze\nKonto 12, Kiel\nMärz 2026\n\nTag;Text;Betrag\n1.3.;Boot;-5,00\n'],
+      [
+        undefined,
+        'Umsätze',
+        'Konto 12, Kiel',
+        'März 2026',
+        '',
+        'Tag|Text|Betrag',
+        '1.3.|Boot|-5,00',
+      ],
+    ],
     [['Konto;="0070"\n"Code";"=""007"""'], [undefined, 'Konto|0070', 'Code|007']],
+    [['"Tag"\t"Text"\r\n"1.3."\t"Boot, Seil"\r\n'], [undefined, 'Tag|Text', '1.3.|Boot, Seil']],
+    // The sign between the cells can stand in a line of its own.
+    [['sep=;\r\nTag;Text\r\n1.3.;Boot\r\n'], [undefined, 'Tag|Text', '1.3.|Boot']],
+    [['"sep=|"\na, b|c\n'], [undefined, 'a, b|c']],
+    // Not all that begins like a formula is one.
+    [
+      ['=== Income ===,=> see below,=,=SUM(A1:A2)\n=-5+3,=IF(A1>2;5),= 2 for Ada,=)\n'],
+      [
+        undefined,
+        ' === Income ===| => see below| =|=SUM(A1:A2)',
+        '=-5+3|=IF(A1>2;5)| = 2 for Ada| =)',
+      ],
+    ],
     // A list of members, whose addresses have more commas than the file has separators
     [
       ['Name;Adresse\nEva Meier;Hof 5, Haus 2, 24103 Kiel\nBo Kurz;Am Kai 1, 24103 Kiel\n'],

@@ -85,6 +85,7 @@ test('downloads that nobody reads take little memory, and leave no file open', {
   timeout: 60_000,
 }, async (t) => {
   const { address, owner, path, upload } = await openLibrary(t);
+  const logged = t.mock.method(console, 'error', () => undefined);
   const MEGABYTE = 1024 * 1024;
   const documentId = await upload(randomBytes(12 * MEGABYTE));
   const request = `GET ${path}/${documentId} HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${owner}\r\n\r\n`;
@@ -100,4 +101,5 @@ test('downloads that nobody reads take little memory, and leave no file open', {
   assert.ok(taken < 200, `${taken} MB for 200 downloads of 12 MB`);
   assert.ok(openDocuments() <= sockets.length, 'one open file for a connection');
   while (openDocuments() > 0) await setTimeout(10);
+  assert.equal(logged.mock.callCount(), 0, 'whoever leaves is no fault of the node');
 });

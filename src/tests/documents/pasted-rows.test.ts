@@ -14,6 +14,8 @@ test('a pasted block has the cells that were copied, whichever program copied th
       ],
     ],
     ['a\tb\nc', [['a', 'b'], ['c']]],
+    // A heading isn't a formula.
+    ['== Food ==\t=A1*2', [[' == Food ==', '=A1*2']]],
     // One program ends the last row with a line break, another doesn't.
     ['a\r\n\r\n', [['a'], ['']], table(2)],
     ['a\n', [['a'], ['']], table(2)],

@@ -174,7 +174,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
   };
   const others =
     '1,2|1.2.3|1,2,3|1,20,30|+1 416 555 0199|(416) 555-1234|555-1234|600 123 456|12.345.678|' +
-    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|5–|10–12|1\n200|# sold|#1024|#';
+    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|5–|10–12|1\n200|# sold|#1024|#1!|#';
   for (const [text, number] of [
     ...Object.entries(amounts),
     ...others.split('|').map((other) => [other, 0] as const),
@@ -183,7 +183,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     assert.deepEqual(['a1', 'A3', 'A4'].map(value), [text, number, number * 2], text);
   }
   // An imported error must not look like a sound total.
-  for (const mark of ['#N/A', '#DIV/0!', '#NAME?', '#REF!']) {
+  for (const mark of ['#N/A', '#DIV/0!', '#NAME?', '#REF!', '#NV', '#¡VALOR!']) {
     assert.equal(makeSheetCalculator({ A1: mark, A2: '=SUM(A1:A1)' }).value('A2'), '#ERROR!', mark);
   }
 });

@@ -64,7 +64,7 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
     rows: [
       texts[0],
       texts[1],
-      ['=AVERAGE(A1,B1)+1/0', '=', '=ROUND(A1*2,0)&"2×3"', '=IF(A1<B1,"<f>&","")', ''],
+      ['=AVERAGE(A1,B1)+1/0', ' =', '=ROUND(A1*2,0)&"2×3"', '=IF(A1<B1,"<f>&","")', ''],
     ],
     hasMore: false,
   });
@@ -82,11 +82,15 @@ test('an exported sheet comes back as it was typed, with numbers that other prog
 });
 
 test('a formula that no program can read goes out as text, since it would spoil the whole file', async () => {
-  const broken = '=== Income ===|=SUM(A1;B1)|=A1*1,5|=SUM(A1:B1|=A1)|=1+|=(2*)|=2**3| =1'.split(
-    '|',
-  );
+  const headings = '=== Income ===|=> see below|=| =1'.split('|');
+  const broken = [
+    ...headings,
+    ...'=SUM(A1;B1)|=A1*1,5|=SUM(A1:B1|=A1)|=A1**3|=A1 x 2|=A1*5€|=A1*$5|=B2:|=A1+Dues!B2|=A1+T[Due]'.split(
+      '|',
+    ),
+  ];
   const sound =
-    '=IF(A1<=B1,"a;(",)|=SUM($A$1:$B$1)*(1+13%)|=-A1^-2|=\'Dues; 2026\'!A1|=SUM({1,2;3,4})|=T[[#All],[Due]]'.split(
+    '=IF(A1<=B1,"a;(",)|=SUM($A$1:$B$1)*(1+13%)|=-A1^-2|=SUM({1,2;3,4})|=LOG10(.5)&Größe|=SUM($A:$B,1:2)/#REF!'.split(
       '|',
     );
   const rows = [broken, sound].map((texts) => texts.map((text) => ({ text, value: '#ERROR!' })));
@@ -96,7 +100,19 @@ test('a formula that no program can read goes out as text, since it would spoil 
     [...stored.matchAll(/<c r="([A-Z]\d)"><f>/g)].map(([, address]) => address),
     ['A2', 'B2', 'C2', 'D2', 'E2', 'F2'],
   );
-  assert.deepEqual((await readWorkbook(file)).rows[0]?.slice(0, broken.length), broken);
+  assert.deepEqual((await readWorkbook(file)).rows[0], [
+    ' === Income ===',
+    ' => see below',
+    ' =',
+    ' =1',
+    ...broken.slice(headings.length),
+  ]);
+});
+
+test('what only Wovent takes for a formula doesn’t spoil the file either', async () => {
+  const texts = ['=sum (B 2) + 1 200', '=SUM( )'];
+  const stored = await writeWorkbook('', [texts.map((text) => ({ text, value: 1200 }))]).text();
+  assert.deepEqual(stored.match(/<f>.*?<\/f>/g), ['<f>sum(B2)+1200</f>']);
 });
 
 test('other programs get amounts as numbers that they show as they were typed', async () => {
@@ -132,12 +148,12 @@ test('a workbook that LibreOffice wrote is read with its dates, texts and formul
     ['Rope & <knots>', '2', '12.5', '=B2*C2', '2026-03-01'],
     ['007', '3', '0.1', '=B3*C3', '2026-03-01 14:30'],
     ['Two\nlines', '4', '-7', '=B4*C4', '09:05:30'],
-    ['Grand total', '=TRUE()', '', '=SUM(D2:D4)', ''],
+    ['Grand total', 'true', '', '=SUM(D2:D4)', ''],
   ]);
 });
 
 test('cells are read in each of the forms in which other programs write them', async () => {
-  const shared = (formula: string) => `<f t="shared" si="0">${formula}</f><v>1</v>`;
+  const shared = (formula: string) => `<f t="shared" si="0">${formula}</f>`;
   for (const [rows, expected, settings] of [
     [
       '<x:row><x:c xmlns:r="u"><x:v>0.33333333333333331</x:v></x:c><x:c t="b"><x:v>1</x:v></x:c></x:row>' +
@@ -148,8 +164,8 @@ test('cells are read in each of the forms in which other programs write them', a
       ],
     ],
     [
-      '<row><c t="s"><v>0</v></c><c t="s"><v>1</v></c><c t="e"><v>#N/A</v></c></row>',
-      [['Rich', 'a\r\nb', '#N/A']],
+      '<row><c t="s"><v>0</v></c><c t="s"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><v>=A1+1</v></c></row>',
+      [['Rich', 'a\r\nb', '#N/A', ' =A1+1']],
     ],
     [
       '<row><c s="1"><v>46082</v></c><c s="1"><v>46082.999999999</v></c><c s="1"><v>1</v></c><c><v>5</v></c>' +
@@ -187,6 +203,55 @@ test('cells are read in each of the forms in which other programs write them', a
   }
 });
 
+test('a formula comes as one that gives the same here, and else as its last result', async () => {
+  // Columns A to C hold a price of 8, the text "Rent" and 1 March 2026.
+  const given = '<c><v>8</v></c><c t="str"><v>Rent</v></c><c s="1"><v>46082</v></c>';
+  const cell = (formula: string, value: string, attributes = '') =>
+    `<c ${attributes}><f>${formula}</f>${value && `<v>${value}</v>`}</c>`;
+  const cases: readonly (readonly [string, expected: string])[] = [
+    // What other programs write in every second formula
+    [cell('$A$1*2+A$1', '24'), '=A1*2+A1'],
+    [cell('SUM($A:A)*13%', '1.04'), '=SUM(A1:A100)*0.13'],
+    [cell('SUM(A1:A$5000)', '8'), '=SUM(A1:A100)'],
+    [cell('A1/3', '2.66666666666667'), '=A1/3'],
+    // What Wovent's calculator doesn't have, doesn't have here, or counts in another way
+    [cell('IF(A1&gt;5,"$A$1","")', '$A$1', 't="str"'), '$A$1'],
+    [cell('IF(A1&gt;9,A1,"")', '', 't="str"'), ''],
+    [cell('ROUND(A1/3,2)', '2.67'), '2.67'],
+    [cell("'Q1'!$A$1", '7'), '7'],
+    [cell('A1=8', '1', 't="b"'), 'true'],
+    [cell('B1', 'Rent', 't="str"'), 'Rent'],
+    [cell('C1+7', '46089', 's="1"'), '2026-03-08'],
+    [cell('SUM(A1:A150)', '508'), '508'],
+    // Results that nobody has calculated, and errors that end once a cell is filled
+    [cell('A1+1', ''), '=A1+1'],
+    [cell('A1+1', '0'), '=A1+1'],
+    [cell('A1/Z9', '#DIV/0!', 't="e"'), '=A1/Z9'],
+    [cell('IF($A$1,1)', ''), '=IF($A$1,1)'],
+    [cell('IF($A$1,1)', '0.0'), '=IF($A$1,1)'],
+  ];
+  const row = `<row>${given}${cases.map(([xml]) => xml).join('')}</row>`;
+  const block = await readWorkbook(withRows(row));
+  assert.deepEqual(
+    block.rows[0]?.slice(3),
+    cases.map(([, expected]) => expected),
+  );
+  assert.match(
+    fillMatrix('sheet', {}, 'A1', block).remarks,
+    /; formulas that Wovent can't calculate .* in 8 cells between H1 and O1$/,
+  );
+
+  // A cell keeps its formula when only one that it uses couldn't keep its own.
+  const chain = `<row><c><v>8</v></c>${cell('SQRT(A1+1)', '3')}${cell('B1*2', '6')}</row>`;
+  assert.deepEqual((await readWorkbook(withRows(chain))).rows, [['8', '3', '=B1*2']]);
+
+  // Such a file has the results of the template from which a program made it, or none.
+  const old = `<row><c><v>8</v></c>${cell('A1*2', '3')}${cell('IF(A1,5)', '0')}</row>`;
+  assert.deepEqual((await readWorkbook(withRows(old, '<calcPr fullCalcOnLoad="1"/>'))).rows, [
+    ['8', '=A1*2', '=IF(A1,5)'],
+  ]);
+});
+
 test('of several worksheets the first is imported, which is said, and no hidden one', async () => {
   const cell = (text: string) => worksheet(`<row><c><v>${text}</v></c></row>`);
   const withSheets = (...states: readonly string[]) =>
@@ -211,6 +276,14 @@ test('of several worksheets the first is imported, which is said, and no hidden 
   await assert.rejects(readWorkbook(withSheets('state="hidden"')), {
     message: 'Workbook has no visible sheets',
   });
+});
+
+test('what only the file hides is named, since all members see it', async () => {
+  const cell = '<c><v>1</v></c>';
+  const rows = `<row>${cell.repeat(3)}</row><row hidden="1">${cell}<c s="1"/></row>`;
+  const sheet = `<worksheet><cols><col min="3" max="16384" hidden="true"/></cols>${rows}</worksheet>`;
+  const { remarks } = fillMatrix('sheet', {}, 'A1', await readWorkbook(zip(partsOf(sheet))));
+  assert.equal(remarks, '; all members can see what the file hides in C1 and A2');
 });
 
 test('reading ends with the grid, and tells whether anything lay beyond it', async () => {

@@ -18,6 +18,16 @@ const PLAIN_SIGNS: Readonly<Record<string, string>> = { '−': '-', '×': '*', '
 export const withPlainSigns = (formula: string): string =>
   formula.replace(PRINTED_SIGN, (found) => PLAIN_SIGNS[found] ?? found);
 
+/** Matches the "$" of "$A$1". Texts and names in quotes are matched first, as above. */
+const ANCHOR = /"[^"]*"?|'[^']*'?|\$(?=[A-Z]{1,3}\$?\d)|(?<=[A-Z])\$(?=\d)/gi;
+
+/**
+ * A formula without the signs that hold its references in place when it is copied to other cells. The
+ * calculator doesn't know them, and for a formula's value they make no difference.
+ */
+export const withoutAnchors = (formula: string): string =>
+  formula.replace(ANCHOR, (found) => (found === '$' ? '' : found));
+
 /** A number as people read it. The last digits of a fraction are rounding, but not those of a count. */
 export function textOfNumber(number: number): string {
   const isRounded = !Number.isInteger(number) && Math.abs(number) < 10 ** SIGNIFICANT_DIGITS;

@@ -1,12 +1,15 @@
 // Finds a workbook's first visible worksheet and turns its cells into the texts that a member would type.
 
+import { keptAsText } from '../formula-texts.js';
 import { textOfNumber } from '../spreadsheet-engine/text.js';
 import { momentText, type NumberMeaning, numberText, readNumberStyles } from './dates.js';
 import { damaged, notAWorkbook } from './failures.js';
+import { takeOverFormulas } from './formulas.js';
+import { addressOf } from './references.js';
 import { readSharedTexts, unescapeCharacters } from './texts.js';
 import { type Archive, openArchive } from './unzip.js';
 import { readWorksheet, type StoredCell } from './worksheet.js';
-import { scanXml } from './xml.js';
+import { isTrue, scanXml } from './xml.js';
 
 interface Relationship {
   readonly id: string;
@@ -62,6 +65,7 @@ async function findParts(archive: Archive) {
   let hasHidden = false;
   let isWorkbook = false;
   let startsIn1904 = false;
+  let hasOldResults = false;
   await scanXml(archive.read(workbook), {
     open(name, attributes) {
       isWorkbook ||= name === 'workbook';
@@ -77,7 +81,9 @@ async function findParts(archive: Archive) {
           if (worksheet) names.push(sheet.get('name') ?? '');
         }
       } else if (name === 'workbookPr') {
-        startsIn1904 ||= ['1', 'true'].includes(attributes().get('date1904') ?? '');
+        startsIn1904 ||= isTrue(attributes().get('date1904'));
+      } else if (name === 'calcPr') {
+        hasOldResults = isTrue(attributes().get('fullCalcOnLoad'));
       }
     },
   });
@@ -93,17 +99,18 @@ async function findParts(archive: Archive) {
     texts: pathOf('sharedStrings'),
     styles: pathOf('styles'),
     startsIn1904,
+    hasOldResults,
   };
 }
 
-function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookups): string {
-  if (formula !== '') return `=${formula}`;
+/** What a cell shows, which for a formula is its last result. */
+function textOfCell({ type, style, value }: StoredCell, lookups: Lookups): string {
   if (value === '') return '';
   switch (type) {
     case 's': {
       const text = lookups.texts.get(Number(value));
       if (text === undefined) throw damaged();
-      return text;
+      return keptAsText(text, true);
     }
     case 'n': {
       const number = Number(value);
@@ -112,25 +119,32 @@ function textOfCell({ type, style, value, formula }: StoredCell, lookups: Lookup
       return meaning ? numberText(number, meaning, lookups.startsIn1904) : textOfNumber(number);
     }
     case 'b':
-      return String(value === '1' || value === 'true');
+      return String(isTrue(value));
     case 'd':
       return momentText(value);
     case 'str':
-      return unescapeCharacters(value);
+      return keptAsText(unescapeCharacters(value), true);
     default:
-      return value;
+      return keptAsText(value, true);
   }
 }
 
-/**
- * The first visible worksheet from A1 on, as far as the grid reaches, and whether it has more. It is named
- * when the workbook has others, which aren't read.
- */
-export async function readWorkbook(
-  file: Blob,
-): Promise<{ readonly rows: string[][]; readonly hasMore: boolean; readonly onlySheet?: string }> {
+interface WorksheetTexts {
+  /** From A1 on, as far as the grid reaches. */
+  readonly rows: string[][];
+  readonly hasMore: boolean;
+  /** Its name, when the workbook has others, which aren't read. */
+  readonly onlySheet?: string;
+  /** The cells that have a formula's last result in its place. */
+  readonly results?: readonly string[];
+  /** The filled cells that the file hides. */
+  readonly hidden?: readonly string[];
+}
+
+/** The first visible worksheet. */
+export async function readWorkbook(file: Blob): Promise<WorksheetTexts> {
   const archive = await openArchive(file);
-  const { worksheet, names, texts, styles, startsIn1904 } = await findParts(archive);
+  const { worksheet, names, texts, styles, ...settings } = await findParts(archive);
   const { cells, rowCount, columnCount, hasMore } = await readWorksheet(archive, worksheet);
   const valuesOf = (type: string) =>
     cells.filter((cell) => cell.type === type && cell.value !== '');
@@ -143,13 +157,28 @@ export async function readWorkbook(
       styles && usedStyles.size > 0
         ? await readNumberStyles(archive, styles, usedStyles)
         : new Map(),
-    startsIn1904,
+    startsIn1904: settings.startsIn1904,
   };
+  const shown = Object.fromEntries(
+    cells.map((cell) => [addressOf(cell), textOfCell(cell, lookups)]),
+  );
+  const withFormula = cells.filter(({ formula }) => formula !== '');
+  const formulas = takeOverFormulas(withFormula, shown, settings.hasOldResults);
+  const results = withFormula.map(addressOf).filter((address) => !formulas.has(address));
   const rows = Array.from({ length: rowCount }, () => Array<string>(columnCount).fill(''));
   for (const cell of cells) {
-    const row = rows[cell.row - 1];
-    if (row) row[cell.column - 1] = textOfCell(cell, lookups);
+    const [row, address] = [rows[cell.row - 1], addressOf(cell)];
+    if (row) row[cell.column - 1] = formulas.get(address) ?? shown[address] ?? '';
   }
+  const hidden = cells
+    .filter((cell) => cell.isHidden && (cell.value !== '' || cell.formula !== ''))
+    .map(addressOf);
   const [onlySheet = '', ...others] = names;
-  return { rows, hasMore, ...(others.length > 0 && { onlySheet }) };
+  return {
+    rows,
+    hasMore,
+    ...(others.length > 0 && { onlySheet }),
+    ...(results.length > 0 && { results }),
+    ...(hidden.length > 0 && { hidden }),
+  };
 }

@@ -11,6 +11,8 @@ export interface Position {
   readonly row: number;
 }
 
+export const addressOf = ({ column, row }: Position): string => columnName(column - 1) + row;
+
 const ADDRESS = /^([A-Z]{1,3})([1-9]\d{0,6})$/i;
 /**
  * Matches a reference to a cell, to columns or to rows. Texts, quoted sheet names and table columns

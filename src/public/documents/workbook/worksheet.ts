@@ -5,7 +5,7 @@ import { damaged } from './failures.js';
 import { moveFormula, type Position, positionOf } from './references.js';
 import { collectRuns, unescapeCharacters } from './texts.js';
 import type { Archive } from './unzip.js';
-import { type Attributes, scanXml } from './xml.js';
+import { type Attributes, isTrue, scanXml } from './xml.js';
 
 /**
  * Longer than any text that a cell accepts. Without a limit, one long formula could be copied into
@@ -19,6 +19,8 @@ const LONGEST_FORMULA = 4096;
 const LOOK_AHEAD = 20_000;
 
 export interface StoredCell extends Position {
+  /** Whether the file hides its row or its column. */
+  readonly isHidden: boolean;
   readonly type: string;
   readonly style: number;
   value: string;
@@ -46,11 +48,22 @@ export async function readWorksheet(archive: Archive, path: string): Promise<Wor
   let field: 'value' | 'formula' | undefined;
   let [row, column, rowCount, columnCount, tagsBelow] = [0, 0, 0, 0, 0];
   let hasMore = false;
+  let isRowHidden = false;
+  const hiddenColumns = new Set<number>();
+
+  function noteColumns(attributes: Attributes): void {
+    const given = attributes();
+    if (!isTrue(given.get('hidden'))) return;
+    const last = Math.min(Number(given.get('max')), COLS);
+    for (let each = Number(given.get('min')); each <= last; each++) hiddenColumns.add(each);
+  }
 
   /** A row or a cell without an address follows the one before it. */
   function beginRow(attributes: Attributes): void {
-    row = Number(attributes().get('r') ?? row + 1);
+    const given = attributes();
+    row = Number(given.get('r') ?? row + 1);
     column = 0;
+    isRowHidden = isTrue(given.get('hidden'));
   }
 
   function beginCell(attributes: Attributes): void {
@@ -60,7 +73,9 @@ export async function readWorksheet(archive: Archive, path: string): Promise<Wor
     if (!position || !Number.isInteger(position.row) || position.row < 1) throw damaged();
     ({ row, column } = position);
     const type = given.get('t') ?? 'n';
-    cell = { row, column, type, style: Number(given.get('s') ?? 0), value: '', formula: '' };
+    const isHidden = isRowHidden || hiddenColumns.has(column);
+    const style = Number(given.get('s') ?? 0);
+    cell = { row, column, isHidden, type, style, value: '', formula: '' };
   }
 
   function endCell(ended: StoredCell): void {
@@ -78,7 +93,8 @@ export async function readWorksheet(archive: Archive, path: string): Promise<Wor
     open(name, attributes) {
       if (row > ROWS) tagsBelow += 1;
       hasMore ||= tagsBelow > LOOK_AHEAD;
-      if (name === 'row') beginRow(attributes);
+      if (name === 'col') noteColumns(attributes);
+      else if (name === 'row') beginRow(attributes);
       else if (name === 'c') beginCell(attributes);
       else if (!cell) return;
       else if (name === 'v') field = 'value';

@@ -2,9 +2,11 @@
 
 import { readAmount } from '../../common/amounts.js';
 import { cutText } from '../../common/text.js';
+import { isCalculable } from '../formula-texts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { collectNumberFormats, type NumberFormats } from './number-formats.js';
+import { isReadable } from './readable-formulas.js';
 import { escapeCharacters } from './texts.js';
 import { zip } from './zip.js';
 
@@ -29,26 +31,20 @@ const PLAIN_DECIMAL = /^(?!\+\d{8,}$)[-+]?(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
  */
 const SHORT_AVERAGE = /"[^"]*"?|(?<![\w.])(AVG)\s*(?=\()/gi;
 
-/** Texts, names and lists, in which any sign may stand. One without an end goes on to the formula's. */
-const LITERALS = /"[^"]*"?|'[^']*'?|\[(?:[^[\]]|\[[^\]]*\]?)*\]?|\{[^}]*\}?/g;
-/** A sign between two values that lacks the one before it, or the one behind it. */
-const LACKS_VALUE = /(?:^|[(,*/^&+-])\s*[*/^&=<>]|[-+*/^&=<>]\s*(?:[),]|$)/;
+/** Other programs insist on a value between these brackets. */
+const EMPTY_CALL = /\b(?:SUM|AVERAGE|AVG|MIN|MAX|COUNT)\(\)/i;
 
 /**
- * Whether other programs can read a formula that Wovent can't compute. Over one that they can't read either,
- * they report the whole workbook as damaged. Such are formulas that break off, and in every country
- * "SUM(A1;A2)" and "A1*1,5": in a file, commas separate a function's values, and numbers have points.
+ * A formula as other programs read it, or null for one that they couldn't: they report the whole workbook as
+ * damaged over it.
  */
-function isReadable(formula: string): boolean {
-  const signs = formula.replace(LITERALS, '0');
-  if (signs.trim() === '' || signs.includes(';') || LACKS_VALUE.test(signs)) return false;
-  let depth = 0;
-  for (const sign of signs) {
-    if (sign === '(') depth += 1;
-    else if (sign === ')') depth -= 1;
-    if (depth < 0 || (depth === 0 && sign === ',')) return false;
-  }
-  return depth === 0;
+function exportedFormula(text: string): string | null {
+  if (!text.startsWith('=')) return null;
+  const formula = withPlainSigns(text.slice(1));
+  // Wovent takes "1 200" for a number, "B 2" for a cell, and "SUM()" for 0.
+  const known = isCalculable(text) ? formula.replace(/\s+/g, '') : formula;
+  if (!isReadable(known) || EMPTY_CALL.test(known)) return null;
+  return known.replace(SHORT_AVERAGE, (same, name) => (name ? 'AVERAGE' : same));
 }
 
 const SCHEMAS = 'http://schemas.openxmlformats.org';
@@ -65,12 +61,11 @@ const worksheetName = (title: string): string =>
   cutText(title.replace(/[\\/*?:[\]\p{Cc}]/gu, ''), LONGEST_NAME).replace(/^'+|'+$/g, '') ||
   'Sheet';
 
-function cellXml(address: string, { text, value }: WorkbookCell, formats: NumberFormats): string {
+function cellXml(address: string, cell: WorkbookCell, formats: NumberFormats): string {
+  const { text, value } = cell;
   if (text === '') return '';
-  if (text.startsWith('=') && (typeof value === 'number' || isReadable(text.slice(1)))) {
-    const formula = withPlainSigns(text.slice(1)).replace(SHORT_AVERAGE, (same, name) =>
-      name ? 'AVERAGE' : same,
-    );
+  const formula = exportedFormula(text);
+  if (formula !== null) {
     // Without a result, the program that opens the file computes what Wovent can't.
     const result = typeof value === 'number' ? `<v>${value}</v>` : '';
     return `<c r="${address}"><f>${xmlText(formula)}</f>${result}</c>`;

@@ -12,6 +12,10 @@ const LONGEST_STRETCH = 512 * 1024;
 /** Reads the attributes of the tag at hand; most tags are passed over without that. */
 export type Attributes = () => ReadonlyMap<string, string>;
 
+/** Whether an attribute says yes, in either of the ways in which it may. */
+export const isTrue = (attribute: string | undefined): boolean =>
+  attribute === '1' || attribute === 'true';
+
 export interface XmlReader {
   open(name: string, attributes: Attributes): void;
   close?(name: string): void;

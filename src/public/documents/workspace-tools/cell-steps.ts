@@ -71,9 +71,11 @@ export function createCellSteps() {
     /** What there is to say about the sheet's last step. */
     noteOf: (sheetId: string): BlockNote | undefined => steps.get(sheetId)?.at(-1)?.note,
 
-    /** How to take the sheet's last step back. */
+    /** How to take back the sheet's last step that wrote anything: an import of the same file doesn't. */
     stepBack(workspace: LocalWorkspace, sheetId: string): StepBack | null {
-      const step = steps.get(sheetId)?.at(-1);
+      const own = steps.get(sheetId) ?? [];
+      const index = own.findLastIndex(({ writes }) => writes.length > 0);
+      const step = own[index];
       if (!step) return null;
       const find = writesTo(workspace);
       const changes: Change[] = [];
@@ -98,7 +100,7 @@ export function createCellSteps() {
         changes,
         kept,
         done() {
-          steps.get(sheetId)?.pop();
+          own.splice(index);
           const findNew = writesTo(workspace);
           for (const [cellId, origin] of earlier) {
             const opId = findNew(cellId).at(-1)?.opId;

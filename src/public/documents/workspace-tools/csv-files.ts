@@ -1,5 +1,6 @@
 // CSV files as spreadsheet programs and banks of many countries write them.
 
+import { keptAsText } from '../formula-texts.js';
 import { parseCsv, ROWS } from '../spreadsheet-engine.js';
 import type { Block } from './sheet-cells.js';
 
@@ -56,18 +57,32 @@ const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 /** A sign before a blank is mostly one of the text, as in "5 Quay Road, Halifax". */
 const PUNCTUATION = /[,;](?= )/g;
 
+const SEPARATOR = /[,;\t]/;
+
+/** Where all cells are in quotes, only the signs between them are left, which may be tabs. */
+const linesOf = (signs: string): string[] =>
+  signs.split('\n').filter((line) => /[^ \r]/.test(line));
+
+const count = (line: string, sign: string): number => line.split(sign).length - 1;
+
+/** The sign that stands in most of these lines more often than the comma. */
+const separatorIn = (lines: readonly string[]): string | undefined =>
+  [';', '\t'].find(
+    (sign) =>
+      lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2,
+  );
+
 /** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon or a tab. */
 function separatorOf(text: string): string {
   const sample = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '');
-  const count = (line: string, sign: string): number => line.split(sign).length - 1;
-  const separatorIn = (signs: string): string | undefined => {
-    const lines = signs.split('\n').filter((line) => line.trim() !== '');
-    const separates = (sign: string): boolean =>
-      lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2;
-    return [';', '\t'].find(separates);
-  };
-  return separatorIn(sample.replace(PUNCTUATION, '')) ?? separatorIn(sample) ?? ',';
+  const lines = linesOf(sample.replace(PUNCTUATION, ''));
+  // Banks write a few lines of text above the table. In a quiet month they are the most.
+  const rows = lines.filter((line) => SEPARATOR.test(line));
+  return separatorIn(rows.length > 1 ? rows : lines) ?? separatorIn(linesOf(sample)) ?? ',';
 }
+
+/** How a file says in a line of its own which sign stands between its cells. */
+const SEPARATOR_LINE = /^"?sep=([^\w\s"]|\t)"?\r?(?:\n|$)/i;
 
 /** How banks keep spreadsheet programs from taking a code for a number or a date: `="007"`. */
 const KEPT_AS_TEXT = /^="([^"]*)"$/;
@@ -80,8 +95,9 @@ export async function readCsvFile(file: Blob, language: string): Promise<Block> 
   if (decoded.includes('\0')) throw new Error('This file is not CSV text');
   // Some programs on Macs end a line with this sign alone. The whole table would be one row.
   const text = decoded.includes('\n') ? decoded : decoded.replaceAll('\r', '\n');
-  const rows = parseCsv(text, MOST_ROWS, separatorOf(text)).map((row) =>
-    row.map((cell) => cell.replace(KEPT_AS_TEXT, '$1')),
+  const [line = '', separator = separatorOf(text)] = SEPARATOR_LINE.exec(text) ?? [];
+  const rows = parseCsv(text.slice(line.length), MOST_ROWS, separator).map((row) =>
+    row.map((cell) => keptAsText(cell.replace(KEPT_AS_TEXT, '$1'))),
   );
   if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');
   return { rows, hasMore: rows.length === MOST_ROWS || isCut, assumedEncoding };

@@ -239,7 +239,12 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     const [text = '', html = ''] = ['text/plain', 'text/html'].map((type) =>
       event.clipboardData?.getData(type),
     );
-    if (event.target !== selected.field.input || !/[\t\n]/.test(text)) return;
+    const { input } = selected.field;
+    if (event.target !== input || !/[\t\n]/.test(text)) return;
+    // Other programs end a single cell with a line break too. Somebody who writes puts its text into theirs.
+    const isLine = !/[\t\n]/.test(text.replace(/\r?\n$/, ''));
+    const isAllSelected = input.selectionStart === 0 && input.selectionEnd === input.value.length;
+    if (isLine && !isAllSelected) return;
     event.preventDefault();
     restore();
     sheet.paste(selected.address, pastedRows(text, html));

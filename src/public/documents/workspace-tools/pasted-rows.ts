@@ -1,5 +1,6 @@
 // What somebody copied in another program, as rows of cells.
 
+import { keptAsText } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
 /** Spreadsheet programs copy a table as HTML too, or mark the only cell that they copy. */
@@ -35,9 +36,9 @@ export function pastedRows(copied: string, html: string): Rows {
     SEPARATOR.lastIndex = wrapEnd === -1 ? at : wrapEnd + 1;
     const separator = SEPARATOR.exec(text);
     const end = separator?.index ?? text.length;
-    row.push(
-      wrapEnd === -1 ? text.slice(at, end) : text.slice(at + 1, wrapEnd).replaceAll('""', '"'),
-    );
+    const cell =
+      wrapEnd === -1 ? text.slice(at, end) : text.slice(at + 1, wrapEnd).replaceAll('""', '"');
+    row.push(keptAsText(cell));
     if (separator?.[0] !== '\t') {
       rows.push(row);
       row = [];

@@ -4,7 +4,7 @@ import { cutText, textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
-import { withPlainSigns } from '../spreadsheet-engine/text.js';
+import { withoutAnchors, withPlainSigns } from '../spreadsheet-engine/text.js';
 import {
   type CellValue,
   COLS,
@@ -64,11 +64,11 @@ export const cellChange = (sheetId: string, address: string, value: string) =>
   }) as const satisfies Change;
 
 /**
- * The text that the sheet stores for an entered one. In a formula, printed signs such as "×" become
- * plain ones, because audits and other programs don't know them.
+ * The text that the sheet stores for an entered one. In a formula, printed signs such as "×" become plain
+ * ones, because audits and other programs don't know them, and "$A$1" becomes "A1".
  */
 export const enteredText = (text: string): string =>
-  text.startsWith('=') ? withPlainSigns(text) : text;
+  text.startsWith('=') ? withoutAnchors(withPlainSigns(text)) : text;
 
 /** Names cells in a notice: a few one by one, and many by the area in which they lie. */
 export function namesOf(addresses: readonly string[]): string {
@@ -90,8 +90,23 @@ export interface Block {
   readonly hasMore?: boolean;
   /** The worksheet that was read, when its workbook has others too. */
   readonly onlySheet?: string;
+  /** The cells that hold a formula's last result in its place, because Wovent can't calculate it. */
+  readonly results?: readonly string[];
+  /** The cells that only their file hides, such as somebody's wages. */
+  readonly hidden?: readonly string[];
   /** The encoding that a text file seems to have, when it doesn't say so itself. */
   readonly assumedEncoding?: string | undefined;
+}
+
+/** What there is to say about how a file was read. */
+function remarksOn({ assumedEncoding, onlySheet, hidden = [], results = [] }: Block) {
+  return [
+    assumedEncoding !== undefined && `its text was read as ${assumedEncoding}`,
+    onlySheet !== undefined && `only its first sheet, “${onlySheet}”, was read`,
+    hidden.length > 0 && `all members can see what the file hides in ${namesOf(hidden)}`,
+    results.length > 0 &&
+      `formulas that Wovent can't calculate were replaced by their last results in ${namesOf(results)}`,
+  ];
 }
 
 /**
@@ -102,10 +117,11 @@ export function fillMatrix(
   sheetId: string,
   texts: SheetTexts,
   start: string,
-  { rows, hasMore = false, onlySheet, assumedEncoding }: Block,
+  block: Block,
 ): { readonly changes: readonly Change[]; readonly remarks: string } {
   const place = placeOf(start);
   if (place === undefined) return { changes: [], remarks: '' };
+  const { rows, hasMore = false } = block;
   const changes: Change[] = [];
   let isDropped = hasMore;
   let isCut = false;
@@ -125,9 +141,11 @@ export function fillMatrix(
       }
     });
   });
-  const dropped = isDropped ? '; cells beyond column Z or row 100 were left out' : '';
-  const cut = isCut ? `; long texts were cut to ${LONGEST_VALUE} characters` : '';
-  const encoding = assumedEncoding ? `; its text was read as ${assumedEncoding}` : '';
-  const sheet = onlySheet === undefined ? '' : `; only its first sheet, “${onlySheet}”, was read`;
-  return { changes, remarks: encoding + sheet + dropped + cut };
+  const remarks = [
+    ...remarksOn(block),
+    isDropped && 'cells beyond column Z or row 100 were left out',
+    isCut && `long texts were cut to ${LONGEST_VALUE} characters`,
+  ];
+  const said = remarks.filter((remark) => typeof remark === 'string');
+  return { changes, remarks: said.map((remark) => `; ${remark}`).join('') };
 }

@@ -30,7 +30,8 @@ const download = (content: BlobPart, title: string, extension: string, type: str
   });
 
 export const CSV: FileFormat = {
-  accept: '.csv,text/csv',
+  // Android has its own name for the type, and its dialog offers no files of other types.
+  accept: '.csv,text/csv,text/comma-separated-values',
   read: (file) => readCsvFile(file, navigator.language),
   imported: 'CSV imported and queued for synchronization',
 };

@@ -75,8 +75,13 @@ test('what an import leaves out, or leaves standing, can be read until the next 
   await shows('A100', 'Year 100');
   const cut = 'Please check: cells beyond column Z or row 100 were left out.';
   await reads(cut);
+  // The same file again changes nothing, so there is nothing in it to take back.
   await choose('Import CSV', 'year.csv', lines('Year', 240));
   await reads(cut);
+  await keys('Control+z');
+  await shows('A100', '');
+  await choose('Import CSV', 'year.csv', lines('Year', 240));
+  await shows('A100', 'Year 100');
   await choose('Import CSV', 'june.csv', lines('June', 98));
   await reads(
     'The import wrote over 98 cells between A1 and A98. Ctrl+Z brings back what stood there.',

@@ -76,10 +76,10 @@ test('a number is shown whole, however long it is', async (t) => {
   const isCut = (address: string) =>
     cell(address).evaluate((field) => field.scrollWidth > field.clientWidth);
   for (const address of ['A1', 'B1', 'C1']) assert.equal(await isCut(address), false, address);
-  await paste('D1', '\t=1234567890123×2÷1');
+  await paste('D1', '\t=$A$9+1234567890123×2÷1');
   await shows('E1', '2469135780246');
   assert.equal(await isCut('E1'), false);
-  await eventually(written, ['budget:E1 =1234567890123*2/1']);
+  await eventually(written, ['budget:E1 =A9+1234567890123*2/1']);
 });
 
 test('amounts from a bank count in every total, on the page, on paper and in the workbook', async (t) => {
@@ -291,6 +291,18 @@ test('pasted and imported blocks write only the cells that differ, and report wh
     'budget:A1 Zoë',
     'budget:A1 last',
   ]);
+});
+
+test('a text from another program’s cell joins what somebody is writing', async (t) => {
+  const { page, cell, keys, shows, written } = await openSheet(t, browser);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('500\r\n'));
+  await cell('A1').click();
+  await page.keyboard.type('Total: ');
+  await keys('Control+v');
+  await shows('A1', 'Total: 500');
+  await keys('Enter', 'Control+v');
+  await eventually(written, ['budget:A1 Total: 500', 'budget:A2 500']);
 });
 
 test('a sheet is made, takes an exported workbook, is printed and is deleted with its cells', async (t) => {

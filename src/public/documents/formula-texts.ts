@@ -1,0 +1,25 @@
+// Texts that begin with "=" and come from elsewhere. Not each of them is a formula.
+
+import { makeCalculator } from './spreadsheet-engine.js';
+
+/** Far from every cell that a formula may name. */
+const OWN_CELL = 'ZZ999';
+
+/** Whether a formula can be calculated, whatever stands in the cells that it names. */
+export const isCalculable = (formula: string): boolean =>
+  makeCalculator({ [OWN_CELL]: formula }).value(OWN_CELL) !== '#ERROR!';
+
+/** Matches what is meant as a formula all the same: it begins with a cell or a function. */
+const MEANT_AS_FORMULA = /^=[\s\d.,*/+(-]*(?:\$?[A-Z]{1,3}\$?[1-9]|[A-Z][A-Z\d.]*\()/i;
+
+/**
+ * A pasted or imported text as the sheet keeps it. Headings such as "=== Income ===" and remarks such as
+ * "=> see below" get a blank in front, without which they would be formulas that fail. So does a formula that
+ * its file has as a text, for readers to see.
+ */
+export function keptAsText(text: string, isTextInFile = false): string {
+  if (!text.startsWith('=')) return text;
+  // Formulas that no program can read leave Wovent as texts, and come back as what they were.
+  const isFormula = isCalculable(text) ? !isTextInFile : MEANT_AS_FORMULA.test(text);
+  return isFormula ? text : ` ${text}`;
+}
