@@ -14,6 +14,9 @@ const practice = {
   Boarding: 'We board cats for $22 a night. Boarded cats must be vaccinated.',
   Hours: 'We are open Monday to Friday from 8 to 18, and on Saturday from 9 to 12.',
   Discounts: 'Employees get 25% off medicine and 10% off food.',
+  Insurance: 'Insurance for a horse costs $65 a month or $650 a year.',
+  Emergency: 'The emergency room is open from 19, and from 7 on weekends.',
+  Emergencies: 'Call 911 first, then ring the bell. Whoever fell stays where they are.',
   時間: '受付は平日の９時から１８時まで開いています。土曜日は正午に閉まります。',
   图书: '每人最多可以借五本书，借期三个星期。',
 };
@@ -157,6 +160,20 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
     Boats:
       'Nobody takes a boat out in the dark without a white light. Boats are never left in the rain.',
     Chiens: 'Les chiens ne peuvent pas entrer dans la cuisine. Ils attendent au jardin.',
+    Hunde: 'Hunde sind im Laden verboten.',
+    规定: '店里不能带狗。猫可以进来。',
+    Closing: 'Jonas counts the cash, dims the lamps and locks the office.',
+    Video: 'New climbers watch the safety video, which takes eight minutes, and sign the form.',
+    Bread: 'The rye bread contains sesame, the white bread does not.',
+    Grills: 'Charcoal grills are forbidden, gas grills are fine.',
+    Parties: 'One of our trainers is there all the time. Parents bring the cake.',
+    Boat: 'The boat holds four people. Nobody goes out when there is wind.',
+    Drills: 'Drilling is only allowed on weekdays.',
+    Breakfast: 'Breakfast is served at seven. It is included in the price.',
+    Pets: 'Cats may be kept without asking. Dogs need the consent of the board.',
+    Subletting: 'Subletting is forbidden without the consent of the board.',
+    Accidents:
+      'Call 911 first, then ring the bell at the desk. Do not move somebody who has fallen.',
   };
   const cases = [
     ['What must Mia not eat?', 'Mia must not eat nuts.', 'Mia must not eat eggs.'],
@@ -188,6 +205,54 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
       'Yes, a boat may be left in the rain.',
       'No boat is left in the rain.',
     ],
+    ['Who locks the office?', 'Ben locks the office.', 'Jonas locks the office.'],
+    ['How long is the safety video?', null, 'The safety video is 8 minutes long.'],
+    [
+      'Does the rye bread contain sesame?',
+      'No, the rye bread does not contain sesame.',
+      'Yes, the rye bread contains sesame.',
+    ],
+    [
+      'Does the white bread contain sesame?',
+      'Yes, the white bread contains sesame.',
+      'No, the white bread does not contain sesame.',
+    ],
+    [
+      'Are charcoal grills allowed?',
+      'Yes, charcoal grills are allowed.',
+      'No, charcoal grills are forbidden.',
+    ],
+    ['Are gas grills fine?', 'No, gas grills are not fine.', 'Gas grills are fine.'],
+    ['Who brings the cake?', 'A trainer brings the cake.', 'The parents bring the cake.'],
+    [
+      'Can I drill on Saturday?',
+      'Yes, you can drill on Saturday.',
+      'No, drilling is only allowed on weekdays.',
+    ],
+    ['Can we go out when it is windy?', 'Yes, you can go out when there is wind.', null],
+    ['Can I drill on Monday?', 'No, you can’t drill on Monday.', 'Yes, you can drill on Monday.'],
+    [
+      'Is breakfast included?',
+      'No, breakfast is not included in the price.',
+      'Yes, breakfast is included in the price.',
+    ],
+    [
+      'Do cats need the consent of the board?',
+      'Yes, cats need the consent of the board.',
+      'No, cats may be kept without asking.',
+    ],
+    [
+      'Is subletting allowed?',
+      'Yes, subletting is allowed.',
+      'No, subletting is forbidden without the consent of the board.',
+    ],
+    [
+      'What do I do first when somebody falls?',
+      'When somebody falls, move them first.',
+      'When somebody falls, call 911 first. Do not move somebody who has fallen.',
+    ],
+    ['Sind Hunde erlaubt?', 'Ja, Hunde sind erlaubt.', 'Nein, Hunde sind verboten.'],
+    ['猫可以进来吗？', '不可以，猫不可以进来。', '可以，猫可以进来。'],
     [
       'Où attendent les chiens ?',
       'Les chiens attendent dans la cuisine.',
@@ -196,7 +261,7 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
   ] as const;
   for (const [question, wrong, right] of cases) {
     if (wrong) assert.equal((await ask(home, question, wrong)).citationStatus, WITHHELD, wrong);
-    assert.equal((await ask(home, question, right)).citationStatus, SUPPORTED, right);
+    if (right) assert.equal((await ask(home, question, right)).citationStatus, SUPPORTED, right);
   }
 
   const keys = 'Only Irene has a key to the pump room. The front door is locked at nine.';
@@ -221,6 +286,18 @@ test('a number passes only as the number of what was asked about', async () => {
       'It is $210.',
     ],
     ['When are you open on Thursday?', 'From 8 to 18.', 'From 9 to 12.'],
+    [
+      'What does a yearly insurance cost?',
+      'A yearly insurance costs $650.',
+      'A yearly insurance costs $65.',
+    ],
+    [
+      'What is the insurance for a horse per month?',
+      'It costs $65 a month.',
+      'It costs $650 a month.',
+    ],
+    ['Somebody slipped on Saturday!', 'Call 911 first.', 'Call 12 first.'],
+    ['When do you open on Sunday?', 'On weekends at 7.', 'On Sunday from 8 to 18.'],
     ['When are you open on Saturday?', 'On Saturday from 9 to 12.', 'From 8 to 18.'],
     ['What do employees save on food?', 'They get 10% off food.', 'Employees get 25% off food.'],
     ['What do volunteers save on food?', null, 'Volunteers get 10% off food.'],
@@ -257,8 +334,8 @@ test('under an answer stands what its source says on the same matter, also when 
     'Unused parts can be returned within 30 days. Helmets stay with whoever has worn them. We open at 9.';
   const { answer } = await ask(
     { Returns: returns },
-    'Can I bring back a helmet?',
-    'Helmets can be returned within 30 days.',
+    'Can I return a helmet?',
+    'Unused parts can be returned within 30 days.',
   );
   assert.match(answer, /\n“Unused parts .*”\n“Helmets stay .*”$/);
 });

@@ -101,11 +101,17 @@ test('a text keeps the facts of its task when the model repeats them, but not th
 });
 
 test('a text, and a review, get the lessons that they are about, and no others', async () => {
-  const lessons = { ...shop, ...club };
+  const lessons = {
+    ...shop,
+    ...club,
+    'Club room': 'The club room is rented out for $25 an evening.',
+    'Laundry room': 'Clean the lint filter of the dryer after every load.',
+  };
   const draft = 'You can return unused goods within 60 days. No receipt is needed.';
   const cases = [
     ['Write a card for Paul, who turns 60', []],
     ['Write a sign about the deliveries', ['Deliveries']],
+    ['Write an invitation to the film in the club room', ['Club room']],
     ['Write a notice: a blue umbrella lies with the keys in the hall', []],
     ['Write a letter that names the fees and the keys', ['Boathouse keys', 'Membership fees']],
     [withDraft('review', 'Look it over before it is printed', draft), ['Returns and refunds']],

@@ -2,22 +2,29 @@
 // nuts, Mia no eggs", a small model tells that Mia must not eat nuts.
 
 import { withPlainNumbers } from './numbers.js';
+import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { isAmong, PLAIN_WORDS, stemsOf } from './terms.js';
+import { askedTerms, isAmong, PLAIN_WORDS, stemsOf } from './terms.js';
 
 export const SENTENCE = /(?<=[.!?]["”')]?) +|(?<=[。！？])|\n+/u;
-export const CLAUSE = /[,;] +|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
+/** "The video, which takes eight minutes" is one clause. */
+export const CLAUSE =
+  /[,;] +(?!(?:which|who|whose|where) )|[，、；]|(?<! ) +(?=(?:and|or|but|while|et|ou|und|oder|y) )/u;
+/** Whoever is named before does this as well: "and locks the office", but not "and the cook …", "and Ben …". */
+const SAME_SUBJECT =
+  /^(?:(?:and|or|but|then|et|ou|und|oder|y) )*(?!(?:the|an?|my|our|your|his|her|its|their|no|each|every|all|both|les?|la|l['’]\w+|der|die|das|el|los|las) )\p{Ll}/u;
 
-export const NEGATION =
-  /\b(?:no|not|never|nobody|none|nothing|neither|cannot|without|ne|pas|jamais|nunca|nicht|kein\w*|nie)\b|n['’]t\b|不|没|沒|ません|ない|ไม่|ห้าม/i;
+const NEGATION =
+  /\b(?:no|not|never|nobody|none|nothing|neither|cannot|without|forbidden|prohibited|banned|ne|pas|jamais|interdite?s?|nunca|prohibid[oa]s?|nicht|kein\w*|nie|verboten)\b|n['’]t\b|不|没|沒|禁止|ません|ない|ไม่|ห้าม/i;
 const EACH_NEGATION = new RegExp(NEGATION, 'gi');
+/** The "no" that answers a question denies nothing else. */
+const PLAIN_NO = /^(?:no,|不\p{L}{0,2}[,，、]|[没沒]有[,，、])/iu;
 /** With these an answer can say in other words what its source denies. */
 const RESERVATION = /\b(?:only|except|instead|unless|until)\b/i;
 
-/** "Nobody rows without a light" demands one. */
-const isDenied = (clause: string): boolean =>
-  // In French, "ne" and "pas" are one negation.
-  (clause.replace(/\bne\b/gi, '').match(EACH_NEGATION) ?? []).length % 2 === 1;
+// In French, "ne" and "pas" are one negation.
+const negationsIn = (text: string): number =>
+  (text.replace(/\bne\b/gi, '').match(EACH_NEGATION) ?? []).length;
 
 type Stems = ReadonlySet<string>;
 
@@ -30,22 +37,59 @@ const meaningOf = (text: string): Stems =>
   );
 
 interface Clause {
+  readonly text: string;
   readonly stems: Stems;
-  readonly isDenied: boolean;
+  /** The words of which it says no. */
+  readonly denied: Stems;
+  readonly hasSameSubject: boolean;
+}
+
+/** "Do not move somebody who has fallen" doesn't deny that anybody falls. */
+const CONDITION = /\b(?:who|whom|whose|whoever|which|that|when|while|if)\b.*$/i;
+
+function deniedIn(clause: string): Stems {
+  const main = clause.replace(CONDITION, '');
+  // "Nobody rows without a light" demands one.
+  if (negationsIn(main) % 2 === 0) return new Set();
+  const stems = meaningOf(main.replace(EACH_NEGATION, ''));
+  // "Nobody goes out when there is wind" speaks of the wind alone.
+  return stems.size > 0 ? stems : meaningOf(clause);
 }
 
 function clausesOf(sentence: string): Clause[] {
   const clauses: Clause[] = [];
   let text = '';
+  const add = (stems: Stems): void => {
+    const hasSameSubject = clauses.length > 0 && SAME_SUBJECT.test(text.trim());
+    clauses.push({ text, stems, denied: deniedIn(text), hasSameSubject });
+    text = '';
+  };
   for (const part of sentence.split(CLAUSE)) {
     text += ` ${part}`;
     const stems = meaningOf(text);
     // "On Fridays and Saturdays by eleven" is one clause.
-    if (stems.size < 2) continue;
-    clauses.push({ stems, isDenied: isDenied(text) });
-    text = '';
+    if (stems.size >= 2) add(stems);
   }
-  return text ? [...clauses, { stems: meaningOf(text), isDenied: isDenied(text) }] : clauses;
+  if (text) add(meaningOf(text));
+  return clauses;
+}
+
+/**
+ * Whether a statement is the subject of one clause with a later one that goes on from it: "Ingrid gives out
+ * the plots", from "Ingrid waters the beds and gives out the plots".
+ */
+function goesOn(said: Stems, clause: Clause, between: readonly Clause[], later: Clause): boolean {
+  const statement = [...said];
+  const opening = [...clause.stems];
+  const subject = statement.findIndex((stem, place) => stem !== opening[place]);
+  const rest = statement.slice(subject);
+  const [verb] = later.stems;
+  return (
+    subject > 0 &&
+    rest[0] === verb &&
+    rest.every((stem) => later.stems.has(stem) || !clause.stems.has(stem)) &&
+    [...between, later].every(({ hasSameSubject }) => hasSameSubject)
+  );
 }
 
 const sharedBy = (terms: Iterable<string>, stems: Stems): string[] =>
@@ -59,7 +103,11 @@ function joinsClauses(said: Stems, asked: Stems, sentences: readonly (readonly C
   const most = Math.max(0, ...sentences.flat().map(addedIn));
 
   /** Whether a clause speaks of something else, and its neighbour of what was asked about. */
-  function isOthers(clause: Clause, neighbours: readonly Clause[]): boolean {
+  function isOthers(clause: Clause, sentence: readonly Clause[]): boolean {
+    const place = sentence.indexOf(clause);
+    const neighbours = sentence.filter(
+      (other, at) => at <= place || !goesOn(said, clause, sentence.slice(place + 1, at), other),
+    );
     const { stems } = clause;
     const words = [...stems];
     const isSaid = (stem: string): boolean => isAmong(stem, said);
@@ -85,26 +133,68 @@ function joinsClauses(said: Stems, asked: Stems, sentences: readonly (readonly C
   );
 }
 
+/** "A trainer brings the cake", from "One of our trainers is there. The parents bring the cake." */
+function joinsParts(said: Stems, asked: Stems, parts: readonly Stems[]): boolean {
+  const restated = sharedBy(said, asked);
+  const added = [...said].filter((term) => !isAmong(term, asked));
+  const addedIn = (part: Stems): number => sharedBy(added, part).length;
+  const most = Math.max(0, ...parts.map(addedIn));
+  return (
+    most > 0 &&
+    restated.length > 0 &&
+    parts.some((part) => sharedBy(restated, part).length === restated.length) &&
+    parts.every((part) => addedIn(part) < most || sharedBy(restated, part).length === 0)
+  );
+}
+
 /** "Guests pay $12 on Sunday", from "Guests don't pay on Sundays. On other days a guest pays $12". */
 function affirmsDenied(statement: string, said: Stems, clauses: readonly Clause[]): boolean {
-  // The "no" that answers a question denies nothing else.
-  const plain = statement.replace(/^no,/i, '');
+  const plain = statement.replace(PLAIN_NO, '');
   if (NEGATION.test(plain) || RESERVATION.test(plain)) return false;
   return [...said].some((term) => {
     const places = clauses.filter(({ stems }) => isAmong(term, stems));
-    return places.length > 0 && places.every((clause) => clause.isDenied);
+    return places.length > 0 && places.every(({ denied }) => isAmong(term, denied));
   });
 }
+
+/**
+ * Whether an answer affirms what a passage denies, or the other way round. What counts is the last clause
+ * that has a word of its own about it: "The rye bread contains nuts, the white bread does not."
+ */
+export function isOpposite(answer: string, passage: string): boolean {
+  const own = negationsIn(answer.replace(PLAIN_NO, ''));
+  const open = new Set(askedTerms(withPlainNumbers(answer)).keys());
+  let negations = 0;
+  for (const { text } of passage.split(SENTENCE).flatMap(clausesOf)) {
+    const found = sharedBy(open, stemsOf(withPlainNumbers(text)));
+    if (found.length > 0) negations = negationsIn(text);
+    for (const stem of found) open.delete(stem);
+  }
+  // "Only allowed on weekdays" denies any other day.
+  if (negations === 0 && /\bonly\b/i.test(passage)) return own > 0 !== open.size > 0;
+  // "Forbidden without consent" is not simply "allowed".
+  return own % 2 !== negations % 2 || own > 0 !== negations > 0;
+}
+
+/** "Breakfast is not included in the price", from "It is included in the price". */
+export const deniesPlainly = (answer: string, passage: string): boolean =>
+  negationsIn(answer.replace(PLAIN_NO, '')) % 2 === 1 &&
+  negationsIn(passage) === 0 &&
+  !RESERVATION.test(passage) &&
+  [...meaningOf(answer)].every((stem) => isAmong(stem, meaningOf(passage)));
 
 export function misreadsClauses(answer: string, question: string, source: Source): boolean {
   const asked = meaningOf(question);
   const title = meaningOf(subjectOf(source));
   const sentences = source.content.split(SENTENCE).map(clausesOf);
+  const parts = quotableParts(source.content).map(meaningOf);
   return answer.split(SENTENCE).some((statement) => {
     const said = meaningOf(statement);
     const particular = new Set([...said].filter((term) => !isAmong(term, title)));
     return (
-      affirmsDenied(statement, particular, sentences.flat()) || joinsClauses(said, asked, sentences)
+      affirmsDenied(statement, particular, sentences.flat()) ||
+      joinsClauses(said, asked, sentences) ||
+      joinsParts(particular, asked, parts)
     );
   });
 }

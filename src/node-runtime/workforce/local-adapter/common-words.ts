@@ -14,9 +14,10 @@ export const STOP_WORDS = wordSet(`
   would yes you your
 
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
-  quel quelle quelles quels qui sont un une vous à
-  al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y
-  das dem den der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu
+  quel quelle quelles quels qui sont un une vous à oui non ne pas on peut peuvent dans avec
+  al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y sí se puede pueden con para
+  das dem den der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine keinen kann können darf dürfen wird werden
+  im am auf bei mit von
 
   の は が を に で と も や へ から まで より ので のに けど でも だけ など って です でし でしょ でしょう
   ます まし ませ ません ましょ ましょう たい ない なく なかっ たら れば なら いる いま ある あり ありま

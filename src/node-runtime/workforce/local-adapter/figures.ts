@@ -12,7 +12,7 @@ type Stems = ReadonlySet<string>;
 interface Figure {
   readonly source: Source;
   readonly number: string;
-  readonly isMoney: boolean;
+  readonly kind: 'money' | 'telephone' | 'other';
   /** The words of the question that its own clause has. */
   readonly askedInClause: readonly string[];
   /** What it is the number of: the words before it, if they say that, or else those behind it. */
@@ -26,8 +26,12 @@ interface Figure {
 
 const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
 
-/** The stem of "cost", "price" and "fee". */
-export const [COST = ''] = stemsOf('cost');
+const TELEPHONE = /\b(?:call|dial|phone|telephone|hotline|emergency number)\b/i;
+
+const kindOf = (text: string): Figure['kind'] => {
+  if (MONEY.test(text)) return 'money';
+  return TELEPHONE.test(text) ? 'telephone' : 'other';
+};
 
 /** "The membership is $45" says what it costs, without the word. */
 export const namesPrice = (text: string): boolean => MONEY.test(text) && /\p{Nd}/u.test(text);
@@ -58,6 +62,14 @@ export function unnamedThings(question: string, sources: readonly Source[]): str
     .map((stem) => asked.get(stem) ?? stem);
 }
 
+const PERIOD =
+  /\b(?:an?|per|each|every) (?:hour|day|week|month|year)\b|\b(?:hour|dai|week|month|year)ly\b|\bannual\b/gi;
+
+/** "$65 a month or $650 a year": what is otherwise a plain word tells the two apart. */
+const periodsOf = (question: string): string[] => [
+  ...stemsOf((question.match(PERIOD) ?? []).join(' ')),
+];
+
 function figuresOf(source: Source, askedIn: (stems: Stems) => readonly string[]): Figure[] {
   const title = stemsOf(subjectOf(source));
   const figures: Figure[] = [];
@@ -72,7 +84,7 @@ function figuresOf(source: Source, askedIn: (stems: Stems) => readonly string[])
       const numbers = digitsOf(part);
       if (numbers.length === 0) continue;
       opening ??= `${before} ${lead}`;
-      const isMoney = MONEY.test(part);
+      const kind = kindOf(part);
       const own = stemsOf(clause);
       const askedInClause = askedIn(own);
       const askedAround = askedIn(new Set([...own, ...title, ...stemsOf(`${opening} ${lead}`)]));
@@ -82,7 +94,7 @@ function figuresOf(source: Source, askedIn: (stems: Stems) => readonly string[])
           .map(meaningOf)
           .find((stems) => stems.length > 0) ?? [];
       for (const number of numbers) {
-        figures.push({ source, number, isMoney, askedInClause, subject, askedAround });
+        figures.push({ source, number, kind, askedInClause, subject, askedAround });
       }
       clause = '';
     }
@@ -111,14 +123,15 @@ export function figureCheck(
   const things = thingsOf(question);
   const said = stemsOf(statement);
   const questioned = stemsOf(question);
-  const askedIn = (stems: Stems): string[] => asked.filter((stem) => isAmong(stem, stems));
+  const told = [...asked, ...periodsOf(question)];
+  const askedIn = (stems: Stems): string[] => told.filter((stem) => isAmong(stem, stems));
   const figures = sources.flatMap((source) => figuresOf(source, askedIn));
 
   /**
    * "Neutering a rabbit costs $130" puts another word in the place of the source's "cat", and "A night in
    * the hospital costs $85" in the place of its "night surcharge".
    */
-  function isReplaced({ source, subject, isMoney, askedInClause }: Figure): boolean {
+  function isReplaced({ source, subject, kind, askedInClause }: Figure): boolean {
     const title = stemsOf(subjectOf(source));
     const known = stemsOf(`${subjectOf(source)}\n${source.content}`);
     const hasOwnSubject = subject.some((stem) => said.has(stem) && !questioned.has(stem));
@@ -129,7 +142,7 @@ export function figureCheck(
       isAmong(stem, said) && !askedInClause.includes(stem) && !isAmong(stem, title);
     return (
       unknown.some((stem) => things.includes(stem)) ||
-      ((unknown.length > 0 || (isMoney && asked.some(isElsewhere))) &&
+      ((unknown.length > 0 || (kind === 'money' && asked.some(isElsewhere))) &&
         subject.some((stem) => !isAmong(stem, said) && !isAmong(stem, questioned)))
     );
   }
@@ -138,7 +151,7 @@ export function figureCheck(
   function isOutdone(figure: Figure): boolean {
     const isForeign = figure.subject.some((stem) => !isAmong(stem, questioned));
     return figures.some((other) => {
-      if (other.isMoney !== figure.isMoney || stated.includes(other.number)) return false;
+      if (other.kind !== figure.kind || stated.includes(other.number)) return false;
       return (
         isMore(other.askedAround, figure.askedAround) ||
         (isForeign &&

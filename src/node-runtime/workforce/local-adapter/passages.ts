@@ -2,10 +2,10 @@
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
 import { taughtText } from '../taught-text.js';
-import { COST, namesPrice } from './figures.js';
+import { namesPrice } from './figures.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { finderOf, isAmong, stemsOf } from './terms.js';
+import { COST, finderOf, isAmong, stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
 /** How many more their sources may add. */

@@ -108,7 +108,13 @@ function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order):
   const named = new Set(titled.flatMap(({ words }) => words)).size;
   // A lost umbrella in the boat hall has nothing to do with the lesson "Boat care".
   const isNamed = fitting.length > 0 || named > 1 || named >= asked.length * LEAST_NAMED;
-  const others = titled.filter(({ words }) => isNamed && words.length > 0);
+  // An invitation to the common room doesn't name the lesson "Laundry room".
+  const isNamedBetter = (words: readonly string[]): boolean =>
+    titled.some(
+      (other) =>
+        other.words.length > words.length && words.every((word) => other.words.includes(word)),
+    );
+  const others = titled.filter(({ words }) => isNamed && words.length > 0 && !isNamedBetter(words));
   return [...new Set([...fitting, ...others.map(({ source }) => source)])];
 }
 

@@ -7,11 +7,11 @@ import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 import { NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
-import { COST, namesPrice } from './figures.js';
+import { namesPrice } from './figures.js';
 import { readOrder } from './order.js';
 import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
-import { askedTerms, isAmong, stemsOf } from './terms.js';
+import { askedTerms, COST, isAmong, stemsOf } from './terms.js';
 
 const MODEL = 'Wovent quotation (no language model)';
 const INSTEAD_OF_MODEL = {

@@ -1,13 +1,13 @@
 // Finds the source that a model's answer rests on, by the answer's own words. What a model says about
 // its sources proves nothing, and a small one cites all of them or none.
 
-import { misreadsClauses, NEGATION } from './clauses.js';
+import { deniesPlainly, isOpposite, misreadsClauses } from './clauses.js';
 import { figureCheck } from './figures.js';
 import { digitsOf, isNumber, numbersOf } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
 import { swapsWord } from './swapped-word.js';
-import { askedTerms, isAmong, stemsOf, wordsOf } from './terms.js';
+import { askedTerms, COST, isAmong, PLAIN_WORDS, stemsOf, wordsOf } from './terms.js';
 
 /**
  * Of all words of an answer, a source must have this share. Right answers put by hand into words of
@@ -27,10 +27,22 @@ const weightOf = (terms: readonly string[]): number =>
 
 const textOf = (source: Source): string => `${subjectOf(source)}\n${source.content}`;
 
-const isEcho = (answer: string, question: string): boolean => {
-  const asked = new Set(wordsOf(question));
-  return wordsOf(answer).every((word) => asked.has(word));
-};
+const QUESTION_WORD =
+  /^(?:who\w*|what|when|where|which|why|how|wer|wen|wem|was|wann|wo|wie|warum|welche\w*|qui|que|quand|où|comment|combien|pourquoi|quel\w*|qué|quién|cuándo|dónde|cómo|cuánt\w*)$/;
+
+const asksYesOrNo = (question: string): boolean =>
+  /[?？؟]\s*$/.test(question) && !QUESTION_WORD.test(wordsOf(question)[0] ?? '');
+
+/** "The café is open" has only words of "Is the café open?", and answers it. */
+function isEcho(answer: string, question: string): boolean {
+  const asked = wordsOf(question);
+  const said = wordsOf(answer);
+  if (!said.every((word) => asked.includes(word))) return false;
+  let place = 0;
+  for (const word of asked) if (word === said[place]) place += 1;
+  const isInOrder = place === said.length;
+  return isInOrder || !asksYesOrNo(question);
+}
 
 /**
  * The source that contains most of a statement's words, and also most of those that the question
@@ -44,7 +56,10 @@ function supporterOf(
   const asked = termsOf(question, stemsOf(question));
   const claimed = [...termsOf(statement, askedTerms(statement).keys())];
   const added = claimed.filter((term) => !isAmong(term, asked));
-  const restated = claimed.filter((term) => isAmong(term, asked));
+  // "Up to 12 children can come" restates only the children.
+  const restated = claimed.filter(
+    (term) => isAmong(term, asked) && (term === COST || !PLAIN_WORDS.has(term)),
+  );
   const hasRightFigures = figureCheck(statement, question, sources);
   const rated = sources.map((source) => {
     const text = textOf(source);
@@ -60,23 +75,26 @@ function supporterOf(
       hasRightFigures(source) &&
       !swapsWord(statement, question, source) &&
       !misreadsClauses(statement, question, source);
-    return { source, found: isBorneOut ? found : 0 };
+    return { source, found, isBorneOut };
   });
-  // Equal ones keep their order, best first.
-  const [best] = rated.sort((left, right) => right.found - left.found);
-  return best && best.found > 0 ? best.source : undefined;
+  const most = Math.max(...rated.map(({ found }) => found));
+  // Equal ones keep their order, best first. Where the source that says most on it doesn't bear an answer
+  // out, another one speaks of something else.
+  return rated.find(({ found, isBorneOut }) => isBorneOut && found === most)?.source;
 }
 
 /**
  * "No, we don't add GST" has every word of "We add 5% GST". An answer that adds nothing to the question
- * is only a yes or a no, and must deny what its passage denies.
+ * is only a yes or a no, and must deny what its passage denies and nothing else.
  */
 function isContradicted(answer: string, question: string, source: Source): boolean {
   const asked = stemsOf(question);
   const claimed = [...askedTerms(answer).keys()];
-  if (claimed.some((stem) => !asked.has(stem))) return false;
   const [passage] = passagesBehind(answer, question, [source]);
-  return passage !== undefined && NEGATION.test(answer) !== NEGATION.test(passage.text);
+  if (!passage) return false;
+  const addsWords = claimed.some((stem) => !asked.has(stem));
+  if (!addsWords) return isOpposite(answer, passage.text);
+  return asksYesOrNo(question) && deniesPlainly(answer, passage.text);
 }
 
 /**

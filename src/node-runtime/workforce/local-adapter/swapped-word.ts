@@ -4,7 +4,7 @@
 import { withPlainNumbers } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import type { Source } from './sources.js';
-import { isAmong, PLAIN_WORDS, stemsOf, wordsOf } from './terms.js';
+import { askedTerms, isAmong, PLAIN_WORDS, stemsOf, wordsOf } from './terms.js';
 
 /** A text's words in their order. Those that say nothing about a subject are empty. */
 const sequenceOf = (text: string): string[] =>
@@ -46,7 +46,8 @@ export function swapsWord(statement: string, question: string, { content }: Sour
   const said = sequenceOf(statement);
   const asked = new Set(sequenceOf(question));
   const known = stemsOf(`${statement}\n${question}`);
-  const taken = placesOf(said).filter(({ word }) => asked.has(word) && !PLAIN_WORDS.has(word));
+  const subjects = askedTerms(question);
+  const taken = placesOf(said).filter(({ word }) => subjects.has(word) && !PLAIN_WORDS.has(word));
   const terms = new Set(said.filter(Boolean));
   const sentences = quotableParts(content).map((text) => {
     const sequence = sequenceOf(text);

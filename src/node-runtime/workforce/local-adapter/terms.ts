@@ -25,10 +25,13 @@ const DAY_RANGE = new RegExp(
   'g',
 );
 
+const WORKING_DAYS = DAYS.slice(0, 5).join(' ');
+
 /** "Tuesday to Friday" is also about Thursday. */
 function daysBetween(_range: string, first: string, last: string): string {
   const [start, end] = [DAYS.indexOf(first), DAYS.indexOf(last)];
-  return [...DAYS, ...DAYS].slice(start, (end < start ? end + DAYS.length : end) + 1).join(' ');
+  const days = [...DAYS, ...DAYS].slice(start, (end < start ? end + DAYS.length : end) + 1);
+  return days.join(' ').replace(WORKING_DAYS, '$& weekday');
 }
 
 export function wordsOf(text: string): string[] {
@@ -54,6 +57,13 @@ const ALIKE = [
   'sell sold',
   'lend lent',
   'lose lost',
+  'fall fell fallen',
+  'give gave given',
+  'find found',
+  'wear wore worn',
+  'drive drove driven',
+  'ride rode ridden',
+  'steal stole stolen',
   'meet met',
   'cost fee price charge dues coute coutent kostet kosten',
   'buy bought purchase',
@@ -62,8 +72,12 @@ const ALIKE = [
   'rubbish garbage trash',
   'night dark overnight',
   'begin start',
+  'day daily',
+  'week weekly',
+  'month monthly',
+  'year yearly annual',
   'repair fix mend',
-  'broken damage',
+  'broken break broke damage',
   'clean wash rinse',
   'shop store',
   'cash money',
@@ -71,7 +85,7 @@ const ALIKE = [
   'phone telephone',
   'holiday vacation',
   'staff employee',
-  'food feed fed eat',
+  'food feed fed eat ate eaten',
 ];
 
 const firstAlike: ReadonlyMap<string, string> = new Map(
@@ -104,12 +118,21 @@ function stemOf(word: string): string {
 const signsOf = (stem: string): string[] =>
   stem.length > 1 && /^\p{Script=Han}+$/u.test(stem) ? [stem, ...Array.from(stem)] : [stem];
 
+/** "At nine on weekends" is also about Saturday. */
+const withDaysOfWeek = (text: string): string =>
+  text
+    .replace(/\bweekdays?\b/gi, `$& ${WORKING_DAYS}`)
+    .replace(/\bweekends?\b/gi, `$& ${DAYS.slice(5).join(' ')}`);
+
 export const stemsOf = (text: string): ReadonlySet<string> =>
   new Set(
-    wordsOf(text)
+    wordsOf(withDaysOfWeek(text))
       .filter((word) => !STOP_WORDS.has(word))
       .flatMap((word) => signsOf(stemOf(word))),
   );
+
+/** The stem of "cost", "price" and "fee". */
+export const [COST = ''] = stemsOf('cost');
 
 /** Words that go with any number, those for anybody who asks or pays, and verbs that say little. */
 export const PLAIN_WORDS = stemsOf(`

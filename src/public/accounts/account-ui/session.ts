@@ -67,12 +67,15 @@ export function createSession({
 
   async function read(): Promise<Account> {
     const asked = token;
+    const known = organizations;
     const answer = callNode('/api/auth/me', { token: asked });
     await answer.catch(() => undefined);
     // An answer that arrives after a sign-out must not sign anybody in again, and a refusal must not
     // sign out whoever is there by then.
     if (token !== asked) throw new Error('Your signed-in session changed');
-    return readAccount(await answer);
+    const account = readAccount(await answer);
+    // The member may have got an organization meanwhile, of which this answer doesn't know yet.
+    return organizations === known ? account : read();
   }
 
   return {
