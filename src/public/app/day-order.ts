@@ -6,7 +6,7 @@ import { fieldOf } from './cards.js';
 const TIME = /^(\d{1,2}):(\d{2})/;
 
 /** The minute of the day. Whole days come first, and words such as "evening" last. */
-function minuteOf(event: MaterializedRecord): number {
+export function minuteOf(event: MaterializedRecord): number {
   const text = fieldOf(event, 'time').trim();
   if (text === '') return -1;
   const [, hours, minutes] = TIME.exec(text) ?? [];

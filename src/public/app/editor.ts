@@ -27,6 +27,8 @@ const OBSERVED_AFTER_MS = 450;
 const WHY_VIEWER = 'since you are a viewer in this organization. Its owner can change your role.';
 const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
 const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
+const CHANGED_SINCE =
+  'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
 const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
 
 interface Editing {
@@ -41,6 +43,8 @@ interface Editing {
   readonly shown: ItemValues;
   /** What the record held when the member began to write, in which others may have changed it since. */
   readonly before: ItemValues;
+  /** What the record held when the editor was opened. */
+  readonly opened: ItemValues;
   /** Whether its member is still at work where it was opened. */
   readonly isAtHome: () => boolean;
 }
@@ -57,6 +61,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   const question = createConflictQuestion(byId('itemConflict', HTMLElement));
   const say = lineWriter(byId('itemMessage', HTMLElement));
   const saveButton = byId('itemSave', HTMLButtonElement);
+  const deleteButton = byId('itemDelete', HTMLButtonElement);
   let editing: Editing | null = null;
   let observing: ReturnType<typeof setTimeout> | undefined;
 
@@ -84,7 +89,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       `${id === null ? 'New' : 'Edit'} ${SINGULAR.get(type)}`;
     byId('itemType', HTMLInputElement).value = type;
     byId('itemId', HTMLInputElement).value = id ?? '';
-    byId('itemDelete', HTMLButtonElement).hidden = id === null || isViewer;
+    deleteButton.hidden = id === null || isViewer;
     saveButton.hidden = isViewer;
     say('');
     question.clear();
@@ -103,7 +108,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     note.hidden = !isViewer && !typing.isTyped();
     if (isViewer) note.textContent = id === null ? VIEWERS_ADD_NOTHING : VIEWERS_READ;
     else note.textContent = NOT_SAVED_YET;
-    editing = { workspace, type, id, shown, before, isAtHome: rememberMember(page) };
+    const [opened, isAtHome] = [itemTexts(known), rememberMember(page)];
+    editing = { workspace, type, id, shown, before, opened, isAtHome };
     if (!dialog.open) dialog.showModal();
     if (isViewer) void learnRole(editing, values);
     if (id === null) form.focus('title');
@@ -204,9 +210,18 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     void observe(values, savedAt, entityId);
   }
 
-  function deleteItem(): void {
-    if (!editing || editing.id === null || !mayWrite(editing)) return;
-    const { workspace, type, id } = editing;
+  async function deleteItem(): Promise<void> {
+    const current = editing;
+    if (!current || current.id === null || !mayWrite(current)) return;
+    say('');
+    await hearOfOthers(page.catchUp);
+    if (editing !== current || !dialog.open) return;
+    const { workspace, type, id, opened } = current;
+    const now = itemTexts(getRecord(workspace.ops, type, id)?.values ?? {});
+    if (Object.entries(now).some(([name, text]) => text !== opened[name])) {
+      refuse(CHANGED_SINCE);
+      return;
+    }
     if (!confirm('Delete this item for everyone in the shared workspace?')) return;
     write(workspace, { entityType: type, entityId: id, deleted: true }, 'Item deleted locally');
   }
@@ -233,7 +248,9 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   });
   byId('itemClose', HTMLButtonElement).addEventListener('click', typing.requestClose);
   byId('itemCancel', HTMLButtonElement).addEventListener('click', typing.giveUp);
-  byId('itemDelete', HTMLButtonElement).addEventListener('click', deleteItem);
+  deleteButton.addEventListener('click', () => {
+    whileDisabled(deleteButton, deleteItem).catch((error: unknown) => refuse(messageOf(error)));
+  });
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
     printEditorDraft().catch((error: unknown) => refuse(messageOf(error)));
   });

@@ -9,10 +9,11 @@ import { categoryFor, shoppingTotals } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import type { Piece } from '../ui/render.js';
+import { dayOf } from './calendar-engine.js';
 import { fieldOf, renderRow } from './cards.js';
 import { byTimeOfDay } from './day-order.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
-import { nextDated } from './undated-events.js';
+import { nextEvent } from './undated-events.js';
 import { isOpen } from './work-state.js';
 
 const UPCOMING_EVENTS = 3;
@@ -127,8 +128,9 @@ const figure = (label: string, count: number, caption: string): Markup => html`<
 export function renderOverview(
   workspace: LocalWorkspace,
   account: AccountApi,
-  { today, isNarrow }: { readonly today: string; readonly isNarrow: boolean },
+  { now, isNarrow }: { readonly now: Date; readonly isNarrow: boolean },
 ): Piece[] {
+  const today = dayOf(now);
   const records = (type: Parameters<typeof itemsByType>[1]) => itemsByType(workspace.ops, type);
   const events = byTimeOfDay(records('event'));
   const allUpcoming = upcomingEvents(events, today);
@@ -187,7 +189,7 @@ export function renderOverview(
         <section class="panel">
           <h2>Upcoming schedule</h2>
           ${list(upcoming, 'No events planned yet.')}
-          ${nextDated(allUpcoming, upcoming)}
+          ${nextEvent(allUpcoming, upcoming, now)}
         </section>
         <section class="panel">
           <h2>Tasks requiring attention (${tasks.length})</h2>

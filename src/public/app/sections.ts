@@ -78,9 +78,10 @@ export function createSections(
   let visits = 0;
 
   function pieces(workspace: LocalWorkspace): readonly Piece[] {
-    const today = dayOf(new Date());
+    const now = new Date();
+    const today = dayOf(now);
     if (current === 'overview') {
-      return renderOverview(workspace, page.account(), { today, isNarrow: narrow.matches });
+      return renderOverview(workspace, page.account(), { now, isNarrow: narrow.matches });
     }
     if (current === 'schedule') {
       const events = byTimeOfDay(itemsByType(workspace.ops, 'event'));

@@ -3,7 +3,9 @@
 
 import type { MaterializedRecord } from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
+import { dayOf } from './calendar-engine.js';
 import { fieldOf, renderRow } from './cards.js';
+import { minuteOf } from './day-order.js';
 
 /** Other devices may have written anything as a date, such as the year 26. */
 const DAY = /^[1-9]\d{3}-\d{2}-\d{2}$/;
@@ -22,17 +24,26 @@ export function undatedEvents(events: readonly MaterializedRecord[], today: stri
       </section>`;
 }
 
+/** Whether an event of today or later still lies ahead. Whole days do until they end. */
+function isAhead(event: MaterializedRecord, now: Date): boolean {
+  const minute = minuteOf(event);
+  const isToday = fieldOf(event, 'date') === dayOf(now);
+  return !isToday || minute < 0 || minute >= now.getHours() * 60 + now.getMinutes();
+}
+
 /**
- * Names the next event that has a date, when those without one take up all the places of a short list.
+ * Names the next event, when those without a date, or those of this morning, take up all the places of a
+ * short list.
  */
-export function nextDated(
+export function nextEvent(
   upcoming: readonly MaterializedRecord[],
   shown: readonly MaterializedRecord[],
+  now: Date,
 ): Markup | false {
-  const next = upcoming.find(hasDay);
+  const next = upcoming.find((event) => hasDay(event) && isAhead(event, now));
   return (
     next !== undefined &&
     !shown.includes(next) &&
-    html`<p class="muted">Next with a date: <b>${fieldOf(next, 'title', 'Untitled')}</b>, ${fieldOf(next, 'date')} ${fieldOf(next, 'time')}</p>`
+    html`<p class="muted">${shown.every(hasDay) ? 'Next' : 'Next with a date'}: <b>${fieldOf(next, 'title', 'Untitled')}</b>, ${fieldOf(next, 'date')} ${fieldOf(next, 'time')}</p>`
   );
 }

@@ -55,14 +55,17 @@ const WITH_BLANKS = new RegExp(
 );
 const DECIMAL_COMMA = /^(?:0|[1-9]\d*),\d{1,2}$/;
 const ONE_GROUP = /^\d+[.,]\d{3}$/;
-/** Currencies that stand behind the number only where the comma is the decimal sign. */
-const BEHIND_DECIMAL_COMMA = /^\s*(?:€|kr)/;
+/** A euro sign stands behind the number only where the comma is the decimal sign. */
+const BEHIND_DECIMAL_COMMA = /^\s*€/;
+/** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
+const CROWNS = /^\s*kr/i;
 
 /** A number's plain digits, if its signs can only be read in one way. */
 function plainDigits(number: string, before: string, after: string): string | null {
   const hasCurrency = before !== '' || after !== '';
   const isOneGroup = ONE_GROUP.test(number);
-  const hasDecimalComma = BEHIND_DECIMAL_COMMA.test(after);
+  const hasDecimalComma =
+    BEHIND_DECIMAL_COMMA.test(after) || [before, after].some((sign) => CROWNS.test(sign));
   if (WITH_COMMAS.test(number)) {
     return isOneGroup && hasDecimalComma ? null : number.replaceAll(',', '');
   }

@@ -11,9 +11,9 @@ const comesAtOnce = ({ inputType, data }: InputEvent): boolean =>
   AT_ONCE.has(inputType) || (data ?? '').length > LONGEST_WORD;
 
 /**
- * Chromium and Safari cut what is pasted into a field to the length that it takes. Whoever pastes the
- * minutes of a meeting would lose their end. Here all of it goes in; a form that is submitted with it is
- * refused by the browser, which says by how much the text is too long.
+ * Browsers cut what is pasted into a field to the length that it takes. Whoever pastes the minutes of a
+ * meeting would lose their end. Here all of it goes in; a form that is submitted with it is refused by the
+ * browser, which says by how much the text is too long.
  */
 function letWholeTextIn(event: InputEvent): void {
   const field = event.target;
@@ -28,45 +28,72 @@ function letWholeTextIn(event: InputEvent): void {
 const isNumberField = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && target.type === 'number';
 
+/** Typing a digit, and the Enter key that submits the form. */
+const GOES_ON: ReadonlySet<string> = new Set(['insertText', 'insertLineBreak']);
+
 /** What stood in a number field when somebody typed its last comma. */
 const beforeComma = new WeakMap<HTMLInputElement, string>();
 
 /**
- * A browser in English drops the commas of a number field, and "12,50" becomes 1250. While somebody types,
- * the comma may still turn out to belong to 12,500.
+ * Chromium in English drops the commas of a number field, and "12,50" becomes 1250. While somebody types, the
+ * comma may still turn out to belong to 12,500.
  */
 function noteComma({ target: field, inputType, data }: InputEvent): void {
   if (!isNumberField(field)) return;
   if (data === ',') beforeComma.set(field, field.value);
-  // Whoever deletes something has seen what became of the comma.
-  else if (inputType !== 'insertText') beforeComma.delete(field);
+  // Whoever deletes something has seen what became of the comma, and what is pasted has its own.
+  else if (!GOES_ON.has(inputType) || (data ?? '').length > 1) beforeComma.delete(field);
 }
+
+/** A number that doesn't go on from the comma is another one: somebody has selected all and begun anew. */
+function followComma({ target: field }: Event): void {
+  if (!isNumberField(field)) return;
+  const before = beforeComma.get(field);
+  const goesOn = before !== undefined && field.value.length > before.length;
+  if (!goesOn) beforeComma.delete(field);
+}
+
+function enter(field: HTMLInputElement, number: string): void {
+  field.value = number;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+/** A whole number, or the beginning of "1.250,50". */
+const WHOLE = /^-?\d*(?:\.\d{3})?$/;
 
 /** Puts a decimal point where a comma was dropped, unless whole thousands follow it. */
 function readComma({ target: field }: Event): void {
   if (!isNumberField(field)) return;
-  const before = beforeComma.get(field) ?? '.';
+  const before = beforeComma.get(field);
   beforeComma.delete(field);
+  if (before === undefined || !WHOLE.test(before) || !field.value.startsWith(before)) return;
   const decimals = field.value.slice(before.length);
-  if (!/^-?\d*$/.test(before) || !field.value.startsWith(before)) return;
-  const areThousands = decimals.length === 3 && Number(before) !== 0;
-  if (/^\d+$/.test(decimals) && !areThousands) field.value = `${before || '0'}.${decimals}`;
+  const areThousands = decimals.length === 3 && !before.includes('.') && Number(before) !== 0;
+  if (!/^\d+$/.test(decimals) || areThousands) return;
+  enter(field, `${before.replace('.', '') || '0'}.${decimals}`);
 }
 
+/** The comma of a field that its member leaves unchanged belongs to nothing that is typed there later. */
+function forgetComma({ target: field }: Event): void {
+  if (isNumberField(field)) beforeComma.delete(field);
+}
+
+/** What a number field drops of a pasted text besides the commas: a unit, a currency or "%". */
+const NO_PART_OF_A_NUMBER = /[^-−\d.,'’()\s]/g;
+
 /** What is pasted is complete, so it can be put right at once. */
-function readPasted({ target: field, inputType, data }: InputEvent): void {
-  if (!isNumberField(field) || !AT_ONCE.has(inputType) || !data?.includes(',')) return;
+function readPasted({ target: field, data, isComposing }: InputEvent): void {
+  if (!isNumberField(field) || !data?.includes(',') || data === ',' || isComposing) return;
+  const text = data.replace(NO_PART_OF_A_NUMBER, '').trim();
   // Elsewhere "1,5" may be something else than a number, and "0,125" too.
-  const [, lessThanOne] = /^\s*0?,(\d+)\s*$/.exec(data) ?? [];
+  const [, sign, lessThanOne] = /^(-?)0?,(\d+)$/.exec(text) ?? [];
   const number = lessThanOne
-    ? `0.${lessThanOne}`
-    : (readAmount(data) ?? readAmount(`${data} €`))?.digits;
+    ? `${sign}0.${lessThanOne}`
+    : (readAmount(text) ?? readAmount(`${text} €`))?.digits;
   // The text goes in after this event.
   setTimeout(() => {
-    const isAllOfIt = field.value === data.replace(/[^\d.]/g, '');
-    if (!number || !isAllOfIt) return;
-    field.value = number;
-    field.dispatchEvent(new Event('input', { bubbles: true }));
+    const isAllOfIt = field.value.replace('-', '') === data.replace(/[^\d.]/g, '');
+    if (number && isAllOfIt) enter(field, number);
   });
 }
 
@@ -82,6 +109,8 @@ export function guardTypedValues(): void {
   addEventListener('beforeinput', letWholeTextIn, true);
   addEventListener('beforeinput', noteComma, true);
   addEventListener('beforeinput', readPasted, true);
+  addEventListener('input', followComma, true);
   addEventListener('change', readComma, true);
+  addEventListener('focusout', forgetComma, true);
   addEventListener('wheel', leaveNumberAlone, { capture: true, passive: true });
 }

@@ -44,6 +44,20 @@ const CONTROLS = 'input, textarea, select'
 const isTick = (control: Control): control is HTMLInputElement =>
   control instanceof HTMLInputElement && control.type === 'checkbox';
 
+/**
+ * Browsers refuse a text that is too long only when its member has just typed or pasted it. One that comes
+ * back from a draft would be sent, and then cut.
+ */
+function refuseTooLong(control: Control): void {
+  if (control instanceof HTMLSelectElement) return;
+  const { maxLength, value } = control;
+  if (maxLength < 0 || value.length <= maxLength) return;
+  control.setCustomValidity(
+    `Please shorten this text to ${maxLength} characters. It has ${value.length}.`,
+  );
+  control.addEventListener('input', () => control.setCustomValidity(''), { once: true });
+}
+
 function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
   const controls = () => [...dialog.querySelectorAll<Control>(CONTROLS)];
   const nameOf = ({ name, id }: Control): string => name || id;
@@ -61,6 +75,7 @@ function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
         if (text === undefined) continue;
         if (isTick(control)) control.checked = text === 'true';
         else control.value = text;
+        refuseTooLong(control);
       }
     },
   };

@@ -44,12 +44,9 @@ function prepare(panel: SignInPanel) {
   const code = dialog.part('[name="recoveryCode"]', HTMLInputElement);
   const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
 
-  // The field's limit would cut a code that was copied with a blank before it.
-  code.addEventListener('paste', (event) => {
-    const pasted = event.clipboardData?.getData('text').trim() ?? '';
-    if (pasted.length !== code.maxLength) return;
-    event.preventDefault();
-    code.value = pasted;
+  // A code is often copied with the blanks around it, which would make it too long.
+  code.addEventListener('change', () => {
+    code.value = code.value.trim();
   });
   onSubmit(form, say, async () => {
     const newPassword = readNewPassword(form, 'New passwords do not match');

@@ -3,7 +3,12 @@
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
-import { type BridgeWorkReceipt, ConnectionScope, Purpose } from '../bridge-answers.js';
+import {
+  type BridgeWorkReceipt,
+  ConnectionScope,
+  LONGEST_PROMPT,
+  Purpose,
+} from '../bridge-answers.js';
 import { COORDINATION_BOX, readFields } from './draft.js';
 import {
   type Acting,
@@ -35,11 +40,18 @@ export async function run(acting: Acting): Promise<void> {
   if (!ConnectionScope(scope) || !Purpose(entered.bridgePurpose)) {
     throw new Error('Select a connected provider and work type');
   }
+  const prompt = entered.bridgePrompt.trim();
+  // The node would only say that something is wrong with the request.
+  if (prompt.length > LONGEST_PROMPT) {
+    throw new Error(
+      `Shorten your request to ${LONGEST_PROMPT} characters. It has ${prompt.length}.`,
+    );
+  }
   await whileBusy(acting, async () => {
     const answer = await call('run', 'POST', {
       provider,
       scope,
-      prompt: entered.bridgePrompt.trim(),
+      prompt,
       purpose: entered.bridgePurpose,
       consentToExternalTransfer: entered.bridgeTransfer,
     });

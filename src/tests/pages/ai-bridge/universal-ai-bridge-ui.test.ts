@@ -195,6 +195,9 @@ test('whoever waits too long for a model on this computer reads what helps', asy
 test('a viewer asks without saving, and can get rid of a connection that does not open', async (t) => {
   const bridge = await openBridgePage(t, 'viewer', 'gemini');
   const { page, press, notice } = bridge;
+  await bridge.enter('Plan it! '.repeat(1000));
+  await press(RUN);
+  await notice('Shorten your request to 7500 characters. It has 8999.');
   await bridge.enter('Plan the regatta');
   await press(RUN);
   await notice(DONE);

@@ -73,6 +73,26 @@ test('the second to save a text is shown the first one’s, until they decide', 
 /** The node's notices don't arrive, as after a computer's sleep. */
 const withoutNotices = (page: Page) => page.routeWebSocket(/./, () => undefined);
 
+test('nobody deletes what somebody else has written since they opened it', async (t) => {
+  const { owner, editor, write, records, openWindow } = await openOrganization(t, browser);
+  await write(['note', 'minutes', { title: 'Minutes', body: '' }]);
+  const { dialog, press } = await openWindow(editor, 'notes', withoutNotices);
+  await press('Open');
+  const other = await openWindow(owner, 'notes');
+  await other.press('Open');
+  await other.dialog.getByLabel('Details', { exact: true }).fill('We sell the boat.');
+  await other.press('Save changes');
+  const minutes = async () => (await records('note'))[0]?.values.body;
+  await eventually(minutes, 'We sell the boat.');
+  await press('Delete');
+  await dialog.getByRole('alert').getByText('read it again before you delete it').waitFor();
+  assert.equal(await minutes(), 'We sell the boat.');
+  await press('Cancel');
+  await press('Open');
+  await press('Delete');
+  await eventually(() => records('note'), []);
+});
+
 test('nobody is asked where nothing would be lost', async (t) => {
   const { owner, editor, write, records, openWindow } = await openOrganization(t, browser);
   // Neither the date nor the status is one that the form can show.

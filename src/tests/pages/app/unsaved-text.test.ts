@@ -179,6 +179,23 @@ test('a form, a template and a lesson come back as well', async (t) => {
     () => lesson.next.evaluate(() => Object.keys(localStorage).filter((key) => /draft/.test(key))),
     [],
   );
+
+  await lesson.next.locator('[data-ai-action="assignment"]').first().dispatchEvent('click');
+  await lesson.dialog.getByLabel('Assignment').fill('Answer the letters');
+  const letters = `${'Dear club, thank you. '.repeat(250)}Answer all of them.`;
+  const pasted = lesson.dialog.getByLabel('Deliverables and acceptance criteria');
+  await pasted.focus();
+  await lesson.next.keyboard.insertText(letters);
+  const order = await restart();
+  const deliverables = order.dialog.getByLabel('Deliverables and acceptance criteria');
+  await eventually(() => deliverables.inputValue(), letters);
+  const create = order.dialog.getByRole('button', { name: 'Create assignment' });
+  await create.click();
+  await eventually(() => deliverables.evaluate((field) => field.matches(':focus:invalid')), true);
+  assert.deepEqual(await records('ai-assignment'), [], 'too long a text is not cut to its length');
+  await deliverables.fill('Answer all of the letters.');
+  await create.click();
+  await eventually(async () => (await records('ai-assignment')).length, 1);
 });
 
 test('a viewer reads in the editor, and is told why; a refusal stays where it can be read', async (t) => {

@@ -158,8 +158,9 @@ test('the editor saves only what the member changed', async () => {
   assert.match(heard ?? '', /^Sensitive details belong in 🔒/);
   assert.ok(await title.isVisible());
 
-  page.once('dialog', (question) => void question.dismiss());
+  const dismissed = page.waitForEvent('dialog').then((question) => question.dismiss());
   await dialog.getByRole('button', { name: 'Delete' }).click();
+  await dismissed;
   assert.ok(await title.isVisible());
   page.once('dialog', (question) => void question.accept());
   await dialog.getByRole('button', { name: 'Delete' }).click();

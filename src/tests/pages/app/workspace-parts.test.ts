@@ -5,7 +5,7 @@ import { fieldBadge } from '../../../public/app/cards.js';
 import { looksConfidential } from '../../../public/app/editor/confidential.js';
 import { printableItemText } from '../../../public/app/editor/printable-text.js';
 import { openTasks, renderOverview, upcomingEvents } from '../../../public/app/overview.js';
-import { nextDated } from '../../../public/app/undated-events.js';
+import { nextEvent } from '../../../public/app/undated-events.js';
 import { stateIcon } from '../../../public/app/work-state.js';
 import {
   type EntityType,
@@ -85,9 +85,16 @@ test('the overview lists what comes next and what is most urgent', () => {
   ]);
   const upcoming = upcomingEvents(events, '2026-11-05');
   assert.equal(titlesOf(upcoming), 'some day,today,later');
-  assert.equal(nextDated(upcoming, upcoming.slice(0, 2)), false);
-  const next = nextDated(upcoming, upcoming.slice(0, 1));
+  const evening = new Date(2026, 10, 5, 18, 30);
+  assert.equal(nextEvent(upcoming, upcoming.slice(0, 2), evening), false);
+  const next = nextEvent(upcoming, upcoming.slice(0, 1), evening);
   assert.match(String(next), /Next with a date: <b>today<\/b>, 2026-11-05/);
+  const regatta = recordsOf('event', [
+    { title: 'Start', date: '2026-11-05', time: '09:00' },
+    { title: 'Prizes', date: '2026-11-05', time: '18:30' },
+  ]);
+  const afterwards = nextEvent(regatta, regatta.slice(0, 1), evening);
+  assert.match(String(afterwards), /Next: <b>Prizes<\/b>, 2026-11-05 18:30/);
   const tasks = recordsOf('task', [
     { title: 'undated' },
     { title: 'late', date: '2026-12-01', status: 'blocked' },
@@ -110,7 +117,7 @@ test('the overview’s figures say what of them is over', () => {
   const overviewOf = (...ops: readonly ReturnType<typeof newOperation>[]): string => {
     const workspace = { id: 'family', name: 'Lind', kind: 'family', secret: '', ops };
     const account = { user: null, organizations: [] };
-    const width = { today: '2026-11-05', isNarrow: false };
+    const width = { now: new Date(2026, 10, 5), isNarrow: false };
     return renderOverview(workspace as never, account as never, width)
       .map(({ markup }) => String(markup))
       .join();

@@ -56,6 +56,9 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
     ['1,250', 1250],
     ['1,200,300.50', 1200300.5],
     ['1,250.75', 1250.75],
+    ['1.250,75', 1250.75],
+    ['-3,5', -3.5],
+    ['-1,250', -1250],
     ['12.50', 12.5],
   ] as const) {
     await cost.fill('');
@@ -64,6 +67,9 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
     assert.equal(Number(await cost.inputValue()), expected, `${entered} was typed`);
     await cost.fill('0');
     await paste(page, cost, entered);
+    await eventually(async () => Number(await cost.inputValue()), expected);
+    await cost.fill('');
+    await page.keyboard.insertText(entered);
     await eventually(async () => Number(await cost.inputValue()), expected);
   }
   await cost.fill('');
@@ -80,8 +86,32 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   await cost.pressSequentially('125');
   await cost.press('Tab');
   assert.equal(await cost.inputValue(), '125');
-  await paste(page, cost, '1.234,56 €');
-  await eventually(() => cost.inputValue(), '1234.56');
+  await cost.pressSequentially(',');
+  await cost.press('Control+a');
+  await cost.pressSequentially('12550');
+  await cost.press('Tab');
+  assert.equal(await cost.inputValue(), '12550', 'a comma counts only for the number around it');
+  await cost.press(',');
+  await paste(page, cost, '125501');
+  await cost.press('Tab');
+  assert.equal(await cost.inputValue(), '125501');
+  const quantity = dialog.getByLabel('Quantity');
+  await quantity.press('End');
+  await quantity.press(',');
+  await quantity.press('Tab');
+  await quantity.press('Control+a');
+  await quantity.pressSequentially('12');
+  await quantity.press('Tab');
+  assert.equal(await quantity.inputValue(), '12', 'a comma that changed nothing is forgotten');
+  for (const [pasted, expected] of [
+    ['12,5 kg', '12.5'],
+    ['12,5 %', '12.5'],
+    ['(12,50)', '-12.50'],
+    ['1.234,56 €', '1234.56'],
+  ] as const) {
+    await paste(page, cost, pasted);
+    await eventually(() => cost.inputValue(), expected);
+  }
 
   await page.setViewportSize({ width: 1200, height: 420 });
   await cost.hover();
@@ -90,6 +120,12 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   assert.equal(await cost.inputValue(), '1234.56');
   await press('Save changes');
   await eventually(async () => (await records('shopping'))[0]?.values.estimatedCost, '1234.56');
+
+  await press('Open');
+  await cost.press('Control+a');
+  await cost.pressSequentially('12,50');
+  await cost.press('Enter');
+  await eventually(async () => (await records('shopping'))[0]?.values.estimatedCost, '12.5');
 });
 
 test('the Enter key that ends a Japanese word sends nothing', async (t) => {
