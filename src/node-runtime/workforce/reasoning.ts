@@ -3,6 +3,8 @@
 import type { Role } from '../../public/common/roles.js';
 import { LONGEST_LESSON_TEXT, LONGEST_TASK } from '../../public/workforce/read-text.js';
 
+export { CHARTER_LABEL } from '../../public/workforce/work-text.js';
+
 export const REASONING_SCHEMA = 'vesk.wovent.tenant-reasoning.v1';
 /** The `citationStatus` of an answer that must not be accepted as work. */
 export const BLOCKED_OUTPUT = 'unverified_model_output_blocked';
@@ -19,8 +21,6 @@ export const TRAINING_SOURCE = 'organization-reviewed-training';
 export const LONGEST_SENT_LESSON = LONGEST_LESSON_TEXT;
 /** The beginning of every lesson's title, which says nothing about the lesson. */
 export const LESSON_LABEL = 'Role teaching: ';
-/** The beginning of the title under which a role's own duties are among its standards. */
-export const CHARTER_LABEL = 'Wovent role charter: ';
 
 /** One approved source of the organization. */
 export interface EvidenceItem {

@@ -91,6 +91,11 @@ export function readWork(delivered: unknown): WorkText {
 export const NOTHING_MATCHES = 'Nothing of it matches this question.';
 const UNMATCHED = /^[^\n]*\n\nNothing of it matches this question\.[^\n]*$/;
 
+/** The beginning of the title under which a role's own duties are among its standards. */
+export const CHARTER_LABEL = 'Wovent role charter: ';
+/** The line above the quotes from one source. */
+const SOURCE_TITLES = /^.*(?=:\n“)/gm;
+
 const [CHECKLIST] = COMPOSED;
 
 /**
@@ -101,16 +106,19 @@ const OPEN_FOR_FILES: readonly string[] = ['Human reviewer', 'Source metadata'];
 const IS_ABOUT_FILE = /^Source: file \//m;
 
 /**
- * Whether signed work has found nothing: a checklist without an open point, or an answer without a
- * quote. It goes by the text and the model, which the signature covers, and only by forms that the node
- * writes itself. So a language model can't write something that passes for them.
+ * Whether signed work has found nothing: a checklist without an open point, an answer without a quote, or
+ * a record's review that only quotes the reviewer's own duties. It goes by the text and the model, which
+ * the signature covers, and only by forms that the node writes itself. So a language model can't write
+ * something that passes for them.
  */
 export function findsNothing({
   response,
   model,
+  question,
 }: {
   readonly response?: unknown;
   readonly model?: unknown;
+  readonly question?: unknown;
 }): boolean {
   const text = textOf(response).trim();
   if (model === 'source-bound-deterministic-organization-review-v1') {
@@ -122,7 +130,11 @@ export function findsNothing({
       checksWith(text.slice(checks), NEEDS_REVIEW).every((name) => expected.includes(name))
     );
   }
-  return textOf(model).startsWith('Wovent quotation (') && UNMATCHED.test(text);
+  if (!textOf(model).startsWith('Wovent quotation (')) return false;
+  const sources = text.match(SOURCE_TITLES) ?? [];
+  const quotesDuties =
+    sources.length > 0 && sources.every((title) => title.startsWith(CHARTER_LABEL));
+  return UNMATCHED.test(text) || (quotesDuties && isRecordReview(question));
 }
 
 /**
@@ -131,12 +143,18 @@ export function findsNothing({
  */
 const ORDER = /^VESK coordinate an internal review of \w+ ("(?:[^"\\]|\\.)*)("?)/;
 
+const MANAGERS_ORDER = 'VESK delegated organizational objective: ';
+
 /**
  * Whether a question is the one that the manager asks with every assignment. It only repeats the
  * assignment's title and the employee's role.
  */
 export const isManagersOrder = (question: unknown): boolean =>
-  textOf(question).startsWith('VESK delegated organizational objective: ');
+  textOf(question).startsWith(MANAGERS_ORDER);
+
+/** Whether it is the one by which the manager has a record reviewed that it monitors. */
+const isRecordReview = (question: unknown): boolean =>
+  isManagersOrder(question) && ORDER.test(textOf(question).slice(MANAGERS_ORDER.length));
 
 /**
  * What an assignment is about. The titles of the manager's own assignments all begin with the same

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The clocks of what somebody has just done. A clock that only counted changes would let the busier of
 // two devices win over the later one. So an edit's clock is at least the time at which it was made, and
 // still above everything that its member had seen.
@@ -17,6 +19,9 @@ const MOST_COUNTED = 10;
 
 const ticksAt = (time: number): number =>
   Math.min(Math.max(Math.floor((time - START) / TICK_MS), 0), LAST_TICK);
+
+/** When an edit with this clock was made, by the node's time. A clock that only counted changes gives 2026. */
+export const timeOfClock = (clock: number): number => START + clock * TICK_MS;
 
 /**
  * Dates edits that were made together, in their order; each must have a clock above everything before

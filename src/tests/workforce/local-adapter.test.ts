@@ -77,6 +77,25 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
 
+  // A review that only quotes the reviewer's own duties says nothing about the record.
+  const review = managedTask(
+    'VESK coordinate an internal review of form "Key list" in this organization.',
+    'Project Manager',
+  );
+  const duties = {
+    'Wovent role charter: Project Manager': 'Review every form and every key list.',
+  };
+  const order = managedTask('Turn the key list into a form', 'Project Manager');
+  for (const [lessons, question, isIdle] of [
+    [duties, review, true],
+    [duties, order, false],
+    [{ Keys: 'The form for the key list is in the red folder.' }, review, false],
+  ] as const) {
+    const { answer: response, model } = answerByQuoting(requestAbout(lessons, question));
+    assert.match(response, /“/);
+    assert.equal(findsNothing({ response, model, question }), isIdle, response);
+  }
+
   const assigned = { isAssigned: true, assignmentTitle: 'Checklist for boathouse keys' } as const;
   const checklist = requestAbout(club, 'At most eight points, easy to read.', assigned);
   assert.match(answerByQuoting(checklist).answer, /Keys are issued by the secretary/);

@@ -4,10 +4,13 @@ import type { Fields } from '../../../public/common/fields.js';
 import { isFinished } from '../../../public/common/finished.js';
 import { is } from '../../../public/common/shapes.js';
 import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
+import { TEMPLATES } from '../../../public/documents/wovent-templates/templates.js';
 import type { StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
+import { timeOfClock } from '../../../public/workspace/edit-clocks.js';
 import type { ByOpId, VerifiedWriter } from '../../workspace/organization-loader.js';
 import { withoutAccents } from '../work-basis/organization-work-context/benign-text.js';
+import { isInFirstRow } from '../work-basis/organization-work-context/sheet-sample.js';
 import {
   cleanText,
   isInScope,
@@ -87,6 +90,17 @@ function isOpenAndShared(values: Fields, organizationId: string) {
   );
 }
 
+const TEMPLATE_TEXTS: ReadonlySet<unknown> = new Set(
+  TEMPLATES.flatMap((template) => (template.kind === 'document' ? template.body : [])),
+);
+
+/**
+ * Whether somebody has made a note from a template and written nothing into it yet. A record is reviewed
+ * once, and the blank template would use that up.
+ */
+const isBlank = ({ body, originTemplateId, scoutsTemplateId }: Fields, edits: number): boolean =>
+  TEMPLATE_TEXTS.has(body) || (edits === 1 && Boolean(originTemplateId || scoutsTemplateId));
+
 interface Observation {
   readonly ops: OperationLog;
   readonly organizationId: string;
@@ -100,16 +114,21 @@ interface Observation {
   readonly unbegun?: ReadonlySet<string>;
 }
 
-/** When somebody last typed into each sheet that holds something. */
+/** When somebody last typed into each sheet that holds something besides the headings of its template. */
 function typedSheets({ ops, verifiedWritersByOpId }: Observation): ReadonlyMap<string, number> {
   const history = historyOf(ops);
+  const fromTemplate = new Set(
+    itemsByType(ops, 'sheet').flatMap(({ id, values }) => (values.templateId ? id : [])),
+  );
   const sheets = new Map<string, { hasText: boolean; typedAt: number }>();
   for (const { id, values } of itemsByType(ops, 'cell')) {
     const sheetId = textOf(values.sheetId);
+    const isTemplates =
+      fromTemplate.has(sheetId) && isInFirstRow({ address: textOf(values.address) });
     const { hasText = false, typedAt = 0 } = sheets.get(sheetId) ?? {};
     const writer = verifiedWritersByOpId?.get(history('cell', id).at(-1)?.opId ?? '');
     sheets.set(sheetId, {
-      hasText: hasText || cleanText(values.value) !== '',
+      hasText: hasText || (!isTemplates && cleanText(values.value) !== ''),
       typedAt: Math.max(typedAt, timeOf(writer?.receivedAt)),
     });
   }
@@ -149,7 +168,10 @@ export function observeWork(observation: Observation): ObservedWork[] {
       if (!isOpenAndShared(knownValues(sourceType, values), organizationId)) continue;
       // A confirmation is the owner's edit. As new work, each confirmed meeting would be proposed again.
       if (values.veskCalendarDraftSchema) continue;
-      const writer = verifiedWritersByOpId?.get(history(sourceType, id).at(-1)?.opId ?? '');
+      const edits = history(sourceType, id);
+      if (isBlank(values, edits.length)) continue;
+      const { opId = '', clock = 0 } = edits.at(-1) ?? {};
+      const writer = verifiedWritersByOpId?.get(opId);
       const receivedAt = timeOf(writer?.receivedAt);
       const editorId = (receivedAt !== 0 && writer?.userId) || null;
       let changedAt = receivedAt;
@@ -161,11 +183,13 @@ export function observeWork(observation: Observation): ObservedWork[] {
       }
       if ((sourceType === 'sheet' || isRepeated) && changedAt > quietSince) continue;
       const stamp = timeOf(values.veskContextUpdatedAt);
+      // The stamp is by the device's own clock, which may be wrong by hours.
+      const writtenAt = Math.max(stamp, timeOfClock(clock));
       const isNew =
         monitoredSince !== 0 &&
         editorId !== null &&
         changedAt > monitoredSince &&
-        (!stamp || stamp > monitoredSince);
+        (!stamp || writtenAt > monitoredSince);
       // Open tasks and projects are work however old they are; other records only once they change.
       if (!isNew && sourceType !== 'task' && sourceType !== 'project') continue;
       const title = quotable(cutText(cleanText(values.title), 180));

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // The starter templates. Sheets name only columns that `cells.ts` can fill.
 
 import type { EntityType } from '../../log/core.js';

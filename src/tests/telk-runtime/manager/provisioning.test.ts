@@ -84,6 +84,21 @@ test('of several managers the one who was set up stays, and the others become em
   assert.notEqual(next.employeeId, m.managerId);
 });
 
+test('an editor who takes the manager’s role away doesn’t have it replaced', async (t) => {
+  const m = await openMissions(t);
+  const { principal } = await m.addMember('Eve', 'editor');
+  await m.writeAs(
+    principal.userId,
+    'ai-employee',
+    { managementRole: null, name: 'Tully' },
+    m.managerId,
+  );
+  const { employeeId, created } = await m.manager.ensureManager(m.asker);
+  assert.deepEqual([employeeId, created], [m.managerId, false]);
+  const [manager, another] = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);
+  assert.deepEqual([manager?.id, manager?.values.name, another], [m.managerId, 'VESK', undefined]);
+});
+
 test('the empty room never replaces one that a first push is making', async (t) => {
   const m = await openMissions(t);
   const { asker, key } = await foundAnother(m);

@@ -8,11 +8,13 @@ import {
   LONGEST_WORK_CONTEXT,
 } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import type { VerifiedWriter } from '../../../node-runtime/workspace/organization-loader.js';
+import { findTemplate } from '../../../public/documents/wovent-templates.js';
 import {
   type EntityType,
   newOperation,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
+import { dateEdits } from '../../../public/workspace/edit-clocks.js';
 import { nodesOwn } from '../../support/authorship.js';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -110,6 +112,26 @@ test('a form tells who is responsible and what is missing, but not what it says'
   assert.equal(isObserved(), 1);
   write('form', { f_status: 'Completed' }, 9, id);
   assert.equal(isObserved(), 0);
+
+  const signed = write('form', { title: 'Board resolution', f_signed_by: 'Mara' });
+  assert.equal((fieldsIn('form', signed) as Fields).owner, 'Mara');
+});
+
+test('a note is new by the node’s time, even when its device’s clock is hours behind', () => {
+  const { workspace, write } = openLog();
+  const patch = { title: 'Launching day', veskContextUpdatedAt: at(5) };
+  const note = {
+    actor: 'page',
+    log: [],
+    entityType: 'note',
+    entityId: randomUUID(),
+    patch,
+  } as const;
+  workspace.ops.push(...dateEdits([newOperation(note)], Date.parse(at(8))));
+  write('note', {}, 8, note.entityId);
+  const observedSince = (hour: number) =>
+    collectVESKObservedWork({ ...workspace, enabledAt: at(hour) }).length;
+  assert.deepEqual([observedSince(7), observedSince(9)], [1, 0]);
 });
 
 test('a sheet carries its 24 newest cells, and the others must be harmless too', () => {
@@ -268,6 +290,27 @@ test('a sheet is observed once it holds something and nobody types into it', () 
   }
   const { cells } = fieldsIn('sheet', sheetId) as { readonly cells: readonly unknown[] };
   assert.equal(cells.length, 7);
+});
+
+test('what was made from a template is observed once somebody has written into it', () => {
+  const { workspace, write } = openLog();
+  const observed = () =>
+    collectVESKObservedWork({ ...workspace, enabledAt: at(7) }).map(({ sourceId }) => sourceId);
+  const minutes = findTemplate('minutes');
+  assert.ok(minutes?.kind === 'document');
+  const { label: title, body } = minutes;
+  const noteId = write('note', { title, body, owner: '', status: 'open' });
+  const ownId = write('note', { title, body: 'Who was there?', originTemplateId: randomUUID() });
+  const sheetId = write('sheet', { title: 'Budget', templateId: 'budget' });
+  write('cell', { sheetId, address: 'B1', value: 'Amount' });
+  assert.deepEqual(observed(), []);
+
+  write('note', { date: '2027-01-05' }, 9, noteId);
+  assert.deepEqual(observed(), []);
+  write('note', { body: `${body}Ada and Ben` }, 10, noteId);
+  write('note', { body: 'Who was there? Ada' }, 11, ownId);
+  write('cell', { sheetId, address: 'B2', value: '12' }, 12);
+  assert.deepEqual(observed(), [sheetId, ownId, noteId]);
 });
 
 test('no text of a member holds up the node', () => {

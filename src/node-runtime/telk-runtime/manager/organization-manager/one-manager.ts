@@ -2,7 +2,11 @@
 // one each, such as on devices that hadn't heard of each other.
 
 import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
-import { isVESK, MANAGER_TEMPLATE } from '../../../../public/workforce/named-employees.js';
+import {
+  isVESK,
+  MANAGER_ROLE,
+  MANAGER_TEMPLATE,
+} from '../../../../public/workforce/named-employees.js';
 import { isApprovedSource, isRightful } from '../../../../public/workforce/vouched.js';
 import { isManager, presentEmployees } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
@@ -16,6 +20,19 @@ import type { ManagerServices } from './services.js';
 const MOST_AT_ONCE = 10;
 
 /**
+ * Whether somebody in charge has made an employee the manager, and only an editor has taken the role away.
+ * Another manager in its place would know nothing of what it was taught.
+ */
+function hasLostRole({ standing }: LoadedOrganization, employee: MaterializedRecord): boolean {
+  const { isGiven, isWritten } = standing('ai-employee', employee.id);
+  return (
+    !isManager(employee) &&
+    isWritten(['managementRole']) === false &&
+    isGiven('managementRole', MANAGER_ROLE) === true
+  );
+}
+
+/**
  * The manager to keep: the one by which an owner has switched monitoring on, or who has a permission, or
  * who was taught. Of equals it is the last changed.
  */
@@ -24,7 +41,10 @@ export async function managerToKeep(
   asker: Asker,
   organization: LoadedOrganization,
 ): Promise<MaterializedRecord | null> {
-  const managers = presentEmployees(organization, isManager);
+  const managers = presentEmployees(
+    organization,
+    (employee) => isManager(employee) || hasLostRole(organization, employee),
+  );
   if (managers.length < 2) return managers[0] ?? null;
   const { grants } = await authority.list(asker);
   const lessons = itemsByType(organization.ops, 'ai-training');

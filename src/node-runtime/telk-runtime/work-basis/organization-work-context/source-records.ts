@@ -34,7 +34,7 @@ export const isInScope = (scope: unknown, organizationId: string): boolean =>
 /** A value as one line of text with single blanks. */
 export const cleanText = (value: unknown): string => oneLine(textOf(value));
 
-const { owner, due, date, status } = FIELDS;
+const { owner, signature, due, date, status } = FIELDS;
 
 /** A filled form stores each entry under its field's id, behind this. */
 const ENTRY = 'f_';
@@ -59,7 +59,7 @@ export function knownValues(type: SourceType, values: Fields): Fields {
       .join(', ') || 'none';
   return {
     date: entryOf(due) || entryOf(date),
-    owner: entryOf(owner),
+    owner: entryOf(owner) || entryOf(signature),
     status: entryOf(status),
     body: `These entries are complete: ${list(false)}. These are still empty: ${list(true)}.`,
     ...values,
