@@ -2,6 +2,7 @@
 // so it is plain JavaScript and needs nothing but Node and npm.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import {
   copyFileSync,
   existsSync,
@@ -15,6 +16,7 @@ import {
 import os from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { whileAlone } from './config/one-start.js';
 
 const home = dirname(fileURLToPath(import.meta.url));
 const source = join(home, 'src');
@@ -55,9 +57,12 @@ function run(command, args, options = {}) {
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
+/** What file managers and editors leave in a folder that somebody has only looked at. */
+const leftBehind = /^(?:\..*|thumbs\.db|desktop\.ini)$/i;
+
 function filesBelow(folder) {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
+    .filter((entry) => entry.isFile() && !leftBehind.test(entry.name))
     .map((entry) => relative(folder, join(entry.parentPath ?? entry.path, entry.name)))
     .map((name) => name.split(sep).join('/'))
     .sort();
@@ -79,14 +84,22 @@ function isInstalled() {
   );
 }
 
-function install() {
+/** @param holdFor takes the process for whose end other starts have to wait */
+async function install(holdFor) {
   if (isInstalled()) return;
   console.log('Installing packages …');
   // npm hands its own script to what it runs, which avoids the differences between shells.
   const npm = process.env.npm_execpath;
   const args = ['ci', '--include=dev', '--no-audit', '--no-fund'];
-  if (npm) run(process.execPath, [npm, ...args]);
-  else run('npm', args, { shell: process.platform === 'win32' });
+  const options = { cwd: home, stdio: 'inherit' };
+  const child = npm
+    ? spawn(process.execPath, [npm, ...args], options)
+    : spawn('npm', args, { ...options, shell: process.platform === 'win32' });
+  // After a Ctrl-C npm goes on for a while, when this process has ended already.
+  if (child.pid) holdFor(child.pid);
+  const [status] = await once(child, 'exit');
+  if (status !== 0) process.exit(status ?? 1);
+  holdFor(process.pid);
 }
 
 /**
@@ -105,6 +118,19 @@ function fingerprint() {
     const { size, mtimeMs } = statSync(join(home, name));
     return `${name} ${size} ${mtimeMs}`;
   });
+}
+
+/**
+ * Tells one version of the program from another, wherever and whenever it was built. It reads the
+ * sources, because an operator may have edited what is built from them, and another start may be writing
+ * it.
+ */
+function versionDigest() {
+  const digest = createHash('sha256');
+  for (const name of filesBelow(source)) {
+    digest.update(`${name}\n`).update(readFileSync(join(source, name)));
+  }
+  return digest.digest('hex');
 }
 
 function readBuildMark() {
@@ -166,21 +192,17 @@ async function writeRoleCatalog() {
   });
 }
 
-/** Tells one version of the program from another, wherever and whenever it was built. */
-function digestOf(outputs) {
-  const digest = createHash('sha256');
-  for (const name of outputs.filter((name) => !operatorFiles.has(name)).sort()) {
-    digest.update(`${name}\n`).update(readFileSync(join(output, name)));
-  }
-  return digest.digest('hex');
-}
+const isBuilt = ({ inputs, outputs }) =>
+  outputs.every((name) => existsSync(join(output, name))) &&
+  inputs.join('\n') === fingerprint().join('\n');
 
 async function build() {
-  const inputs = fingerprint();
   const before = readBuildMark();
-  const complete = before.outputs.every((name) => existsSync(join(output, name)));
-  if (complete && before.inputs.join('\n') === inputs.join('\n')) return;
+  if (isBuilt(before)) return;
+  const inputs = fingerprint();
   console.log('Building …');
+  // Now, because an update may arrive while the rest is at work.
+  const digest = versionDigest();
   run(process.execPath, [join(home, 'node_modules/typescript/bin/tsc'), '-p', home]);
   const sources = filesBelow(source);
   const outputs = sources.map(outputOf).filter((name) => name !== null);
@@ -206,7 +228,7 @@ async function build() {
   for (const name of before.outputs) {
     if (!current.has(name) && !operatorFiles.has(name)) rmSync(join(output, name), { force: true });
   }
-  writeFileSync(buildMark, JSON.stringify({ digest: digestOf(outputs), inputs, outputs }));
+  writeFileSync(buildMark, JSON.stringify({ digest, inputs, outputs }));
 }
 
 function checkCode() {
@@ -304,6 +326,10 @@ if (!command) {
   process.exit(2);
 }
 requireNode();
-install();
-await build();
+if (!isInstalled() || !isBuilt(readBuildMark())) {
+  await whileAlone(join(output, '.starting'), async (holdFor) => {
+    await install(holdFor);
+    await build();
+  });
+}
 await command();

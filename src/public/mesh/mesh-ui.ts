@@ -78,7 +78,8 @@ export function makeMeshUI(options: MeshUIOptions) {
     } catch (error) {
       visit.failure = `Private node status unavailable: ${messageOf(error)}`;
     }
-    visit.enrolment = undefined;
+    const enrolled = visit.listing?.nodes.find(({ id }) => id === visit.enrolment?.node.id);
+    if (enrolled?.status !== 'pending') visit.enrolment = undefined;
     visit.refreshing = undefined;
     draw(visit);
   }

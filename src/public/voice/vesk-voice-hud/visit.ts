@@ -132,6 +132,8 @@ export function beginVisit(
   const narrator = createNarrator();
   let isOpen = true;
   let hasAsked = false;
+  /** Whether a request of this visit keeps the button disabled; its end enables the button again. */
+  let isAwaiting = false;
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
   let openQuestion: OpenQuestion | null = null;
@@ -208,7 +210,9 @@ export function beginVisit(
     if (requests.isBusy) await answer(request, chosenId);
     else {
       requests.isBusy = true;
+      isAwaiting = true;
       await whileDisabled(askButton, () => answer(request, chosenId));
+      isAwaiting = false;
       requests.isBusy = false;
     }
     hearButton.hidden = !speakable;
@@ -236,7 +240,7 @@ export function beginVisit(
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
-    if (requests.isBusy) askButton.disabled = !isStopOrder(message.value);
+    if (isAwaiting) askButton.disabled = !isStopOrder(message.value);
   });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');

@@ -11,7 +11,7 @@ import {
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
-import { MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
+import { isVESK, MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
 import { ROLE_HINT } from '../read-text.js';
 import {
   actions,
@@ -163,8 +163,13 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
       requestedAccess: data.getAll('access'),
     });
     const { employees, manager } = page.roster();
-    if (becomesManager && manager && manager.id !== employee?.id) {
+    const isAnother = manager !== undefined && manager.id !== employee?.id;
+    if (isAnother && becomesManager) {
       throw new Error(`${nameOf(manager)} is already the AI manager of this organization`);
+    }
+    // By that name an employee counts as the manager, whatever the manager itself is called.
+    if (isAnother && isVESK({ values: { name: valid.name } })) {
+      throw new Error('The manager is called VESK too. Choose another name for this employee.');
     }
     if (namedAlike(employees, valid.name).some(({ id }) => id !== employee?.id)) {
       throw new Error('An AI employee already has this name in the organization');

@@ -228,7 +228,7 @@ test('what no worker will do any more says so, and how to go on', () => {
   }
 });
 
-test('a refused enrolment keeps its input, and a slow refresh does not wipe the challenge', async (t) => {
+test('a refused enrolment keeps its input, and no refresh wipes the challenge', async (t) => {
   const { page, dialog, button, keys, paste, activate, notice } = await prepareEnrolment(t);
   await paste(keys.encryptionPublicKey, keys.signingPublicKey);
   await button(ENROLL).click();
@@ -252,6 +252,18 @@ test('a refused enrolment keeps its input, and a slow refresh does not wipe the 
   );
   await button('Refresh nodes').click();
   await dialog.getByText('Registered private workers: 1').waitFor();
+
+  // Nobody could get the challenge back, so it stays until the worker is activated.
+  await page.route(
+    LISTING,
+    async (route) => {
+      const response = await route.fetch();
+      await route.fulfill({ response, body: (await response.text()).replace('Attic', 'Cellar') });
+    },
+    { times: 1 },
+  );
+  await button('Refresh nodes').click();
+  await dialog.locator('[data-mesh-action="revoke"][aria-label$="Cellar"]').waitFor();
   await activate();
 });
 

@@ -340,7 +340,22 @@ test('stopping, closing and switching let nothing sound late or in another organ
   await switchTo('Rowing club');
   await interrupt(/audio$/, () => press('Close VESK'));
 
+  // Whoever comes back before the last answer has arrived can ask again once it has.
+  const last = await holdReply(page, /execute$/);
   await press(BUTTON);
+  await ask(QUESTION);
+  await last.arrived;
+  await press('Close VESK');
+  await press(BUTTON);
+  await ask(QUESTION);
+  await says('VESK is already handling an authorized request');
+  last.release();
+  await eventually(async () => {
+    await press('Ask VESK');
+    return dialog.getByRole('status').textContent();
+  }, 'VESK is reasoning on approved information for Rowing club...');
+  await says('Signed VESK reply received');
+
   node.adapter.behave({ receipt: { answer: 'Rinse. '.repeat(210) } });
   await ask(QUESTION);
   await says('cannot be spoken');
