@@ -29,7 +29,7 @@ const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
 const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
 const CHANGED_SINCE =
   'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
-const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
+export const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
 
 interface Editing {
   /** Where the editor was opened; saving goes there, whatever has become active since. */

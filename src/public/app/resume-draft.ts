@@ -3,7 +3,7 @@
 import { findDrafts, latestDraft } from '../ui/drafts.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import type { Editor } from './editor.js';
+import { type Editor, NOT_SAVED_YET } from './editor.js';
 import type { PageModules } from './modules.js';
 
 /** Makes the function that is called whenever the member or the organization may have changed. */
@@ -58,7 +58,10 @@ export function createDraftResumption(
     try {
       const open = await openers[kind]?.(first, id);
       // Whatever the member has opened meanwhile comes first; the draft waits in its own dialog.
-      if (open && isStillHere() && !document.querySelector('dialog:modal')) open();
+      if (!open || !isStillHere() || document.querySelector('dialog:modal')) return;
+      open();
+      // The editor of records says so itself.
+      if (kind !== 'item') page.toast(NOT_SAVED_YET);
     } catch {
       // What it was about is gone, or no longer the member's to change.
     }

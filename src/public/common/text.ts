@@ -59,3 +59,6 @@ export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim(
 /** Whether two names are the same but for case and the blanks around them. */
 export const isSameName = (one: string, other: string): boolean =>
   one.trim().toLowerCase() === other.trim().toLowerCase();
+
+/** A name before a full stop. That of "Kestrel Bikes Ltd." brings its own. */
+export const beforeStop = (name: string): string => name.replace(/\.$/, '');

@@ -85,13 +85,16 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   ];
 
   function select(conversation: Conversation): void {
-    if (conversation.id !== selected?.id) {
+    const isOther = conversation.id !== selected?.id;
+    if (isOther) {
       oldest = null;
       failure = null;
     }
     selected = conversation;
     onUpdated();
     const field = composeField();
+    // A half-written message goes on at its end. The browser would begin in front of it.
+    if (isOther) field?.setSelectionRange(field.value.length, field.value.length);
     field?.closest('section')?.scrollIntoView({ block: 'nearest' });
     // In a low window the conversation is higher than what shows of it.
     field?.scrollIntoView({ block: 'nearest' });

@@ -58,8 +58,8 @@ function enter(field: HTMLInputElement, number: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-/** A whole number, or the beginning of "1.250,50". */
-const WHOLE = /^-?\d*(?:\.\d{3})?$/;
+/** A whole number, or the beginning of "1.250.000,50", of whose points the browser keeps the first. */
+const WHOLE = /^-?\d*(?:\.(?:\d{3})+)?$/;
 
 /** Puts a decimal point where a comma was dropped, unless whole thousands follow it. */
 function readComma({ target: field }: Event): void {
@@ -81,6 +81,8 @@ function forgetComma({ target: field }: Event): void {
 /** What a number field drops of a pasted text besides the commas: a unit, a currency or "%". */
 const NO_PART_OF_A_NUMBER = /[^-−\d.,'’()\s]/g;
 
+const digitsOf = (text: string): string => text.replace(/\D/g, '');
+
 /** What is pasted is complete, so it can be put right at once. */
 function readPasted({ target: field, data, isComposing }: InputEvent): void {
   if (!isNumberField(field) || !data?.includes(',') || data === ',' || isComposing) return;
@@ -92,7 +94,7 @@ function readPasted({ target: field, data, isComposing }: InputEvent): void {
     : (readAmount(text) ?? readAmount(`${text} €`))?.digits;
   // The text goes in after this event.
   setTimeout(() => {
-    const isAllOfIt = field.value.replace('-', '') === data.replace(/[^\d.]/g, '');
+    const isAllOfIt = digitsOf(field.value) === digitsOf(data);
     if (number && isAllOfIt) enter(field, number);
   });
 }

@@ -103,8 +103,9 @@ export function createSync(options: SyncOptions): Sync {
   let noticeCount = 0;
   /** How many edits of the active workspace this session can't push. */
   let unshared = 0;
-
   let isFetchingStamps = false;
+  /** Whether the page shows the state of an organization. */
+  let hasShownState = false;
 
   const urlOf = ({ id }: WorkspaceState): string => `${origin}/api/workspaces/${id}`;
 
@@ -161,6 +162,8 @@ export function createSync(options: SyncOptions): Sync {
     } else if (stuck > 0) {
       const detail = synchronized + describeUnshared(stuck, isWriter);
       status.setSync('Some edits not shared', detail, 'error');
+      // They may be an editor again, of which nothing else tells an open page.
+      if (!isWriter) options.onRefused?.(403);
     } else {
       status.setSync('Relay connected', synchronized, 'ok');
     }
@@ -241,6 +244,7 @@ export function createSync(options: SyncOptions): Sync {
   }
 
   async function step(record: WorkspaceState): Promise<boolean> {
+    hasShownState = true;
     status.setSync('Checking relay', 'Offline edits remain on device', 'idle');
     let pull = (): Promise<unknown> => Promise.resolve();
     try {
@@ -276,7 +280,13 @@ export function createSync(options: SyncOptions): Sync {
 
   async function syncNow(): Promise<void> {
     const record = store.workspace();
-    if (running || !record) return;
+    if (running) return;
+    if (!record) {
+      // The member was removed from their last organization, whose refusal would stand there for good.
+      if (hasShownState) status.setSync('Local workspace', 'Changes saved on this device', 'idle');
+      hasShownState = false;
+      return;
+    }
     running = step(record);
     await running;
   }

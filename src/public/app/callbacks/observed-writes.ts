@@ -83,6 +83,11 @@ export function createObservedWrites(page: Page, modules: PageModules) {
       .filter((entityId) => !isStamped(workspace, entityId))
       .map((entityId): Change => ({ entityType: 'sheet', entityId, patch: stamp() }));
     const saved = page.append(workspace, [...changes, ...stamps]);
+    const advised = modules.coach?.active?.recordId;
+    // Nobody needs advice on what they have just deleted.
+    if (changes.some(({ entityId, deleted }) => deleted && entityId === advised)) {
+      modules.coach?.clear();
+    }
     if (workspace === page.workspace()) observeVESKSharedWrite(last);
     return saved;
   }

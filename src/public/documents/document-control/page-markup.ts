@@ -164,7 +164,7 @@ function uploadSection({ workspace, activity, classification, status }: PageStat
       <summary>
         <b>Upload options</b>
         <small class="muted truncate">${chosen?.[1]}</small>
-        <small>The next file ${link ? `will be linked to ${link.title}` : 'is linked to no activity'}</small>
+        <small class="${!link && 'muted'}">The next file ${link ? `will be linked to ${link.title}` : 'is linked to no activity'}</small>
       </summary>
       <div class="stack">
         <div class="field-columns">

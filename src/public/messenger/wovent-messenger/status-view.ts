@@ -19,7 +19,9 @@ export function renderStatus(
   isConnected: boolean,
   lastError: string,
 ): Markup {
-  const errors = [lastError, session && deliveryFailure(session)].filter(Boolean);
+  const undelivered = session ? deliveryFailure(session) : '';
+  // Without a connection both have the same reason, and one line says it.
+  const errors = [!undelivered.endsWith(lastError) && lastError, undelivered].filter(Boolean);
   const queued = session?.outbox.length ?? 0;
   return html`<div class="stack tight messenger-status">
     <div class="spread">

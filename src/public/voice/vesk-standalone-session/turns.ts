@@ -1,7 +1,7 @@
 // One command in the voice window: a switch, a request to the manager, a briefing or a question.
 
 import { fieldsOf } from '../../common/fields.js';
-import { messageOf, textOf } from '../../common/text.js';
+import { beforeStop, messageOf, textOf } from '../../common/text.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
@@ -153,7 +153,7 @@ export async function takeTurn(
   onBusy?: Waiting['onBusy'],
 ): Promise<HudTurnResult> {
   if (action === 'switch') {
-    const message = `VESK is now working within ${organizationName}. Organization records remain separate.`;
+    const message = `VESK is now working within ${beforeStop(organizationName)}. Organization records remain separate.`;
     return { type: 'switch', organizationId, message };
   }
   const context = await contextOf(request, organizationId);

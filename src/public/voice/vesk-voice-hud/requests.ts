@@ -2,7 +2,7 @@
 // or VESK itself. The first of these that it asks for wins.
 
 import { fieldsOf } from '../../common/fields.js';
-import { textOf } from '../../common/text.js';
+import { beforeStop, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
@@ -146,7 +146,7 @@ async function adviceBelow(
 
 const switched = ({ name }: Organization): Outcome => ({
   answer: lines(
-    `VESK is now working within ${name}. All subsequent requests use this organization's own records and permissions.`,
+    `VESK is now working within ${beforeStop(name)}. All subsequent requests use this organization's own records and permissions.`,
   ),
   status: 'Organization context changed; private workspaces remain separate',
 });
@@ -156,7 +156,7 @@ async function report({ organization: { name }, onReport, say }: Turn): Promise<
   await onReport();
   return {
     answer: lines(
-      `VESK reports are now available for ${name}. Open the report and choose Listen to VESK for approved voice playback.`,
+      `VESK reports are now available for ${beforeStop(name)}. Open the report and choose Listen to VESK for approved voice playback.`,
     ),
     status: 'Organization-specific report created or opened',
   };
@@ -177,7 +177,7 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
   const hearing = canBeSpoken(response) ? adviceOnHearing(response) : '';
   const below = advice(`${adviceOnQuestion(text)} ${hearing}`.trim());
   const answer = html`${lines(response, textOf(reply.colleague))}${below}`;
-  const status = `Signed VESK reply received for ${organization.name}. Human review is required.`;
+  const status = `Signed VESK reply received for ${beforeStop(organization.name)}. Human review is required.`;
   if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
   const base = `/api/ai/orgs/${organization.id}/assistant/voice`;
   return {

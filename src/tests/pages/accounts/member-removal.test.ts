@@ -124,6 +124,9 @@ test('a removed member gets nothing new, and the open pages of the others go on 
   assert.deepEqual(await refused(await node.ask('POST', room, admin, forged, proof)), denied);
   await leaving.page.evaluate(() => dispatchEvent(new Event('online')));
   await leaving.dialog.getByText('You no longer belong to Rowing club').waitFor();
+  // That the organization refuses them is no "Offline" any more once they have none.
+  await leaving.page.evaluate(() => dispatchEvent(new Event('online')));
+  await leaving.page.locator('#connectivityPill', { hasText: 'Local workspace' }).waitFor();
   await leaving.page.reload();
   await leaving.account.getByText('admin Example').waitFor();
   assert.equal(await leaving.page.locator('#workspaceSelect option').count(), 0);

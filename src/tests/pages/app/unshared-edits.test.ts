@@ -71,8 +71,9 @@ test('a text that is longer than the editor’s own limit can still be changed',
   assert.equal((await details.inputValue()).length, 7000);
 });
 
-test('a viewer is told that an edit is not shared, and the header goes on saying so', async (t) => {
-  const { viewer, write, openWindow, operations } = await openOrganization(t, browser);
+test('a viewer is told that an edit is not shared, until they are an editor', async (t) => {
+  const organization = await openOrganization(t, browser);
+  const { id, node, owner, viewer, write, openWindow, operations } = organization;
   await write(sheet);
   const before = (await operations()).length;
   const { page, dialog, open, press, notice } = await openWindow(viewer, 'spreadsheets');
@@ -96,6 +97,17 @@ test('a viewer is told that an edit is not shared, and the header goes on saying
   await press('Save form');
   await notice(VIEWERS_EDIT);
   assert.equal((await operations()).length, before);
+
+  const { user } = (await node.call('GET', '/api/auth/me', viewer)) as { user: { id: string } };
+  await node.call('PATCH', `/api/orgs/${id}/members/${user.id}`, owner, { role: 'editor' });
+  await page.evaluate(() => {
+    const steady = performance.now.bind(performance);
+    // The memberships are checked once a minute.
+    performance.now = () => steady() + 60_000;
+    dispatchEvent(new Event('online'));
+  });
+  await pill.getByText('Relay connected').waitFor();
+  assert((await operations()).length > before);
 });
 
 test('a session that ends under an open page takes no edit along', async (t) => {

@@ -330,7 +330,10 @@ test('a sheet is made, takes an exported workbook, is printed and is deleted wit
   assert.deepEqual(await dialog.locator('th, td').allTextContents(), ['0.5', '', '', '', '', '2']);
   await dialog.getByRole('button', { name: 'Close' }).click();
   await eventually(async () => (await records('cell')).length, 4);
+  const advice = sheet.page.locator('.coach', { hasText: 'Copy' });
+  await advice.waitFor();
   await press('Delete');
   await eventually(titles, ['Budget', 'Plan']);
   await eventually(async () => (await records('cell')).length, 2);
+  await advice.waitFor({ state: 'detached' });
 });

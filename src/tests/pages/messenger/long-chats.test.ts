@@ -110,7 +110,7 @@ test('what one has begun to write waits in its chat, and for nobody else', async
   await adas.field.fill('Dear Cem');
   await adas.openChat(ben);
   assert.equal(await adas.field.inputValue(), 'Dear Ben, about the');
-  await adas.field.press('End');
+  // The typing goes on where it was left, without a click or a key that leads there.
   await adas.page.keyboard.type(' boat');
   await goTo(adas.page, 'tasks');
   await goTo(adas.page, 'messenger');

@@ -9,6 +9,7 @@ import {
 import { sharedBrowser } from '../support/browser.js';
 import { buttonsShowing } from '../support/buttons.js';
 import { handOver, signInAs } from '../support/next-member.js';
+import { noticed } from '../support/notices.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 import { cardOf, holdAnswers, LESSON, openWorkforcePage } from '../support/workforce-page.js';
 
@@ -184,6 +185,7 @@ test('an assignment and a new employee come back after the page has ended', asyn
 
   const second = await restart();
   await eventually(() => second.dialog.getByLabel('Deliverables').inputValue(), LESSON);
+  await noticed(second.next, /^You were writing this/);
   await second.dialog.getByRole('button', { name: 'Create assignment' }).click();
   await eventually(async () => (await records('ai-assignment'))[0]?.values.employeeId, employeeId);
   await second.next.getByRole('button', { name: '+ Custom AI role' }).first().click();
