@@ -38,7 +38,7 @@ export function makeCalculator(texts: Readonly<Record<string, string>>): Calcula
 }
 
 /** What a formula shows that failed, here or in a program of any language from which it was imported. */
-const ERROR_MARK = /^#(?:[\p{Lu}¡¿][\p{Lu}\d/]*[!?]|N\/[AD]|NV)$/u;
+const ERROR_MARK = /^#(?:[\p{Lu}¡¿][\p{Lu}\d/]*[!?]|\p{Lu}\/\p{Lu}|NV)$/u;
 
 /**
  * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value

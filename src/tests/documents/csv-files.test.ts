@@ -66,6 +66,12 @@ test('a bank’s file gives its rows, whatever the country writes between them',
         'Bo Kurz|Am Kai 1, 24103 Kiel',
       ],
     ],
+    // Texts that have more of the other signs than there are separators
+    [
+      ['Name,Days\nAda,Monday;Friday;Sunday\nBo,Monday;Sunday;\n'],
+      [undefined, 'Name|Days', 'Ada|Monday;Friday;Sunday', 'Bo|Monday;Sunday;'],
+    ],
+    [['Ware;Preis\nTee;2,-\nBrot;3,-'], [undefined, 'Ware|Preis', 'Tee|2,-', 'Brot|3,-']],
     [['Tag; Text; Betrag\n1.3.; Boot; 5,00'], [undefined, 'Tag| Text| Betrag', '1.3.| Boot| 5,00']],
     // Lines as old programs on Macs end them
     [['Date,Amount\r1/3,5\r'], [undefined, 'Date|Amount', '1/3|5']],

@@ -185,7 +185,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     assert.deepEqual(['a1', 'A3', 'A4'].map(value), [text, number, number * 2], text);
   }
   // An imported error must not look like a sound total.
-  for (const mark of ['#N/A', '#DIV/0!', '#NAME?', '#REF!', '#NV', '#¡VALOR!']) {
+  for (const mark of ['#N/A', '#DIV/0!', '#NAME?', '#REF!', '#NV', '#N/B', '#¡VALOR!']) {
     assert.equal(makeSheetCalculator({ A1: mark, A2: '=SUM(A1:A1)' }).value('A2'), '#ERROR!', mark);
   }
 });

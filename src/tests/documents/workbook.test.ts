@@ -223,6 +223,10 @@ test('a formula comes as one that gives the same here, and else as its last resu
     [cell('B1', 'Rent', 't="str"'), 'Rent'],
     [cell('C1+7', '46089', 's="1"'), '2026-03-08'],
     [cell('SUM(A1:A150)', '508'), '508'],
+    // What Wovent would get wrong only later, once other dates or times are filled in, and codes
+    [cell('C1-C1', '0'), '0'],
+    [cell('Z8-Z9', '0', 's="4"'), '00:00'],
+    [cell('A1', '08', 't="str"'), '08'],
     // Results that nobody has calculated, and errors that end once a cell is filled
     [cell('A1+1', ''), '=A1+1'],
     [cell('A1+1', '0'), '=A1+1'],
@@ -236,19 +240,16 @@ test('a formula comes as one that gives the same here, and else as its last resu
     block.rows[0]?.slice(3),
     cases.map(([, expected]) => expected),
   );
-  assert.match(
-    fillMatrix('sheet', {}, 'A1', block).remarks,
-    /; formulas that Wovent can't calculate .* in 8 cells between H1 and O1$/,
-  );
+  assert.equal(block.results?.join(' '), 'H1 I1 J1 K1 L1 M1 N1 O1 P1 Q1 R1');
 
   // A cell keeps its formula when only one that it uses couldn't keep its own.
   const chain = `<row><c><v>8</v></c>${cell('SQRT(A1+1)', '3')}${cell('B1*2', '6')}</row>`;
   assert.deepEqual((await readWorkbook(withRows(chain))).rows, [['8', '3', '=B1*2']]);
 
   // Such a file has the results of the template from which a program made it, or none.
-  const old = `<row><c><v>8</v></c>${cell('A1*2', '3')}${cell('IF(A1,5)', '0')}</row>`;
+  const old = `<row><c><v>8</v></c>${cell('A1*2', '3')}${cell('IF(A1,5)', '0')}${cell('E1-7', '46075')}<c s="1"><v>46082</v></c></row>`;
   assert.deepEqual((await readWorkbook(withRows(old, '<calcPr fullCalcOnLoad="1"/>'))).rows, [
-    ['8', '=A1*2', '=IF(A1,5)'],
+    ['8', '=A1*2', '=IF(A1,5)', '46075', '2026-03-01'],
   ]);
 });
 
@@ -283,7 +284,7 @@ test('what only the file hides is named, since all members see it', async () => 
   const rows = `<row>${cell.repeat(3)}</row><row hidden="1">${cell}<c s="1"/></row>`;
   const sheet = `<worksheet><cols><col min="3" max="16384" hidden="true"/></cols>${rows}</worksheet>`;
   const { remarks } = fillMatrix('sheet', {}, 'A1', await readWorkbook(zip(partsOf(sheet))));
-  assert.equal(remarks, '; all members can see what the file hides in C1 and A2');
+  assert.equal(remarks, '; all members now see C1 and A2, hidden in the file');
 });
 
 test('reading ends with the grid, and tells whether anything lay beyond it', async () => {

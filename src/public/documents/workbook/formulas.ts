@@ -4,7 +4,7 @@
 
 import { isCalculable } from '../formula-texts.js';
 import { textOfNumber } from '../spreadsheet-engine/text.js';
-import { makeSheetCalculator, ROWS } from '../spreadsheet-engine.js';
+import { type CellValue, makeSheetCalculator, ROWS } from '../spreadsheet-engine.js';
 import { addressOf, type Position } from './references.js';
 
 interface FormulaCell extends Position {
@@ -49,6 +49,16 @@ const isSame = (one: number, other: number): boolean =>
 const isCertain = ({ type, value }: FormulaCell): boolean =>
   type !== 'e' && value !== '' && Number(value) !== 0;
 
+/** Whether Wovent's result can stand for the file's. A text such as "0042" is a code, and not the number 42. */
+function agrees({ type, value }: FormulaCell, result: CellValue): boolean {
+  if (typeof result !== 'number') return false;
+  if (type === 'str') return value === '' || value === textOfNumber(result);
+  return Number(value) === 0 || isSame(result, Number(value));
+}
+
+/** Stands for a date or a time on trial, so that every formula that uses it fails. */
+const NOT_COUNTED = '#VALUE!';
+
 /**
  * What libraries that write reports store for a formula that they haven't calculated. Spreadsheet programs
  * write the result 0 as "0".
@@ -61,35 +71,45 @@ const hasResult = ({ type, value }: FormulaCell): boolean =>
 const trialAddressOf = ({ column, row }: Position): string =>
   `Z${addressOf({ column, row: 999 - ROWS + row })}`;
 
-/**
- * The formulas that the sheet gets, by address. The other cells get their last results, which are among the
- * `texts` of all cells. Some programs leave it to others to calculate what they write: such a file
- * `hasOldResults`.
- */
+interface Surroundings {
+  /** What all cells of the worksheet show, by address. */
+  readonly texts: Readonly<Record<string, string>>;
+  /** The cells that show a date or a time. */
+  readonly moments: readonly string[];
+  /** Some programs leave it to others to calculate what they write. */
+  readonly hasOldResults: boolean;
+}
+
+/** The formulas that the sheet gets, by address. The other cells get their last results. */
 export function takeOverFormulas(
   cells: readonly FormulaCell[],
-  texts: Readonly<Record<string, string>>,
-  hasOldResults: boolean,
+  { texts, moments, hasOldResults }: Surroundings,
 ): ReadonlyMap<string, string> {
   const formulas = new Map<string, string>();
   const trials = new Map<FormulaCell, string>();
+  const isKnown = hasOldResults ? isCertain : hasResult;
   for (const cell of cells) {
     const formula = `=${inOwnForms(cell.formula)}`;
     if (isCalculable(formula)) {
       formulas.set(addressOf(cell), formula);
-      if (isCertain(cell) && !hasOldResults) trials.set(cell, formula);
-    } else if (hasOldResults ? !isCertain(cell) : !hasResult(cell)) {
+      if (cell.type !== 'e' && isKnown(cell)) trials.set(cell, formula);
+    } else if (!isKnown(cell)) {
       formulas.set(addressOf(cell), `=${cell.formula}`);
     }
   }
   // Each formula is tried on the last results of the others, so that one that differs doesn't take those with
-  // it that use its cell.
-  const tried = [...trials].map(([cell, formula]) => [trialAddressOf(cell), formula]);
-  const { value } = makeSheetCalculator({ ...texts, ...Object.fromEntries(tried) });
+  // it that use its cell. The days between two dates may be 0 by now: only a date that fails shows that they
+  // would stay so.
+  const isMoment = new Set(moments);
+  const { value } = makeSheetCalculator({
+    ...texts,
+    ...Object.fromEntries(moments.map((address) => [address, NOT_COUNTED])),
+    ...Object.fromEntries([...trials].map(([cell, formula]) => [trialAddressOf(cell), formula])),
+  });
   for (const cell of trials.keys()) {
-    const result = value(trialAddressOf(cell));
-    const isTheSame = typeof result === 'number' && isSame(result, Number(cell.value));
-    if (!isTheSame) formulas.delete(addressOf(cell));
+    const [address, result] = [addressOf(cell), value(trialAddressOf(cell))];
+    const isRight = hasOldResults ? typeof result === 'number' : agrees(cell, result);
+    if (isMoment.has(address) || !isRight) formulas.delete(address);
   }
   return formulas;
 }

@@ -129,6 +129,10 @@ function textOfCell({ type, style, value }: StoredCell, lookups: Lookups): strin
   }
 }
 
+/** Whether a cell shows a date or a time. */
+const isMoment = ({ type, style, value }: StoredCell, { numberStyles }: Lookups): boolean =>
+  value !== '' && (type === 'd' || (type === 'n' && typeof numberStyles.get(style) === 'string'));
+
 interface WorksheetTexts {
   /** From A1 on, as far as the grid reaches. */
   readonly rows: string[][];
@@ -163,7 +167,9 @@ export async function readWorkbook(file: Blob): Promise<WorksheetTexts> {
     cells.map((cell) => [addressOf(cell), textOfCell(cell, lookups)]),
   );
   const withFormula = cells.filter(({ formula }) => formula !== '');
-  const formulas = takeOverFormulas(withFormula, shown, settings.hasOldResults);
+  const moments = cells.filter((cell) => isMoment(cell, lookups)).map(addressOf);
+  const { hasOldResults } = settings;
+  const formulas = takeOverFormulas(withFormula, { texts: shown, moments, hasOldResults });
   const results = withFormula.map(addressOf).filter((address) => !formulas.has(address));
   const rows = Array.from({ length: rowCount }, () => Array<string>(columnCount).fill(''));
   for (const cell of cells) {

@@ -1,5 +1,5 @@
-// What stands above a sheet once a block of cells was imported or pasted, until the sheet's next change. The
-// notice that confirms it fades, and a total over half of a bank's lines looks like any other.
+// What stands above a sheet once a block of cells was imported or pasted, mostly until the sheet's next change.
+// The notice that confirms it fades, and a total over half of a bank's lines looks like any other.
 
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -19,6 +19,8 @@ export interface BlockNote {
   readonly around: readonly string[];
   /** Its losses and guesses, each after "; ". */
   readonly remarks: string;
+  /** The cells that got a formula's last result in its place, with these texts. */
+  readonly fixed: readonly (readonly [address: string, text: string])[];
 }
 
 /** Phones and tablets have no Ctrl key. */
@@ -54,17 +56,35 @@ export function noteOn(
     readonly isImport: boolean;
   },
 ): BlockNote | undefined {
-  const written = changes.map(({ patch }) => textOf(patch?.address));
-  const replaced = isImport || hasNoKeys() ? written.filter((address) => texts[address]) : [];
+  const written = new Map(
+    changes.map(({ patch }) => [textOf(patch?.address), textOf(patch?.value)]),
+  );
+  const replaced =
+    isImport || hasNoKeys() ? [...written.keys()].filter((address) => texts[address]) : [];
   const around = isImport && replaced.length > 0 ? cellsAround(texts, block) : [];
   const source = isImport ? 'The import' : 'What you pasted';
-  return replaced.length > 0 || remarks !== '' ? { source, replaced, around, remarks } : undefined;
+  const fixed = (block.results ?? []).map(
+    (address) => [address, written.get(address) ?? texts[address] ?? ''] as const,
+  );
+  return replaced.length > 0 || remarks !== '' || fixed.length > 0
+    ? { source, replaced, around, remarks, fixed }
+    : undefined;
 }
 
-export function noteMarkup({ source, replaced, around, remarks }: BlockNote): Markup {
-  return html`<div class="sheet-note" role="status">
-    ${replaced.length > 0 && html`<p>${source} wrote over ${namesOf(replaced)}. ${wayBack()}</p>`}
+const lastNote = ({ source, replaced, around, remarks }: BlockNote): Markup =>
+  html`${replaced.length > 0 && html`<p>${source} wrote over ${namesOf(replaced)}. ${wayBack()}</p>`}
     ${around.length > 0 && html`<p>Beside or below it, ${namesOf(around)} still ${around.length > 1 ? 'hold' : 'holds'} what stood there before.</p>`}
-    ${remarks !== '' && html`<p>Please check: ${remarks.slice(2)}.</p>`}
+    ${remarks !== '' && html`<p>Please check: ${remarks.slice(2)}.</p>`}`;
+
+/**
+ * The lines above the sheet: what there is to say about its last change, and which cells are `fixed`. These
+ * matter most once other cells change, because a total then stays what it was.
+ */
+export function noteMarkup(note: BlockNote | undefined, fixed: readonly string[]): Markup {
+  const isNoted = note !== undefined && (note.replaced.length > 0 || note.remarks !== '');
+  if (!isNoted && fixed.length === 0) return html``;
+  return html`<div class="sheet-note" role="status">
+    ${isNoted && lastNote(note)}
+    ${fixed.length > 0 && html`<p>Formulas that Wovent can't calculate became fixed values in ${namesOf(fixed)}.</p>`}
   </div>`;
 }

@@ -5,7 +5,7 @@ import { textOf } from '../../common/text.js';
 import { historyOf, type WorkspaceOperation } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import type { BlockNote } from './block-note.js';
-import { cellChange } from './sheet-cells.js';
+import { cellChange, type SheetTexts } from './sheet-cells.js';
 
 interface Write {
   readonly cellId: string;
@@ -70,6 +70,16 @@ export function createCellSteps() {
 
     /** What there is to say about the sheet's last step. */
     noteOf: (sheetId: string): BlockNote | undefined => steps.get(sheetId)?.at(-1)?.note,
+
+    /** Whether a change of the sheet can change what there is to say about it. */
+    hasNotes: (sheetId: string): boolean =>
+      steps.get(sheetId)?.some(({ note }) => note !== undefined) === true,
+
+    /** The cells that still hold a formula's last result in its place. */
+    fixedIn(sheetId: string, texts: SheetTexts): readonly string[] {
+      const fixed = new Map((steps.get(sheetId) ?? []).flatMap(({ note }) => note?.fixed ?? []));
+      return [...fixed.keys()].filter((address) => (texts[address] ?? '') === fixed.get(address));
+    },
 
     /** How to take back the sheet's last step that wrote anything: an import of the same file doesn't. */
     stepBack(workspace: LocalWorkspace, sheetId: string): StepBack | null {

@@ -51,6 +51,7 @@ function decodeText(bytes: Uint8Array, isCut: boolean, language: string): Decode
 }
 
 const SAMPLE_LENGTH = 10_000;
+const QUOTED = /"[^"]*"/g;
 /** A comma between digits may be the decimal sign, and one in quotes belongs to a text. */
 const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 
@@ -72,9 +73,23 @@ const separatorIn = (lines: readonly string[]): string | undefined =>
       lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2,
   );
 
+/**
+ * The only sign between a table's headings, if all lines have as many of it. The others may then stand in its
+ * texts, such as the answers "Monday;Friday" of a survey.
+ */
+function separatorOfTable([headings = '', ...rows]: readonly string[]): string | undefined {
+  const [sign, ...others] = [',', ';', '\t'].filter((each) => headings.includes(each));
+  if (sign === undefined || others.length > 0) return undefined;
+  return rows.every((row) => count(row, sign) === count(headings, sign)) ? sign : undefined;
+}
+
 /** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon or a tab. */
 function separatorOf(text: string): string {
-  const sample = text.slice(0, SAMPLE_LENGTH).replace(NO_SEPARATORS, '');
+  const start = text.slice(0, SAMPLE_LENGTH);
+  const whole = start === text ? text : start.slice(0, start.lastIndexOf('\n') + 1);
+  const regular = separatorOfTable(linesOf(whole.replace(QUOTED, '')));
+  if (regular !== undefined) return regular;
+  const sample = start.replace(NO_SEPARATORS, '');
   const lines = linesOf(sample.replace(PUNCTUATION, ''));
   // Banks write a few lines of text above the table. In a quiet month they are the most.
   const rows = lines.filter((line) => SEPARATOR.test(line));

@@ -99,18 +99,16 @@ export interface Block {
 }
 
 /** What there is to say about how a file was read. */
-function remarksOn({ assumedEncoding, onlySheet, hidden = [], results = [] }: Block) {
+function remarksOn({ assumedEncoding, onlySheet, hidden = [] }: Block) {
   return [
     assumedEncoding !== undefined && `its text was read as ${assumedEncoding}`,
     onlySheet !== undefined && `only its first sheet, “${onlySheet}”, was read`,
-    hidden.length > 0 && `all members can see what the file hides in ${namesOf(hidden)}`,
-    results.length > 0 &&
-      `formulas that Wovent can't calculate were replaced by their last results in ${namesOf(results)}`,
+    hidden.length > 0 && `all members now see ${namesOf(hidden)}, hidden in the file`,
   ];
 }
 
 /**
- * The changes that write a block from an address on, and what a notice must add about its losses and guesses.
+ * The changes that write a block from an address on, and what the page must add about its losses and guesses.
  * Cells that already have their value are left out: a room holds only so many operations.
  */
 export function fillMatrix(
@@ -142,9 +140,9 @@ export function fillMatrix(
     });
   });
   const remarks = [
-    ...remarksOn(block),
     isDropped && 'cells beyond column Z or row 100 were left out',
     isCut && `long texts were cut to ${LONGEST_VALUE} characters`,
+    ...remarksOn(block),
   ];
   const said = remarks.filter((remark) => typeof remark === 'string');
   return { changes, remarks: said.map((remark) => `; ${remark}`).join('') };

@@ -5,7 +5,6 @@ import type { MaterializedRecord } from '../../log/core.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { foldedOnPhone, isPhone } from '../../ui/phone.js';
-import { type BlockNote, noteMarkup } from './block-note.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>
@@ -39,10 +38,9 @@ const HINT = html`<div class="muted sheet-hint">
 
 export function sheetsMarkup(
   sheets: readonly MaterializedRecord[],
-  shownId: string | null,
-  note: BlockNote | undefined,
+  shown?: { readonly id: string; readonly note: Markup },
 ): Markup {
-  if (shownId === null) {
+  if (!shown) {
     return html`${HEADING}
       <p class="empty" data-icon="sheet">
         Create a spreadsheet to begin. Each sheet has editable rows, columns and formulas.
@@ -50,7 +48,7 @@ export function sheetsMarkup(
   }
   const choices = sheets.map(
     ({ id, values }) =>
-      html`<option value="${id}" ${id === shownId && 'selected'}>${textOf(values.title)}</option>`,
+      html`<option value="${id}" ${id === shown.id && 'selected'}>${textOf(values.title)}</option>`,
   );
   return html`${HEADING}
     <section class="sheet">
@@ -58,8 +56,8 @@ export function sheetsMarkup(
         <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
         ${foldedOnPhone('Tools', isPhone() ? html`${BUTTONS}${HINT}` : BUTTONS)}
       </div>
-      ${note && noteMarkup(note)}
-      <div id="sheetEditor" data-keep data-key="${shownId}"></div>
+      ${shown.note}
+      <div id="sheetEditor" data-keep data-key="${shown.id}"></div>
       ${!isPhone() && HINT}
     </section>`;
 }

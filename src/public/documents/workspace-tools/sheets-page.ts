@@ -10,7 +10,7 @@ import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { textsUnder } from '../../workspace/replaced-texts.js';
 import type { SheetTemplate } from '../wovent-templates.js';
-import { type BlockNote, noteOn } from './block-note.js';
+import { type BlockNote, noteMarkup, noteOn } from './block-note.js';
 import { createCellSteps } from './cell-steps.js';
 import { createGrid, type Grid } from './grid.js';
 import { createNameDialog } from './name-dialog.js';
@@ -83,11 +83,10 @@ export function createSheetsPage(options: WorkToolsOptions) {
     write: () => Promise<boolean>,
     note?: BlockNote,
   ): Promise<boolean> {
-    const [logBefore, hadNote] = [workspace.ops, steps.noteOf(id) !== undefined];
+    const [logBefore, hadNotes] = [workspace.ops, steps.hasNotes(id)];
     const saving = write();
     if (workspace.ops !== logBefore) steps.add(workspace, id, changes, note);
-    // The note tells of the last step only.
-    if (hadNote) queueMicrotask(onUpdated);
+    if (hadNotes) queueMicrotask(onUpdated);
     return saving;
   }
 
@@ -135,7 +134,9 @@ export function createSheetsPage(options: WorkToolsOptions) {
     if (changes.length === 0 && note) steps.add(sheet.workspace, sheet.id, changes, note);
     for (const { patch } of changes) refused.get(sheet.id)?.delete(textOf(patch?.address));
     onUpdated();
-    if (await saving) notify(notice + remarks);
+    const isNoted = remarks !== '' || (block.results ?? []).length > 0;
+    const hint = isNoted ? '; please read the lines above the sheet' : '';
+    if (await saving) notify(notice + hint);
   }
 
   function takeBack(): void {
@@ -296,9 +297,12 @@ export function createSheetsPage(options: WorkToolsOptions) {
 
   return {
     render({ ops }: LocalWorkspace): Markup {
-      const shownId = sheetOnShow()?.id ?? null;
-      const note = shownId === null ? undefined : steps.noteOf(shownId);
-      return sheetsMarkup(itemsByType(ops, 'sheet'), shownId, note);
+      const shown = sheetOnShow();
+      const sheets = itemsByType(ops, 'sheet');
+      if (!shown) return sheetsMarkup(sheets);
+      const { id } = shown;
+      const fixed = steps.hasNotes(id) ? steps.fixedIn(id, read(shown)) : [];
+      return sheetsMarkup(sheets, { id, note: noteMarkup(steps.noteOf(id), fixed) });
     },
     createTemplateSheet,
     activeSheet: (): string | null => sheetOnShow()?.id ?? null,

@@ -241,7 +241,7 @@ test('typed text goes to its own sheet, whatever takes that sheet away', async (
 });
 
 test('pasted and imported blocks write only the cells that differ, and report what was left out', async (t) => {
-  const { paste, notice, choose, written, shows, switchTo, download } = await openSheet(
+  const { page, paste, notice, choose, written, shows, switchTo, download } = await openSheet(
     t,
     browser,
     {
@@ -255,9 +255,12 @@ test('pasted and imported blocks write only the cells that differ, and report wh
   await paste('C1', '"two\nlines"\t5" nails\r\n');
   await shows('D1', '5" nails');
   await paste('Z100', `${'x'.repeat(5000)}\tgone`);
-  await notice(
-    'Pasted cells synced locally; cells beyond column Z or row 100 were left out; long texts were cut to 4000 characters',
-  );
+  await notice('Pasted cells synced locally; please read the lines above the sheet');
+  await page
+    .getByText(
+      'cells beyond column Z or row 100 were left out; long texts were cut to 4000 characters',
+    )
+    .waitFor();
 
   const exported = await download('Export CSV');
   assert.equal(exported.name, 'Budget.csv');
@@ -270,7 +273,7 @@ test('pasted and imported blocks write only the cells that differ, and report wh
   await notice('Import unavailable: This file is not an XLSX workbook');
   const names = Buffer.from('Ren\xe9', 'latin1');
   await choose('Import CSV', 'excel.csv', names);
-  await notice('CSV imported and queued for synchronization; its text was read as Windows-1252');
+  await page.getByText('Please check: its text was read as Windows-1252.').waitFor();
   await choose('Import CSV', 'unicode.csv', Buffer.from('\ufeffZoë', 'utf16le'));
   await notice('CSV imported and queued for synchronization');
   await shows('A1', 'Zoë');
