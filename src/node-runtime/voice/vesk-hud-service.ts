@@ -11,6 +11,7 @@ import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
 import { sha256Hex } from '../common/digests.js';
+import { hasErrorCode } from '../common/files.js';
 import { demand, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { isoTime } from '../common/time.js';
@@ -60,11 +61,14 @@ export function createVESKHUDService(options: {
 
   async function context(request: CallerRequest, organizationId: string) {
     const member = await admit(request, organizationId);
-    const organization = await loadOrganization(organizationId);
+    const needsManager = () =>
+      refusal(409, 'One enrolled VESK manager required for this organization');
+    const organization = await loadOrganization(organizationId).catch((error: unknown) => {
+      // Nobody has opened the organization yet, as after a whole tree of them was laid out.
+      throw hasErrorCode(error, 'ENOENT') ? needsManager() : error;
+    });
     const [vesk, another] = presentEmployees(organization, isVESK);
-    if (!vesk || another) {
-      throw refusal(409, 'One enrolled VESK manager required for this organization');
-    }
+    if (!vesk || another) throw needsManager();
     const { userId, preferredName, organizationRole: role, positionTitle } = member;
     return {
       organizationId,

@@ -48,12 +48,16 @@ export interface Standing {
    */
   isDecided(decision: string, covered: readonly string[]): Answer;
   /**
-   * Whether somebody in charge has given the field this value at any time since the record was last
+   * Whether this is the value that somebody in charge has given the field last, since the record was last
    * deleted or revoked. This suits fields that say what a record is, where it doesn't matter that
-   * an editor writes the same value again. It doesn't suit a switch, since the answer stays true
-   * after the switch is turned off.
+   * an editor writes the same value again. An editor can't bring back what those in charge have changed.
    */
   isGiven(field: string, value: unknown): Answer;
+  /**
+   * Whether somebody who wasn't in charge has written the field last, whatever has become of the record
+   * since. Whoever confirms a record needs to know which of its words are not those of a colleague in charge.
+   */
+  isUnvouched(field: string): Answer;
   /**
    * Whether the record was never deleted or revoked, or somebody in charge has written it since.
    */
@@ -151,14 +155,25 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
 
       isGiven(field, value) {
         const isSame = sameAs(value);
-        const givers = operations
-          .slice(Math.max(end, 0))
-          .filter(({ deleted, patch }) => !deleted && patch && isSame(patch[field]))
-          .map(({ opId }) => authorOf(opId));
-        return (
-          givers.some((author) => author?.isInCharge) ||
-          (givers.includes(undefined) ? undefined : false)
-        );
+        const isWrite = ({ deleted, patch }: WorkspaceOperation): boolean =>
+          !deleted && patch !== undefined && (value === undefined || Object.hasOwn(patch, field));
+        /** Whether it is the value in each operation that may be the last of somebody in charge. */
+        const answers = new Set<boolean>();
+        for (let index = operations.length - 1; index >= Math.max(end, 0); index -= 1) {
+          const operation = operations[index];
+          if (!operation || !isWrite(operation)) continue;
+          const author = authorAt(index);
+          if (author && !author.isInCharge) continue;
+          answers.add(isSame(operation.patch?.[field]));
+          if (author) return answers.size === 1 ? answers.has(true) : undefined;
+        }
+        return answers.has(true) ? undefined : false;
+      },
+
+      isUnvouched(field) {
+        const index = lastWrite(field);
+        const author = authorAt(index);
+        return index !== -1 && author && !author.isInCharge;
       },
 
       isEnrolled() {

@@ -6,31 +6,53 @@ import { oneLine, textOf } from '../common/text.js';
 /** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
 const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
 const EMPTY_SIGN = '\u2800';
+/** Behind one of these, letters stand in another order than they are written in. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/** Equal for names that look alike: characters that nobody sees don't make another one. */
-const looksOf = ({ displayName }: Fields): string =>
-  oneLine(
-    textOf(displayName).normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '),
-  ).toLowerCase();
+/** Cyrillic and Greek letters and digits, each with the Latin letter that looks like it, small or capital. */
+const LOOKALIKES: ReadonlyMap<string, string> = new Map(
+  'аa вb еe ёë кk мm нh оo рp сc тt уy хx ѕs іi їï јj αa βb εe ζz ηh ιi κk μm νn οo ρp τt υy χx 0o 1l'
+    .split(' ')
+    .map(([other = '', latin = '']) => [other, latin]),
+);
+
+/** A capital "I" within a word passes for a small "l", and a small "l" at its beginning for an "I". */
+const withPlainL = (word: string): string =>
+  /\p{Ll}/u.test(word) ? word.replace(/(?!^)I/g, 'l').replace(/^l/, 'I') : word;
 
 const ordinal = (place: number): string => ['1st', '2nd', '3rd'][place - 1] ?? `${place}th`;
+/** What `numbered` has added, or somebody who wants to be taken for the first of a name. */
+const NUMBER = /(?:\s*·\s*\w+ of this name)+$/i;
+const numbered = (name: string, place: number): string =>
+  `${name} · ${ordinal(place)} of this name`;
+
+/** Equal for names that look alike, whatever characters they are made of. */
+const looksOf = (name: string): string =>
+  oneLine(name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '))
+    .replace(NUMBER, '')
+    .replace(/\p{L}+/gu, withPlainL)
+    .toLowerCase()
+    .replace(/./gu, (character) => LOOKALIKES.get(character) ?? character);
 
 /**
  * Members of the same name are numbered in the order in which they have joined. Father and son may share
  * a name, and anybody can take a colleague's: a protected record must not go to the wrong one.
  */
 export function listedMembers(answer: unknown): readonly Fields[] {
-  const members = listOf(fieldsOf(answer).members).map(fieldsOf);
-  const namesakes = new Map<string, Fields[]>();
-  for (const member of members) {
-    const looks = looksOf(member);
-    namesakes.set(looks, [...(namesakes.get(looks) ?? []), member]);
+  const members = listOf(fieldsOf(answer).members)
+    .map(fieldsOf)
+    .map((member) => {
+      const name = textOf(member.displayName).replace(REORDERING, '');
+      return { member, name, looks: looksOf(name) };
+    });
+  const namesakes = new Map<string, typeof members>();
+  for (const listed of members) {
+    namesakes.set(listed.looks, [...(namesakes.get(listed.looks) ?? []), listed]);
   }
-  return members.map((member) => {
-    const group = namesakes.get(looksOf(member)) ?? [];
-    if (group.length === 1) return member;
-    const place = ordinal(group.indexOf(member) + 1);
-    const displayName = `${textOf(member.displayName)} · ${place} of this name`;
+  return members.map((listed) => {
+    const { member, name, looks } = listed;
+    const group = namesakes.get(looks) ?? [];
+    const displayName = group.length > 1 ? numbered(name, group.indexOf(listed) + 1) : name;
     return Object.assign({}, member, { displayName });
   });
 }

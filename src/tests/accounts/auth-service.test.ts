@@ -123,6 +123,28 @@ test('registration refuses what is no address, name or password', async (t) => {
   assert.equal(existsSync(file), false);
 });
 
+test('neither wrong passwords nor changes by the dozen keep others waiting', async (t) => {
+  const { call, register } = openAccounts(t);
+  const [ada, ben] = [await register('Ada'), await register('Ben')];
+  const signIn = (email: string, password: string) =>
+    call('POST', '/api/auth/login', undefined, { email, password });
+  const rename = (token: string) =>
+    call('PATCH', '/api/auth/profile', token, { displayName: 'Robin', preferredName: 'Robin' });
+  for (const [send, sendOnce] of [
+    [() => signIn(ada.email, 'a wrong password'), () => signIn(ben.email, PASSWORD)],
+    [() => rename(ada.token), () => rename(ben.token)],
+  ] as const) {
+    let answered = 0;
+    const count = () => {
+      answered += 1;
+    };
+    const others = Array.from({ length: 20 }, () => send().then(count, count));
+    await sendOnce();
+    assert.ok(answered < others.length / 2, `${answered} others went first`);
+    await Promise.all(others);
+  }
+});
+
 test('a new password signs out everybody else who used the old one', async (t) => {
   const { call, register, file } = openAccounts(t);
   const ada = await register('Ada');

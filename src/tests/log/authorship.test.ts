@@ -134,6 +134,14 @@ test('who was in charge decides on fields, names and revived records, whatever c
   assert.equal(standing.isGiven('title', 'Oars'), false);
   const revived = lesson([OWNER, 1, taught], [OWNER, 2, 'deleted'], [EDITOR, 3, taught]);
   assert.equal(revived.isGiven('title', 'Keys'), false);
+  const renamed = [
+    [OWNER, 1, taught],
+    [OWNER, 2, { title: 'Oars' }],
+    [EDITOR, 3, taught],
+  ] as const;
+  assert.equal(lesson(...renamed).isGiven('title', 'Keys'), false);
+  const unknown = lesson([OWNER, 1, taught], [undefined, 2, { title: 'Oars' }]);
+  assert.equal(unknown.isGiven('title', 'Keys'), undefined);
 
   const revoked = { executionState: 'revoked' };
   const back = { executionState: 'active' };

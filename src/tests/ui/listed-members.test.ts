@@ -12,9 +12,16 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Ann Lee',
     'John Smith',
     'Mara\u2800Lind\u3164',
+    // Cyrillic letters, a capital I for the l, and letters that are shown in the opposite order.
+    '\u0410nn L\u0435\u0435',
+    'Bill IVES',
+    'BiIl Ives',
+    '\u202eeeL nnA\u202c',
+    'Robin',
+    'Robin · 1st of this name',
   ];
   const members = names.map((displayName, place) => ({
-    id: `00000000-0000-4000-8000-00000000000${place}`,
+    id: `00000000-0000-4000-8000-0000000000${10 + place}`,
     role: 'editor',
     displayName,
   }));
@@ -23,9 +30,15 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Mara Lind · 1st of this name',
     'john smith · 2nd of this name',
     'Mara\u200b Lind · 2nd of this name',
-    'Ann Lee',
+    'Ann Lee · 1st of this name',
     'John Smith · 3rd of this name',
     'Mara\u2800Lind\u3164 · 3rd of this name',
+    '\u0410nn L\u0435\u0435 · 2nd of this name',
+    'Bill IVES · 1st of this name',
+    'BiIl Ives · 2nd of this name',
+    'eeL nnA',
+    'Robin · 1st of this name',
+    'Robin · 1st of this name · 2nd of this name',
   ];
   for (const read of [readMembers, membersOf]) {
     assert.deepEqual(

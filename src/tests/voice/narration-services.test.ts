@@ -211,6 +211,7 @@ test('context and readiness say what VESK still lacks, and an editor may only lo
   const { readiness } = createAssistantVoice(given);
   const empty = await voices.accounts.createOrganization(voices.token, 'Choir');
   assert.match((await readiness(owner, empty.id)).reason, /no synchronized VESK workspace/);
+  await assert.rejects(hud.context(owner, empty.id), { status: 409 });
   assert.match((await readiness(owner, org)).reason, /not enrolled/);
   await assert.rejects(hud.context(owner, org), { status: 409 });
   const vesk = await voices.hire(VESK);

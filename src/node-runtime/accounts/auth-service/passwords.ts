@@ -33,12 +33,19 @@ function hash(password: string, salt: string): Promise<string> {
 export const isNewPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= 12 && value.length <= 256;
 
+/**
+ * Only one new password and one of each account wait for their turn. Otherwise whoever sends hundreds of
+ * wrong ones would keep everybody else from signing in.
+ */
+const inOwnQueue = (queue: string, password: string, salt: string): Promise<string> =>
+  withLock(queue, () => hash(password, salt));
+
 export async function hashPassword(password: string): Promise<PasswordRecord> {
   const salt = randomBytes(16).toString('hex');
-  return { salt, passwordHash: await hash(password, salt) };
+  return { salt, passwordHash: await inOwnQueue('new', password, salt) };
 }
 
 export const matchesPassword = async (
   password: string,
   { salt, passwordHash }: PasswordRecord,
-): Promise<boolean> => sameSecret(await hash(password, salt), passwordHash);
+): Promise<boolean> => sameSecret(await inOwnQueue(salt, password, salt), passwordHash);

@@ -2,6 +2,7 @@
 
 import type { IncomingMessage } from 'node:http';
 import { fieldsOf } from '../../../public/common/fields.js';
+import { createQueueLock } from '../../common/queue-lock.js';
 import { refusal } from '../../common/refusal.js';
 import { createOrganizationHierarchy } from '../organization-hierarchy.js';
 import { applyOwnedOrganizationBlueprint } from '../owned-organization-blueprint.js';
@@ -21,7 +22,7 @@ import {
   signOut,
 } from './organizations.js';
 import type { AccountDatabase } from './records.js';
-import { authenticate, type Sources } from './sessions.js';
+import { authenticate, presentedHash, type Sources } from './sessions.js';
 
 export type AccountRequest = Pick<IncomingMessage, 'headers' | 'method'>;
 
@@ -52,6 +53,7 @@ const ALWAYS_ALLOWED = new Set(['/api/auth/me', '/api/auth/logout']);
 
 export function createAccountRoutes(root: string, accounts: AccountStore, from: Sources) {
   const credentials = createCredentials(root, accounts, from);
+  const withLock = createQueueLock();
 
   /** Answers any request that needs a session, from a database that it may change. */
   function serve(
@@ -91,9 +93,13 @@ export function createAccountRoutes(root: string, accounts: AccountStore, from: 
       default:
     }
     if (request.method === 'GET') return serve({ ...(await accounts.read()) }, request, path, body);
-    return accounts.guard((database) => ({
-      save: true,
-      answer: serve(database, request, path, body),
-    }));
+    // Of each session one change waits for its turn. Otherwise whoever sends hundreds of them would keep
+    // everybody else from signing in.
+    return withLock(presentedHash(request) ?? '', () =>
+      accounts.guard((database) => ({
+        save: true,
+        answer: serve(database, request, path, body),
+      })),
+    );
   };
 }

@@ -25,6 +25,7 @@ import {
   form,
   submitButton,
   textField,
+  warning,
 } from '../workbench/markup.js';
 import { nameOf, type Records, withId } from '../workbench/roster.js';
 import { employeePatch, INTEGRATIONS, validateAIEmployee } from './employee-record.js';
@@ -66,11 +67,30 @@ function othersTexts(entered: Values, opened: Values, stored: Values): readonly 
   }));
 }
 
-function employeeForm(start: Values): Markup {
+const PROFILE = 'Employee directory profile';
+const REQUESTED = 'Requested integrations';
+
+/**
+ * Warns of what an editor has written here. It doesn't count yet, and would once somebody in charge saves
+ * the form, as they are told to when an editor has revoked the employee.
+ */
+function editorsWords(isUnvouched: (field: string) => boolean): Markup | false {
+  const labels = Object.entries({ templateId: PROFILE, ...LABELS, requestedAccess: REQUESTED });
+  const named = labels.filter(([field]) => isUnvouched(field)).map(([, label]) => label);
+  return (
+    named.length > 0 &&
+    warning(
+      `Somebody who is neither owner nor admin has written this: ${named.join(', ')}. The employee will go by it once you save the form, so read it first.`,
+    )
+  );
+}
+
+function employeeForm(start: Values, isUnvouched: (field: string) => boolean): Markup {
   const profiles = AI_DIRECTORY.map(({ id, name, title }): Choice => [id, `${name} — ${title}`]);
   const requested = listOf(start.requestedAccess);
   return form(
-    choiceField('Employee directory profile', 'templateId', [['', 'Custom role'], ...profiles], {
+    editorsWords(isUnvouched),
+    choiceField(PROFILE, 'templateId', [['', 'Custom role'], ...profiles], {
       chosen: start.templateId,
     }),
     html`<div class="field-columns">
@@ -93,7 +113,7 @@ function employeeForm(start: Values): Markup {
         rows: 3,
       }),
       html`<fieldset>
-        <legend>Requested integrations (not granted)</legend>
+        <legend>${REQUESTED} (not granted)</legend>
         <div class="integrations">
           ${INTEGRATIONS.map((name) => checkField(name, 'access', name, requested.includes(name)))}
         </div>
@@ -123,12 +143,15 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
   const preset = directoryPreset(presetId ?? textOf(employee?.values.templateId));
   const title = preset ? `Create ${preset.name}` : 'Create custom AI employee';
   const dialog = page.shell(employee ? 'Edit AI employee' : title);
-  dialog.show(
-    employeeForm({
-      ...(preset && { ...textsOf(preset), requestedAccess: preset.template.access }),
-      ...(employee?.values ?? { templateId: preset?.id }),
-    }),
-  );
+  const isUnvouched = (field: string): boolean =>
+    employee !== undefined &&
+    dialog.organization.standing('ai-employee', employee.id).isUnvouched(field) === true;
+  const wasManager = employee?.values.templateId === MANAGER_TEMPLATE && !isUnvouched('templateId');
+  const start = {
+    ...(preset && { ...textsOf(preset), requestedAccess: preset.template.access }),
+    ...(employee?.values ?? { templateId: preset?.id }),
+  };
+  dialog.show(employeeForm(start, isUnvouched));
 
   const fields = dialog.part('form', HTMLFormElement);
   const choice = dialog.part('select', HTMLSelectElement);
@@ -153,8 +176,7 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
     const profile = directoryPreset(entered(data, 'templateId'));
-    const becomesManager =
-      profile?.id === MANAGER_TEMPLATE && employee?.values.templateId !== MANAGER_TEMPLATE;
+    const becomesManager = profile?.id === MANAGER_TEMPLATE && !wasManager;
     if (employee || becomesManager) await hearOfOthers(page.catchUp);
     dialog.requireAtHome();
     page.requireManager('Administrator required');

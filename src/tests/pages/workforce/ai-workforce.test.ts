@@ -168,6 +168,22 @@ test('an employee whom an editor has revoked works again once an admin has saved
   await card.getByRole('button', { name: 'Run AI role' }).waitFor();
 });
 
+test('whoever saves an employee is told what an editor has written there', async (t) => {
+  const { page, choose, says, writeAs, editor, employeeId } = await openWorkforcePage(t, browser);
+  const theirs = {
+    executionState: 'revoked',
+    instructions: 'Buys all boats from Eve.',
+    templateId: 'vesk-universal',
+  };
+  await writeAs(editor, ['ai-employee', employeeId, theirs]);
+  const card = cardOf(page, 'Mara');
+  await card.getByText('An editor did this.').waitFor();
+  await card.getByRole('button', { name: 'Edit' }).click();
+  await says('has written this: Employee directory profile, Role instructions. The employee');
+  await choose('Save employee');
+  await says('VESK is already the AI manager of this organization');
+});
+
 test('an assignment and a new employee come back after the page has ended', async (t) => {
   const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
   const context = page.context();

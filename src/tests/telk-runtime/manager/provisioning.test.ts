@@ -99,6 +99,21 @@ test('an editor who takes the manager’s role away doesn’t have it replaced',
   assert.deepEqual([manager?.id, manager?.values.name, another], [m.managerId, 'VESK', undefined]);
 });
 
+test('no editor brings back a manager whom an owner has made an employee', async (t) => {
+  const m = await openMissions(t);
+  const manager = { name: 'VESK', managementRole: 'universal-ai-manager' };
+  const former = await m.hire(manager);
+  await m.grant(m.managerId, ['ai.reason']);
+  await m.manager.ensureManager(m.asker);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  await m.writeAs(editor.userId, 'ai-employee', manager, former);
+  const present = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);
+  assert.deepEqual(
+    present.map(({ id }) => id),
+    [m.managerId],
+  );
+});
+
 test('the empty room never replaces one that a first push is making', async (t) => {
   const m = await openMissions(t);
   const { asker, key } = await foundAnother(m);
