@@ -45,6 +45,18 @@ export function createDraftResumption(
       const { openHiring } = await modules.load('workforce');
       return () => openHiring(profileId);
     },
+    async review(worklogId) {
+      const { openReview } = await modules.load('workforce');
+      return () => openReview(worklogId);
+    },
+    async question(employeeId) {
+      const { openQuestion } = await modules.load('livePanel');
+      return () => openQuestion(employeeId);
+    },
+    async handoff(worklogId) {
+      const { openHandoff } = await modules.load('livePanel');
+      return () => openHandoff(worklogId);
+    },
   };
 
   return async () => {

@@ -11,6 +11,7 @@ import { isInMeeting, isOccupied } from '../ui/occupied.js';
 import type { Piece } from '../ui/render.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
+import { createArrivals } from './ai-reporting/arrivals.js';
 import { createListening } from './ai-reporting/listening.js';
 import { MISSING_BRIEFING, watchForMissing } from './ai-reporting/missing-briefing.js';
 import { currentMember, type Member, type ReportingOptions } from './ai-reporting/options.js';
@@ -36,7 +37,6 @@ import {
   type ScheduledMode,
   validateSchedule,
 } from './reporting-engine.js';
-import { createScheduledSpeechGate } from './vesk-scheduled-speech.js';
 
 useStyles('./ai-reporting.css', import.meta.url);
 
@@ -65,7 +65,7 @@ function writeLine(id: string, text: string): void {
 export function makeAIReporting(options: ReportingOptions) {
   const { commit, notify, setPage, catchUp } = options;
   const bridge = createReportScheduleBridge(options);
-  const speechGate = createScheduledSpeechGate();
+  const arrivals = createArrivals();
   const listening = createListening(options);
   const lists = createLongLists();
   let dialog: PageDialog | undefined;
@@ -74,8 +74,6 @@ export function makeAIReporting(options: ReportingOptions) {
   let missing = '';
   let isGenerating = false;
   let isChecking = false;
-  /** Scheduled reports to be spoken by themselves, one after the other: two may be due at the same time. */
-  let arrived: readonly string[] = [];
   /** Ends when the node has been asked for this member's schedule, also if they never open the page. */
   let asked: Promise<void> | undefined;
 
@@ -177,17 +175,12 @@ export function makeAIReporting(options: ReportingOptions) {
     }
     if (!member.isCurrent()) return;
     // The others would hear the briefing too, and after a long meeting nobody expects it any more.
-    if (isInMeeting()) {
-      arrived = [];
-      return;
-    }
-    const { workspace, userId } = member;
-    const id = speechGate.take(reportsOf(member), workspace.id, userId, speakOnArrival === true);
-    if (id) arrived = [...arrived, id];
-    const [next] = arrived;
-    if (!next || listening.isBusy()) return;
-    arrived = arrived.slice(1);
-    void listen(next);
+    if (isInMeeting()) return arrivals.drop();
+    const next = arrivals.next(member, reportsOf(member), {
+      isWanted: speakOnArrival === true,
+      isBusy: listening.isBusy(),
+    });
+    if (next) void listen(next);
   }
 
   /**
@@ -230,7 +223,7 @@ export function makeAIReporting(options: ReportingOptions) {
     'take-zone': () => saveSchedule((saved) => ({ ...saved, timeZone: otherZone(saved) })),
     listen,
     stop() {
-      arrived = [];
+      arrivals.drop();
       listening.stop();
       notify('VESK audio stopped');
     },
@@ -269,7 +262,7 @@ export function makeAIReporting(options: ReportingOptions) {
       lists.reset();
       status = VERIFYING;
       asked = undefined;
-      arrived = [];
+      arrivals.drop();
       missing = '';
       missingBriefing.reset();
       listening.stop();

@@ -57,6 +57,11 @@ export function makeAILivePanel(options: LivePanelOptions) {
   });
 
   return {
+    openQuestion(employeeId: string): void {
+      const isManager = panel.roster().manager?.id === employeeId;
+      task(isManager ? TASK_DIALOGS.askVESK : TASK_DIALOGS.askSpecialist, employeeId);
+    },
+    openHandoff: (worklogId: string) => delegateLog(panel, worklogId),
     render(workspace: LocalWorkspace): readonly Piece[] {
       const roster = workforceRecords(workspace);
       const canManage = panel.canManage();

@@ -123,6 +123,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     openTraining: (employeeId: string) => trainingDialog(page, employeeId),
     openAssignment: (employeeId: string) => assign(page, employeeId),
     openHiring: (profileId: string) => employeeDialog(page, undefined, profileId),
+    openReview: (worklogId: string) => reviewVESKExperience(page, worklogId, nodeState),
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,
     afterDraw(): void {

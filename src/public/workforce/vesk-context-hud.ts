@@ -200,7 +200,8 @@ export function mountVESKContextHUD({
       const earlier = earlierOrder(manager);
       const told = earlier && toldEarlier(earlier, findDelivered(earlier.assignmentIds));
       const message = told ?? (textOf(manager.message) || 'VESK created a review assignment');
-      if (earlier && earlier.state !== 'under-way') {
+      // In another organization nobody could tell which one the question is about.
+      if (earlier && earlier.state !== 'under-way' && contextOf(proposal)) {
         if (!confirm(`${message}\n\nHave it reviewed again, as it is now?`)) return;
         await askForReview(proposal, wordsForToday(objective));
         return;

@@ -3,6 +3,7 @@
 import { messageOf, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { isOnThisComputer, statusOf } from '../../ui/node-calls.js';
+import { isInMeeting } from '../../ui/occupied.js';
 import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
 import { adviceOnHearing } from '../../voice/next-steps.js';
@@ -20,9 +21,13 @@ const TEXTS = {
 const VIEWERS_OWN =
   'a viewer’s own briefing stays on this device. VESK can read those that the node makes: turn them on under “Scheduled briefings”';
 
+/** Preparing and speaking a report takes less. One that takes longer was paused with the keyboard's keys. */
+const LONGEST_MS = 600_000;
+
 export function createListening({ token, notify, catchUp }: ReportingOptions) {
   const narrator = createNarrator();
   let speech: Speech | undefined;
+  let beganAt = 0;
   /**
    * Counts the stops, so that a request notices when it was stopped while it waited for the
    * synchronization.
@@ -46,6 +51,10 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
   ): Promise<void> {
     stop();
     const stopsBefore = stops;
+    beganAt = Date.now();
+    const wasInMeeting = isInMeeting();
+    /** In a meeting that its listener joins meanwhile, the others would hear it too. */
+    const isWanted = (): boolean => isCurrent() && (wasInMeeting || !isInMeeting());
     const advice = adviceOnHearing(textOf(values.voiceTranscript));
     function say(phase: Speech['phase'], text: string, notice = text): void {
       notify(notice, phase === 'failed' ? 'failure' : undefined);
@@ -66,7 +75,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
           audioDenied: 'VESK audio access was denied',
           canCancel: false,
         }),
-        isCurrent,
+        isCurrent: isWanted,
         patience: { polls: 120, intervalMs: 2500 },
         texts: TEXTS,
       });
@@ -78,14 +87,19 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
       // The advice stays, since whoever has listened may look at the page only now.
       if (stops === stopsBefore) tell({ reportId, phase: 'ended', text: '', advice });
     } catch (error) {
-      // The member has stopped it, or asked for another report.
-      if (error instanceof NarrationInterrupted && isCurrent()) return;
+      // The member has stopped it, asked for another report, or joined a meeting.
+      if (error instanceof NarrationInterrupted && isCurrent()) {
+        if (stops === stopsBefore) tell(undefined);
+        return;
+      }
       const isUnshared = role === 'viewer' && statusOf(error) === 403 && isOnThisComputer();
       say('failed', `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : messageOf(error)}`);
     }
   }
 
-  const isBusy = (): boolean => speech?.phase === 'preparing' || speech?.phase === 'playing';
+  const isBusy = (): boolean =>
+    (speech?.phase === 'preparing' || speech?.phase === 'playing') &&
+    Date.now() - beganAt < LONGEST_MS;
 
   return { listen, stop, isBusy, afterDraw: (): void => showSpeech(speech) };
 }

@@ -25,7 +25,14 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import { isInForce, nameOf, type Records, type Worklog, withId } from '../workbench/roster.js';
+import {
+  byOrigin,
+  isInForce,
+  nameOf,
+  type Records,
+  type Worklog,
+  withId,
+} from '../workbench/roster.js';
 import { wantsToDecide } from '../workbench/second-opinion.js';
 import {
   namesOfKnowledge,
@@ -159,16 +166,22 @@ async function reject(
   dialog.requireAtHome();
   panel.requireManager('Organization administrator authorization required');
   if (!wantsToDecide(log, panel.roster().logs, 'rejected')) return;
-  const own = panel.roster().knowledge.filter(({ values }) => values.sourceWorklogId === id);
+  const roster = panel.roster();
+  const own = roster.knowledge.filter(({ values }) => values.sourceWorklogId === id);
   const taught = [
     ...own,
     ...tickedOf(dialog.part('[data-derived]', HTMLElement), 'derived', derived),
   ];
+  const { ordered, reviews } = byOrigin(roster.assignments);
   const reviewState = 'rejected';
   await Promise.all([
     ...taught.map((record) => dialog.commit('ai-knowledge', record.id, { reviewState })),
     dialog.commit('ai-worklog', id, { reviewState, reviewedAt: new Date().toISOString() }),
-    panel.commitAll(assignmentChanges(panel.roster(), [log], 'open')),
+    // What a person has ordered still has to be done. Monitoring repeats no review.
+    panel.commitAll([
+      ...assignmentChanges({ ...roster, assignments: ordered }, [log], 'open'),
+      ...assignmentChanges({ ...roster, assignments: reviews }, [log], 'closed'),
+    ]),
   ]);
   panel.conclude(dialog, false, receiptOrList(id));
 }

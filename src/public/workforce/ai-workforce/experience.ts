@@ -48,8 +48,9 @@ export function reviewVESKExperience(
     awaitsExperienceReview,
     'An independently signed VESK work product is required',
   );
-  if (node.of(textOf(log.values.organizationId))?.reviewed.has(worklogId))
-    throw new Error(REVIEWED);
+  const isReviewed = (): boolean =>
+    node.of(textOf(log.values.organizationId))?.reviewed.has(worklogId) === true;
+  if (isReviewed()) throw new Error(REVIEWED);
   const { values } = log;
   const name = page.roster().creditOf(log).employee || 'Specialist';
   const dialog = page.shell(`Teach VESK from verified work · ${name}`);
@@ -85,6 +86,13 @@ export function reviewVESKExperience(
     ),
   );
   dialog.keepDraft(`review/${worklogId}`);
+
+  /** A colleague may have reviewed it since the page has asked the node. */
+  async function lookAgain(): Promise<void> {
+    await node.refresh();
+    if (isReviewed() && dialog.isShown()) dialog.say(REVIEWED);
+  }
+  void lookAgain();
   dialog.onSubmit(
     async (data) => {
       if (!page.canManage() || !dialog.isAtHome()) {

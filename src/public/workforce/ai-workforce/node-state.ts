@@ -146,4 +146,7 @@ export function createNodeState(page: WorkforcePage) {
   };
 }
 
-export type NodeStateReader = Pick<ReturnType<typeof createNodeState>, 'of' | 'invalidate'>;
+export type NodeStateReader = Pick<
+  ReturnType<typeof createNodeState>,
+  'of' | 'refresh' | 'invalidate'
+>;

@@ -11,7 +11,13 @@ import { buttonsShowing } from '../support/buttons.js';
 import { handOver, signInAs } from '../support/next-member.js';
 import { noticed } from '../support/notices.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
-import { cardOf, holdAnswers, LESSON, openWorkforcePage } from '../support/workforce-page.js';
+import {
+  cardOf,
+  holdAnswers,
+  LESSON,
+  openWorkforcePage,
+  QUESTION,
+} from '../support/workforce-page.js';
 
 const browser = await sharedBrowser();
 
@@ -184,7 +190,7 @@ test('whoever saves an employee is told what an editor has written there', async
   await says('VESK is already the AI manager of this organization');
 });
 
-test('an assignment and a new employee come back after the page has ended', async (t) => {
+test('what was being written comes back after the page has ended', async (t) => {
   const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
   const context = page.context();
   /** The phone's system ends the page. */
@@ -213,6 +219,21 @@ test('an assignment and a new employee come back after the page has ended', asyn
     'Looks after the oars.',
   );
   assert.equal(await third.dialog.getByRole('checkbox', { checked: true }).count(), 0);
+  await third.dialog.getByRole('button', { name: 'Cancel' }).click();
+  await third.next.locator('[data-page="workforce"]').first().dispatchEvent('click');
+  await cardOf(third.next, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
+  await third.dialog.getByRole('textbox').fill(QUESTION);
+
+  const fourth = await restart();
+  await eventually(() => fourth.dialog.getByRole('textbox').inputValue(), QUESTION);
+  await fourth.dialog.getByRole('button', { name: 'Run reviewed AI task' }).click();
+  await fourth.next.getByRole('button', { name: 'Review receipt' }).click();
+  await fourth.dialog.getByRole('button', { name: 'Approve & teach' }).click();
+  await fourth.next.getByRole('button', { name: 'Delegate to team' }).click();
+  await fourth.dialog.getByLabel('Work title').fill('Rinse the oars too');
+
+  const fifth = await restart();
+  await eventually(() => fifth.dialog.getByLabel('Work title').inputValue(), 'Rinse the oars too');
 });
 
 test('a permission that ends while the page stays open is no longer shown as given', async (t) => {

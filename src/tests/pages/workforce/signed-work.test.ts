@@ -6,6 +6,7 @@ import { startCheckedWork } from '../../support/checked-work-node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { buttonsShowing } from '../support/buttons.js';
 import { noticed } from '../support/notices.js';
+import { eventually } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -164,8 +165,12 @@ test('work that was reviewed no longer waits, and nobody writes a second review 
   const { page, dialog, press, says, notice } = await openWindow(t, node.address, node.admin);
   const board = page.locator('#aiExperience');
   await press('Review outcome');
-  await dialog.getByLabel('Reviewer-written lesson').fill(FINDINGS);
+  const lesson = dialog.getByLabel('Reviewer-written lesson');
+  await lesson.fill(FINDINGS);
+  await page.reload();
+  await eventually(() => lesson.inputValue(), FINDINGS);
   await press('Record verified human feedback');
+  await page.getByText('VESK · learn from verified work').click();
   await board.getByText('1 reviewed').click();
   await board.getByText('· reviewed').waitFor();
   assert.equal(await board.getByText('1 waiting').count(), 0);
@@ -179,4 +184,12 @@ test('work that was reviewed no longer waits, and nobody writes a second review 
   await says('· revoked');
   await page.keyboard.press('Escape');
   await board.getByText('awaiting human evaluation').waitFor();
+
+  // A colleague reviews it while this page stands open.
+  const worklogId = await board.locator('li').getAttribute('data-id');
+  const review = { action: 'review', worklogId, verdict: 'accepted', lesson: FINDINGS };
+  await node.post('experience', review);
+  await page.clock.setSystemTime(Date.now() + 60_000);
+  await press('Review outcome');
+  await says('This was reviewed before.');
 });

@@ -69,6 +69,17 @@ test('what found nothing is folded and put aside at once, but not what a member 
   await press('Review receipt');
   await choose('Reject');
   await eventually(() => states('ai-assignment'), { ...open, rinse: 'done' });
+
+  // Monitoring repeats no review, so a rejected one is over, and no briefing may call it unfinished.
+  await write(
+    ['ai-assignment', 'scrub', { state: 'awaiting-executor', managerSourceId: 'monitored' }],
+    unmatched('useless', { response: 'Ask somebody else.', assignmentId: 'scrub' }),
+  );
+  await page.locator('.receipt').getByText('Ask somebody else.').waitFor();
+  await press('Review receipt');
+  await dialog.getByText('Ask somebody else.').first().waitFor();
+  await choose('Reject');
+  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done', scrub: 'done' });
 });
 
 test('people’s own employees stay in view, and members read who may ask them', async (t) => {

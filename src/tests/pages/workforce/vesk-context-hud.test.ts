@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { noticed } from '../support/notices.js';
+import { holdAnswers } from '../support/workforce-page.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -126,4 +127,39 @@ test('a dismissed suggestion stays away, and an editor cannot ask for a review',
   assert.ok(await limits.isVisible());
   await editor.getByRole('button', { name: 'Save changes' }).click();
   await onPage.waitFor();
+});
+
+test('nobody is asked to repeat an order that belongs to the organization they have left', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner } = await node.foundOrganization();
+  const { organization } = await node.call('POST', '/api/orgs', owner, { name: 'Choir' });
+  const { page, editor, onPage, addNote } = await openNotes(node.address, owner);
+  const switchTo = (organizationId: string) =>
+    page.locator('#workspaceSelect').evaluate((select: HTMLSelectElement, value) => {
+      select.value = value;
+      select.dispatchEvent(new Event('change', { bubbles: true }));
+    }, organizationId);
+  await switchTo(id);
+  await addNote();
+  await editor.getByLabel('Title').fill('Regatta');
+  await editor.getByRole('button', { name: 'Save changes' }).click();
+  const questions: string[] = [];
+  page.on('dialog', (question) => {
+    questions.push(question.message());
+    void question.accept();
+  });
+  const manager = {
+    organizationId: id,
+    executionStatus: 'existing-mission',
+    mission: { state: 'done' },
+  };
+  await page.route('**/telk/manager', (route) => route.fulfill({ status: 202, json: { manager } }));
+  const { asked, release } = await holdAnswers(page, '**/telk/manager');
+  await onPage.getByText('3 suggestions').click();
+  await onPage.getByRole('button', { name: 'Request specialist review' }).click();
+  await asked;
+  await switchTo((organization as { readonly id: string }).id);
+  release();
+  await noticed(page, /^This was ordered before/);
+  assert.deepEqual(questions, []);
 });
