@@ -30,6 +30,7 @@ function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
   if (!reapplied) {
     return `Somebody has written here since. ${edit.deleted ? 'It won’t be deleted.' : 'That stays.'}`;
   }
+  if (edit.deleted) return 'Somebody has written here since. That is deleted too.';
   return reapplied === edit
     ? ''
     : 'Somebody has written here since. That stays, and the rest goes in.';

@@ -3,7 +3,7 @@
 
 import { textOf } from '../common/text.js';
 import { historyOf, recordsOf, type WorkspaceOperation } from '../log/core.js';
-import { idOf, trustedOperations, type WorkspaceState } from './state.js';
+import { deletesSheetOf, idOf, trustedOperations, type WorkspaceState } from './state.js';
 
 /** What others did since to the record of an edit, or to the sheet of a cell. */
 type Since = 'nothing' | 'changed' | 'deleted' | 'sheet-deleted';
@@ -22,6 +22,15 @@ export interface ConsideredEdit {
 /** Fields that a page adds to each edit by itself, and the place of a cell. */
 const ADDED = new Set(['veskContextUpdatedAt', 'veskContextUserId', 'sheetId', 'address']);
 
+/** Makes the test for what was written after an edit, by somebody who had not seen it. */
+export const isAfter =
+  (
+    { restoredTo = Number.POSITIVE_INFINITY }: Pick<WorkspaceState, 'restoredTo'>,
+    edit: WorkspaceOperation,
+  ) =>
+  ({ clock }: WorkspaceOperation): boolean =>
+    clock >= edit.clock || clock > restoredTo;
+
 /**
  * Considers edits of the signed-in member, and edits that the room once had, before they are reapplied.
  * The member's own, which nobody has seen yet, all go in and win. Of the others, whatever somebody has
@@ -39,16 +48,14 @@ export function considerEdits(
     ? trusted.filter(({ opId }) => !considered.has(opId))
     : trusted;
   const [findRecord, findHistory] = [recordsOf(others), historyOf(others)];
-  const { restoredTo = Number.POSITIVE_INFINITY } = workspace;
 
   function consider(edit: WorkspaceOperation): ConsideredEdit {
     const { entityType, entityId, patch = {} } = edit;
     const record = findRecord(entityType, entityId);
     const sheetId = textOf(patch.sheetId ?? record?.values.sheetId);
     const sheet = entityType === 'cell' ? findRecord('sheet', sheetId) : null;
-    const later = findHistory(entityType, entityId).filter(
-      ({ clock }) => clock >= edit.clock || clock > restoredTo,
-    );
+    const cells = edit.deleted ? others.filter((each) => deletesSheetOf(edit, each)) : [];
+    const later = [...findHistory(entityType, entityId), ...cells].filter(isAfter(workspace, edit));
     const written = new Set(later.flatMap((each) => Object.keys(each.patch ?? {})));
     const change = record?.deleted ? 'deleted' : 'changed';
     const since = sheet?.deleted ? 'sheet-deleted' : later.length > 0 ? change : 'nothing';

@@ -270,6 +270,8 @@ export function createSync(options: SyncOptions): Sync {
       if (isDamaged) options.onCondition?.(record, true);
       // A copy that is full or damaged may stay so for days. The node still takes what waits elsewhere.
       if (isDamaged || (refusal !== 0 && refusal !== 401)) elsewhere.send();
+      // What the others have written may have come all the same.
+      if (refusal !== 0) redraw();
       return false;
     } finally {
       running = null;

@@ -5,10 +5,12 @@ import {
   getRecord,
   historyOf,
   mergeOperationLogs,
+  recordsOf,
   type WorkspaceOperation,
 } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { needsAuthor } from '../authors.js';
+import { isAfter } from '../edit-review.js';
 import { epochOf } from '../held-edits.js';
 import { deletesSheetOf, type WorkspaceState } from '../state.js';
 import { linesOf, type ReplacedText, without } from './text.js';
@@ -197,6 +199,32 @@ export const textsUnder = (
   });
 
 /**
+ * What was written since where an edit is about to delete a record, or a sheet with its cells. Whoever
+ * decided to delete it had not seen that.
+ */
+function textsDeletedBy(workspace: WorkspaceState, deletion: WorkspaceOperation): ReplacedText[] {
+  const { ops, makers, writerOf } = workspace;
+  const [find, findHistory] = [recordsOf(ops), historyOf(ops)];
+  // A restored node may have lost the sheet itself, which then comes back and goes in the same review.
+  if (find(deletion.entityType, deletion.entityId)?.deleted) return [];
+  const isLater = isAfter(workspace, deletion);
+  const cells = ops.filter((each) => isLater(each) && deletesSheetOf(deletion, each));
+  const records = new Map([deletion, ...cells].map((each) => [each.entityId, each]));
+  return [...records.values()].flatMap(({ entityType, entityId }) => {
+    if (find(entityType, entityId)?.deleted !== false) return [];
+    const history = findHistory(entityType, entityId);
+    const seen = history.filter((each) => !isLater(each));
+    return [...writtenIn(history.filter(isLater))].map(([field, { value, opId }]) => ({
+      entityType,
+      entityId,
+      field,
+      userId: makers.get(opId) ?? writerOf(opId),
+      lines: without(linesOf(value), linesEverIn(seen, field)),
+    }));
+  });
+}
+
+/**
  * All that may be missing once a review has put some of the given edits into the log. An edit that the room
  * once had covers only what its writer knew, so what stands under it is no loss.
  */
@@ -210,5 +238,6 @@ export const textsAtStake = (
     workspace,
     reapplied.filter(({ opId }) => isOwn(opId)),
   ),
+  ...reapplied.filter((each) => each.deleted).flatMap((each) => textsDeletedBy(workspace, each)),
   ...textsHeldBack(workspace, edits),
 ];

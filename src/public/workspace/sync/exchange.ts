@@ -3,6 +3,7 @@
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
+import { statusOf } from '../../ui/node-calls.js';
 import type { NodeClock } from '../../ui/node-clock.js';
 import { needsAuthor, readStamp } from '../authors.js';
 import { heldEdits, heldForAnybody } from '../held-edits.js';
@@ -110,6 +111,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   const tooLong = new Set<string>();
   /** The edit that `takeLatest` has fetched before its turn. */
   let ahead: string | undefined;
+  /** Edits that the node had lost, from when this step gives them back until the room delivers them. */
+  const givenBack = new Set<string>();
 
   const requireSameKey = (failure: string): void => {
     if (workspace.secret !== secret) throw new Error(failure);
@@ -133,6 +136,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       // Edits of other members that this device sends again are marked as copies. They restore lost
       // data but don't count as written by this member, so they don't gain this member's rights.
       const copies = ids.filter((id) => !isEditBy(userId, workspace, id));
+      for (const id of copies) if (!workspace.makers.has(id)) givenBack.add(id);
       const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
       requireAccepted(await requestJson(url, { method: 'POST', headers, body }, clock));
       requireSameKey('Workspace key changed during sync; refresh');
@@ -170,7 +174,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   /**
    * What the members of this device and others have written at the same time, as the next page shows.
    * Who has left edits here and signed out hears of it later: nothing would show it by then. The same goes
-   * for a viewer, whose edits wait here until they may share them.
+   * for a viewer, whose edits wait here until they may share them. What the node had lost is anybody's, and
+   * the signed-in member hears of it.
    */
   function concurrentTextsIn({ operations, messages }: PulledPage) {
     const writerOf = (opId: string): string =>
@@ -183,10 +188,12 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const released = heldForAnybody(workspace).flatMap(({ edits }) =>
       edits.filter(({ opId }) => ids.has(opId)),
     );
-    const { makers } = workspace;
+    const makers = new Map([...givenBack].map((id) => [id, '']));
+    for (const [id, maker] of workspace.makers) makers.set(id, maker);
+    for (const id of ids) givenBack.delete(id);
     const ops = released.length > 0 ? mergeOperationLogs(workspace.ops, released) : workspace.ops;
     return [...new Set(makers.values())].map((maker) => ({
-      maker,
+      maker: maker || userId,
       texts: findConcurrentTexts({ ops, makers }, operations, { userId: maker, writerOf, ahead }),
     }));
   }
@@ -258,10 +265,23 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     dropTransferred(workspace, transferredBefore);
   }
 
+  /**
+   * A node without room for this device's edits still has those of the others. A new device always has one
+   * to send, and would otherwise show an empty organization.
+   */
+  async function pushOrPull(): Promise<void> {
+    try {
+      await push();
+    } catch (error) {
+      if (statusOf(error) !== 0) await pull().catch(() => undefined);
+      throw error;
+    }
+  }
+
   // Edits made during the pull go out in the same step.
   do {
     // After a loss, only the download shows what the room lacks.
-    if (!workspace.formerlyInRoom || workspace.carried.length > 0) await push();
+    if (!workspace.formerlyInRoom || workspace.carried.length > 0) await pushOrPull();
     await pull();
   } while (toSend().length > 0);
   return tooLong.size;

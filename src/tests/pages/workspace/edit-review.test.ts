@@ -192,6 +192,38 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     );
   }));
 
+test('a held deletion names what others have written there since', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    device.time = () => Date.now() - 60_000;
+    const cell = (address: string, value: string): Change => ({
+      entityType: 'cell',
+      entityId: `budget:${address}`,
+      patch: { sheetId: 'budget', address, value },
+    });
+    const window = device.open(node.address, under(first));
+    write(window, { entityType: 'sheet', entityId: 'budget', patch: { title: 'Budget' } });
+    write(window, cell('A1', 'Tent'), task('trip', { title: 'Trip', body: 'To the lake' }));
+    await window.sync.syncNow();
+    write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
+    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+    await ben.sync.syncNow();
+    write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
+    await ben.sync.syncNow();
+    await rotate(node);
+    changeKey(second);
+
+    const back = device.open(node.address, under(second));
+    await back.sync.syncNow();
+    assert.deepEqual(
+      considerHeld(back).map(({ since }) => since),
+      ['changed', 'changed'],
+    );
+    await reapply(back);
+    assert.deepEqual([records(back), records(back, 'sheet')], [{}, {}]);
+    assert.deepEqual(missing(back), { 'budget:B1 value': '120', 'trip body': 'Bring a map' });
+  }));
+
 test('what is held through two removals names the line that a later edit lacks', async (t) => {
   for (const reloads of [false, true]) {
     await t.test(reloads ? 'after a reload in between' : 'on an open page', () =>

@@ -384,6 +384,33 @@ test('what a restored node had lost is named when others have written there mean
   }
 });
 
+test('what a restored node had lost is named when another text gets there just before it', (t) =>
+  withList(async ({ back, ben, bens, rooms }) => {
+    const anna = back();
+    bens.time = inMinutes(1);
+    const backup = await rooms.readRoom(ORGANIZATION);
+    assert(backup);
+    await write(anna, list({ body: 'Tent\nStove\nRope' }));
+    assert.equal(await anna.sync.catchUp(), true);
+    await rooms.writeRoom(ORGANIZATION, backup);
+    for (const end of ['M', 'Ma', 'Map']) await write(ben, list({ body: `Tent\nStove\n${end}` }));
+
+    const { fetch } = globalThis;
+    let isFirst = true;
+    t.mock.method(globalThis, 'fetch', async (...call: Parameters<typeof fetch>) => {
+      if (isFirst && call[1]?.method === 'POST') {
+        isFirst = false;
+        assert.equal(await ben.sync.catchUp(), true);
+      }
+      return fetch(...call);
+    });
+    assert.equal(await anna.sync.catchUp(), true);
+    assert.equal(bodyIn(anna), 'Tent\nStove\nMap');
+    assert.deepEqual(missing(anna), [['body', '', 'Rope']]);
+    assert.equal(await ben.sync.catchUp(), true);
+    assert.deepEqual(missing(ben), []);
+  }));
+
 test('who left an edit on a shared device hears that it was replaced, though another member synchronized first', async (t) => {
   for (const goesOn of [false, true]) {
     await t.test(goesOn ? 'and went on with it' : 'and only looked', () =>
