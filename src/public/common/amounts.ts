@@ -15,7 +15,8 @@ export interface Amount {
 const LONGEST_AMOUNT = 40;
 const BLANKS = ' \u00a0\u2009\u202f';
 const BLANK = new RegExp(`[${BLANKS}]`, 'g');
-const NUMBER = new RegExp(`\\.?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
+/** The point of "kr.500" and "Fr.500" belongs to the currency. Half a dollar is "$.50". */
+const NUMBER = new RegExp(`(?:(?<![a-z])\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
 
 const CURRENCY =
   '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|[Kk]r\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';

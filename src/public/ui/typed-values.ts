@@ -73,19 +73,43 @@ function readComma({ target: field }: Event): void {
   enter(field, `${before.replace('.', '') || '0'}.${decimals}`);
 }
 
-/** The comma of a field that its member leaves unchanged belongs to nothing that is typed there later. */
-function forgetComma({ target: field }: Event): void {
-  if (isNumberField(field)) beforeComma.delete(field);
+/** Whether "1.250" is more than a thousand in the browser's language, as in German or Spanish. */
+const hasPointsInThousands = (): boolean => (10_000).toLocaleString().includes('.');
+
+/** What a number field makes of "1.250" and "1.250.000". */
+const THOUSANDS = /^-?[1-9]\d{0,2}\.(?:\d{3})+$/;
+
+/** The fields in which the last sign between digits was typed as a point. */
+const withPoint = new WeakSet<HTMLInputElement>();
+
+function notePoint({ target: field, data }: InputEvent): void {
+  if (!isNumberField(field)) return;
+  if (data === '.') withPoint.add(field);
+  else if (data === ',' || (data ?? '').length > 1) withPoint.delete(field);
 }
 
-/** What a number field drops of a pasted text besides the commas: a unit, a currency or "%". */
-const NO_PART_OF_A_NUMBER = /[^-−\d.,'’()\s]/g;
+/** To a number field every point is a decimal one, and the 1.250 € of a German family would become 1.25. */
+function readPoint({ target: field }: Event): void {
+  if (!isNumberField(field) || !withPoint.delete(field) || !hasPointsInThousands()) return;
+  if (THOUSANDS.test(field.value)) enter(field, field.value.replace('.', ''));
+}
+
+/** The signs of a field that its member leaves unchanged belong to nothing that is typed there later. */
+function forgetSigns({ target: field }: Event): void {
+  if (!isNumberField(field)) return;
+  beforeComma.delete(field);
+  withPoint.delete(field);
+}
+
+/** What is no part of a pasted number: a unit, "%", or a currency with its point, as in "kr.12,50". */
+const NO_PART_OF_A_NUMBER = /[^-−\d.,'’()\s]+\.?/g;
 
 const digitsOf = (text: string): string => text.replace(/\D/g, '');
 
 /** What is pasted is complete, so it can be put right at once. */
 function readPasted({ target: field, data, isComposing }: InputEvent): void {
-  if (!isNumberField(field) || !data?.includes(',') || data === ',' || isComposing) return;
+  if (!isNumberField(field) || !data || data.length === 1 || isComposing) return;
+  if (!data.includes(',') && !(data.includes('.') && hasPointsInThousands())) return;
   const text = data.replace(NO_PART_OF_A_NUMBER, '').trim();
   // Elsewhere "1,5" may be something else than a number, and "0,125" too.
   const [, sign, lessThanOne] = /^(-?)0?,(\d+)$/.exec(text) ?? [];
@@ -110,9 +134,11 @@ function leaveNumberAlone({ target }: Event): void {
 export function guardTypedValues(): void {
   addEventListener('beforeinput', letWholeTextIn, true);
   addEventListener('beforeinput', noteComma, true);
+  addEventListener('beforeinput', notePoint, true);
   addEventListener('beforeinput', readPasted, true);
   addEventListener('input', followComma, true);
   addEventListener('change', readComma, true);
-  addEventListener('focusout', forgetComma, true);
+  addEventListener('change', readPoint, true);
+  addEventListener('focusout', forgetSigns, true);
   addEventListener('wheel', leaveNumberAlone, { capture: true, passive: true });
 }

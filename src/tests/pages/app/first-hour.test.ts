@@ -206,7 +206,9 @@ test('two newcomers work together and with an AI employee, and all of it outlast
   await cardOf(page, 'Tully').getByText('reasoning granted').waitFor();
   // The manager has observed the task, and an employee has signed its review under the new key.
   // Without a language model it found nothing that somebody would have to look at.
-  await page.locator('#aiReceipts summary', { hasText: 'found nothing' }).click({ timeout: 180_000 });
+  await page
+    .locator('#aiReceipts summary', { hasText: 'found nothing' })
+    .click({ timeout: 180_000 });
   await page.locator('.receipt', { hasText: TASK }).first().waitFor();
   assert.deepEqual([...anna.faults, ...ben.faults], []);
 });
