@@ -35,19 +35,26 @@ function isHeld(sign) {
   }
 }
 
+/** Whether this process has put up the sign, and it is still there a moment later. */
+async function putUp(sign) {
+  mkdirSync(dirname(sign), { recursive: true });
+  try {
+    writeFileSync(sign, String(process.pid), { flag: 'wx' });
+    // Another start may just have found an earlier sign abandoned, and take this one down in its place.
+    await sleep(PAUSE_MS);
+    return readFileSync(sign, 'utf8') === String(process.pid);
+  } catch (error) {
+    if (error.code === 'EEXIST' || error.code === 'ENOENT') return false;
+    throw error;
+  }
+}
+
 /**
  * Runs the work once no other start is at it. The sign is a file with the id of the process for whose end
  * the others wait. That is this one, until the work names another.
  */
 export async function whileAlone(sign, work) {
-  mkdirSync(dirname(sign), { recursive: true });
-  for (let hasSaid = false; ; ) {
-    try {
-      writeFileSync(sign, String(process.pid), { flag: 'wx' });
-      break;
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error;
-    }
+  for (let hasSaid = false; !(await putUp(sign)); ) {
     if (!isHeld(sign)) {
       rmSync(sign, { force: true });
       continue;

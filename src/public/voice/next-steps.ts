@@ -31,8 +31,10 @@ const WHERE_TEXTS_ARE =
  */
 export function adviceOnOrder(order: string, manager: Reply): string {
   const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
-  const place = byHand ?? (manager.mission ? WHERE_TEXTS_ARE : '');
-  return [place && `${ONLY_WRITES} ${place}`, whyNotBegun(manager)].filter(Boolean).join(' ');
+  const places = [manager.mission && WHERE_TEXTS_ARE, byHand].filter(Boolean);
+  return [places.length > 0 && ONLY_WRITES, ...places, whyNotBegun(manager)]
+    .filter(Boolean)
+    .join(' ');
 }
 
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;

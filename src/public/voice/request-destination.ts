@@ -16,6 +16,14 @@ export interface Organization {
   readonly name: string;
 }
 
+export interface RoutedRequest extends VoiceIntent {
+  /**
+   * The request without an address before it, as in "Choir, stop everything". What is wanted can be told
+   * from this alone.
+   */
+  readonly order: string;
+}
+
 /** A request that waits until its member has said where it shall go. */
 export interface OpenQuestion {
   readonly request: string;
@@ -35,7 +43,7 @@ const HELPING_VERB =
   '(?:is|are|was|were|do|does|did|has|have|had|can|could|will|would|should|may|must)';
 const ORDER =
   '(?:ask|assign|audit|build|cancel|check|compare|complete|coordinate|create|delegate|develop|draft|' +
-  'explain|find|finish|fix|give|hire|investigate|list|make|organize|plan|prepare|produce|read|remind|' +
+  'explain|find|finish|fix|give|halt|hire|investigate|list|make|organize|pause|plan|prepare|produce|read|remind|' +
   'report|research|review|run|schedule|set up|show|start|stop|summari[sz]e|tell|test|train|update|write)';
 const REPORT = '(?:status|reports?|briefings?|summary|daily update)';
 const REQUEST = `(?:${LEAD_IN}(?:${QUESTION_WORD}|${HELPING_VERB}|${ORDER}|${REPORT})\\b)`;
@@ -44,7 +52,7 @@ const REQUEST = `(?:${LEAD_IN}(?:${QUESTION_WORD}|${HELPING_VERB}|${ORDER}|${REP
  * "Family report" and "Home test".
  */
 const SPOKEN_REQUEST =
-  `(?:(?:please )?(?:${QUESTION_WORD}\\b|${ORDER} (?:an?|the|our|my|all|some|me|us|new)\\b|` +
+  `(?:(?:please )?(?:${QUESTION_WORD}\\b|${ORDER} (?:an?|the|our|my|all|everything|some|me|us|new)\\b|` +
   `${REPORT}(?: (?:please|today|for today|now))*[.!?]*$))`;
 const END = '(?:[\\s,]+(?:please|now|thanks|thank you))*[\\s.!?]*$';
 
@@ -113,12 +121,14 @@ const withoutNames = (text: string, organizations: readonly Organization[]): str
   );
 
 const KIND = '(?: (?:organi[sz]ation|workspace))?';
+const CHANGE =
+  '(?:(?:switch|change|go|move)(?: over| back)* to|use|open|(?:we are )?work(?:ing)? on)';
+const BREAK = '(?:\\s*[,.:;!?]+|\\s+[\u2013\u2014-])';
 
 /** "Switch to Choir", and what follows. "Go to choir and tell them" may be about the way there. */
 const switchTo = (names: string): RegExp =>
   new RegExp(
-    `${BEGINNING}(?:(?:(?:switch|change|go|move)(?: over| back)* to|use|open|(?:we are )?work(?:ing)? on) ` +
-      `(?:the )?${names}${KIND}(?:${END}|\\s*[.:;!?](.*)$)|` +
+    `${BEGINNING}(?:${CHANGE} (?:the )?${names}${KIND}(?:${END}|\\s*[.:;!?](.*)$)|` +
       `(?:switch|change)(?: over| back)* to (?:the )?${names}${KIND}(?:,|\\s+(?:and|then)\\b)(.*)$)`,
     's',
   );
@@ -127,9 +137,24 @@ const switchTo = (names: string): RegExp =>
 const addressed = (names: string): RegExp =>
   new RegExp(
     `${BEGINNING}(?:(?:with)?in )?${names}${KIND}` +
-      `(?:${END}|(?:\\s*[,.:;!?]+|\\s+[\u2013\u2014-])\\s*${REQUEST}|\\s+${SPOKEN_REQUEST})`,
+      `(?:${END}|${BREAK}\\s*${REQUEST}|\\s+${SPOKEN_REQUEST})`,
     's',
   );
+
+/**
+ * What a request says behind the name that it begins with. Without a comma or a colon between them, the
+ * two are one phrase, as in "Family run on Sunday", unless the request is known to address the name.
+ */
+function orderBehind(names: string, request: string, text: string, isAddressed: boolean): string {
+  const gap = isAddressed ? `(?:${BREAK}|\\s)` : BREAK;
+  const behind = new RegExp(
+    `${BEGINNING}(?:(?:${CHANGE}|(?:with)?in) )?(?:the )?${names}${KIND}${gap}\\s*(?:(?:and|then)\\s+)*(\\S.*)$`,
+    's',
+  );
+  const order = behind.exec(text)?.[1];
+  // The text has lost its apostrophes, so the same words are taken from the request.
+  return order ? request.trim().split(/\s+/).slice(-order.split(/\s+/).length).join(' ') : request;
+}
 
 const ASKS = new RegExp(
   `${BEGINNING}(?:${QUESTION_WORD}|${HELPING_VERB}|tell|show|list|explain)\\b`,
@@ -166,16 +191,18 @@ function route(
       : SCOUT_GROUP_NAMES,
   );
   const change = switchTo(names).exec(text);
+  const isAddressed = change !== null || addressed(names).test(text);
+  const order = orderBehind(names, request, wholeText, isAddressed);
   const isThere = intent.organizationId === (chosenId ?? currentId);
   // "Which tasks are open at Choir?" has the word "open", and doesn't ask for a change alone.
   const asksMore = change
     ? isQuestion(change[1] ?? change[2] ?? '')
-    : isThere || isQuestion(text) || managerIntentOf(request) !== null;
+    : isThere || isQuestion(text) || managerIntentOf(order) !== null;
   const organizationName = memberships.find(isChosen)?.name ?? intent.organizationName;
   const action = intent.action === 'switch' && asksMore ? 'ask' : intent.action;
   return {
-    intent: { ...intent, organizationName, action } satisfies VoiceIntent,
-    isAddressed: change !== null || addressed(names).test(text),
+    intent: { ...intent, organizationName, action, order } satisfies RoutedRequest,
+    isAddressed,
   };
 }
 
@@ -189,7 +216,7 @@ export function routeRequest(
   memberships: readonly Organization[],
   currentId: unknown,
   chosenId?: string,
-): VoiceIntent {
+): RoutedRequest {
   if (chosenId !== undefined && !memberships.some(({ id }) => id === chosenId)) {
     throw new Error('Your account is not a member of that organization');
   }

@@ -9,18 +9,27 @@ const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')
 const SPAN =
   '(?:(?:for|over) )?(?:(?:an?|one|two|three|few|couple|some|\\d+|of|the|this|next|rest|whole) ){0,4}(?:sec(?:ond)?|minute|hour|day|night|week|weekend|month|while|bit|moment)s?';
 
+/**
+ * The words of a reason or a date, up to the order behind it, if there is one: "We are on holiday, stop
+ * everything".
+ */
+const UP_TO_ORDER =
+  "(?:(?!(?:,| so| please) (?:(?:so|and|then|please|just|now|you|can|could|should|must|let's|kindly) )*" +
+  '(?:stop|halt|quit|cease|cancel|abort|pause|freeze|hold|end|terminate|suspend|drop|kill|call|turn|switch|shut|put|leave|no more)\\b)' +
+  '[^.:;!?\\n])*';
+
 /** What people say around the order itself. */
 const AROUND = oneOf(
   ...NAME_SPELLINGS,
   'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|wait|sorry|alright|all right|actually|please',
   'thanks?(?: you)?(?: very much| a lot)?|kindly|just|now|right now|right away|immediately|at once|today|tonight',
   `for (?:now|today|tonight|good)|at the moment|already|${SPAN}`,
-  '(?:until|till) [^.:;!?\\n]*|everybody|everyone|really|never mind|go ahead and',
+  `(?:until|till) ${UP_TO_ORDER}|everybody|everyone|really|never mind|go ahead and`,
   '(?:can|could|would|will|must|should) you|you (?:can|may|must|should|have to|need to)|(?:would you )?mind',
   "(?:i|we) (?:want|need|would like|order|told|tell|ask|said)(?: you)?(?: to)?|(?:i|we)'d like(?: you)? to",
   "let's|let us|it's time to|time to|tell",
   // The reason for it.
-  "(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?) [^.:;!?\\n]*",
+  `(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?) ${UP_TO_ORDER}`,
 );
 
 const DETERMINERS = oneOf(
@@ -51,7 +60,7 @@ const EVERYTHING = oneOf(
 const ALL_SOMEWHERE = `(?:everything (?:for|on)|(?:everything|(?:all|any|every|the) (?:${DETERMINERS} ){0,4}${WORK}) (?:in|at|until|till)) ${REST}`;
 /** What VESK does by itself: "reviewing our notes", "hiring people", "sending me checklists". */
 const OWN_WORK = oneOf(
-  `(?:doing|working|writing|drafting|preparing|making|creating|adding|reviewing|checking|sending)(?: (?:on|with|me|us))?(?: ${EVERYTHING}| ${DETERMINED}${OUTPUT}(?: (?:in|to|for) (?:me|us|(?:the|my|our) (?:workspace|organi[sz]ation|calendar|notes)))?)?`,
+  `(?:doing|working|writing|drafting|preparing|making|creating|adding|reviewing|checking|sending|looking)(?: (?:on|with|me|us|at|for|through))?(?: ${EVERYTHING}| ${DETERMINED}${OUTPUT}(?: (?:in|to|for) (?:me|us|(?:the|my|our) (?:workspace|organi[sz]ation|calendar|notes)))?)?`,
   `(?:monitoring|managing|hiring|bothering|bugging|disturbing|annoying|spamming|flooding|filling)(?: ${REST})?`,
 );
 

@@ -220,9 +220,10 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
 
     /** False when the member has given up an order that only a language model could carry out. */
     async wantsOrder(command: string, chosenId?: string): Promise<boolean> {
-      if (!organization || managerIntentOf(command) !== 'work') return true;
-      const { organizationId } = routeRequest(command, organizations, organization.id, chosenId);
-      return wantsOrder(guarded(), organizationId);
+      if (!organization) return true;
+      const routed = routeRequest(command, organizations, organization.id, chosenId);
+      const isOrder = routed.action !== 'switch' && managerIntentOf(routed.order) === 'work';
+      return !isOrder || wantsOrder(guarded(), routed.organizationId);
     },
 
     /** Says whose permission to work has run out. The manager's status doesn't. */

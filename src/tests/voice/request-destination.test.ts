@@ -81,6 +81,22 @@ test('a request that clearly addresses an organization goes there, and a questio
   );
 });
 
+test('what is wanted is told from the words behind the address', () => {
+  const cases: readonly (readonly [request: string, order: string, chosenId?: string])[] = [
+    ['Choir, stop everything', 'stop everything'],
+    ['VESK, choir stop everything', 'stop everything'],
+    ['In Rowing Club: what’s the status?', 'what’s the status?'],
+    ['Switch to Хор 2, and then draft a budget', 'draft a budget'],
+    ['Family, draft a plan for the choir', 'draft a plan for the choir', 'family'],
+    ['Choir, enough of this', 'enough of this', 'choir'],
+    ['Family run on Sunday: who comes?', 'Family run on Sunday: who comes?', 'family'],
+    ['Draft a budget for the choir', 'Draft a budget for the choir', 'choir'],
+  ];
+  for (const [request, order, chosenId] of cases) {
+    assert.equal(routeRequest(request, MEMBERSHIPS, FAMILY.id, chosenId).order, order, request);
+  }
+});
+
 test('a name that several organizations share means the present one', () => {
   const namesakes = [FAMILY, { id: 'inLaws', name: 'family ' }, CHOIR];
   for (const present of namesakes.slice(0, 2)) {

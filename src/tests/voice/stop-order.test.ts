@@ -26,6 +26,10 @@ test('every ordinary way to say stop is an order, and no sentence that merely ha
     'Tell everybody to stop',
     'Stop everything, it is too expensive',
     'Stop sending me checklists',
+    'Stop looking for work',
+    'We are on holiday, stop everything',
+    "It's too expensive, so please stop it",
+    'Until Monday, pause all work',
   ];
   const others = [
     '',
@@ -39,6 +43,8 @@ test('every ordinary way to say stop is an order, and no sentence that merely ha
     'Stop at the bakery',
     'Does everything stop at noon?',
     'It is where the buses stop',
+    'This is the last stop',
+    'We are late, stop by the bakery',
     'Stop everything from falling off the shelf',
     'Stop everything: how did the week go?',
     'Cancel the dentist on Friday',

@@ -6,6 +6,7 @@ import { statusOf } from '../../ui/node-calls.js';
 import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
 import { NOTHING_STOPPED } from '../next-steps.js';
+import type { RoutedRequest } from '../request-destination.js';
 import {
   askManager,
   askVESK,
@@ -17,12 +18,12 @@ import {
 } from '../spoken-answers.js';
 import { stopsOneThing } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
-import type { VoiceIntent } from '../vesk-voice-routing.js';
 
 export type HudTurnResult = { readonly organizationId: string } & (
   | { readonly type: 'switch'; readonly message: string }
   | {
       readonly type: 'manager';
+      readonly intent: ManagerIntent;
       readonly text: string;
       readonly manager: Reply;
       readonly reviewState: 'human-approval-required';
@@ -71,7 +72,7 @@ function summaryOf(intent: ManagerIntent, manager: Reply): string {
 
 async function manage(
   request: NodeRequest,
-  organizationId: string,
+  { organizationId, order }: RoutedRequest,
   intent: ManagerIntent,
   command: string,
 ): Promise<HudTurnResult> {
@@ -80,7 +81,8 @@ async function manage(
   return {
     type: 'manager',
     organizationId,
-    text: stopsOneThing(command) ? NOTHING_STOPPED : summaryOf(intent, manager),
+    intent,
+    text: stopsOneThing(order) ? NOTHING_STOPPED : summaryOf(intent, manager),
     manager,
     reviewState: 'human-approval-required',
     voiceSource: 'authenticated-manager-status',
@@ -148,10 +150,11 @@ async function contextOf(request: NodeRequest, organizationId: string) {
 
 export async function takeTurn(
   request: NodeRequest,
-  { action, organizationId, organizationName }: VoiceIntent,
+  routed: RoutedRequest,
   command: string,
   onBusy?: Waiting['onBusy'],
 ): Promise<HudTurnResult> {
+  const { action, organizationId, organizationName, order } = routed;
   if (action === 'switch') {
     const message = `VESK is now working within ${beforeStop(organizationName)}. Organization records remain separate.`;
     return { type: 'switch', organizationId, message };
@@ -160,8 +163,8 @@ export async function takeTurn(
   if (context.canExecute !== true) {
     throw new Error("This organization's administrator must authorize VESK execution");
   }
-  const managerIntent = managerIntentOf(command);
-  if (managerIntent) return manage(request, organizationId, managerIntent, command);
+  const managerIntent = managerIntentOf(order);
+  if (managerIntent) return manage(request, routed, managerIntent, command);
   if (action === 'report') return brief(request, organizationId);
   return ask(request, organizationId, textOf(context.veskEmployeeId), command, onBusy);
 }

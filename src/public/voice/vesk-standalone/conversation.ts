@@ -8,7 +8,7 @@ import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import { isStopOrder } from '../stop-order.js';
-import { classifyVESKManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
+import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
 import type { Display } from './display.js';
@@ -143,9 +143,8 @@ export function createConversation(
   async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
     let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
     if (result.type === 'manager') {
-      const intent = managerIntentOf(request);
-      if (intent === 'work') advice = adviceOnOrder(request, result.manager);
-      if (intent === 'stop') advice = await session.adviceOnStop(result.manager);
+      if (result.intent === 'work') advice = adviceOnOrder(request, result.manager);
+      if (result.intent === 'stop') advice = await session.adviceOnStop(result.manager);
     }
     const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
     const hearing = isHeard ? adviceOnHearing(result.text) : '';

@@ -29,20 +29,28 @@ export const spokenProviderMentions = (request: string): string[] =>
 
 /** Providers' names that people, boats and stars have as well. */
 const ALSO_OTHERS = 'claude|gemini|mistral|grok|perplexity';
-const NAMES_OF_OTHERS = new RegExp(`\\b(?:${ALSO_OTHERS})\\b`, 'gi');
-/** "Ask Claude for a draft", "Have Gemini and Mistral compare the offers". */
+const PRODUCTS = 'chatgpt|openai|anthropic|xai|deepseek|openrouter|ollama';
+/**
+ * "Ask Claude for a draft", "Have Gemini and Mistral compare the offers", "Draft a letter with ChatGPT". A
+ * policy "on using ChatGPT" only speaks of it.
+ */
 const AS_A_HELPER = new RegExp(
-  `\\b(?:ask|have|let|get|use|using|consult|coordinate|via|through)[\\s,]+(?:${ALSO_OTHERS})\\b`,
+  `(?<!\\b(?:about|for|of|on) )\\b(?:(?:ask|have|let|get|use|using|consult|coordinate|via|through)[\\s,]+(?:${ALSO_OTHERS}|${PRODUCTS})|` +
+    `(?:by|from|tell|want|with)[\\s,]+(?:${PRODUCTS}))\\b`,
+  'i',
+);
+/** "ChatGPT, draft a letter", "Claude and ChatGPT: this contract". */
+const ADDRESSED = new RegExp(
+  `^\\W*(?:(?:hey|vesk|please)\\W+)*(?:(?:${ALSO_OTHERS})\\W+(?:and\\W+)?)*(?:${PRODUCTS})\\b`,
   'i',
 );
 
 /**
- * Whether a request that holds a provider's name may only speak of somebody else who is called so, as in
- * "What has Claude promised for the party?".
+ * Whether a request that holds a provider's name may only speak of it, as in "Draft a policy on ChatGPT",
+ * or of somebody else who is called so, as in "What has Claude promised for the party?".
  */
-export const mayMeanSomebodyElse = (request: string): boolean =>
-  spokenProviderMentions(request.replaceAll(NAMES_OF_OTHERS, '')).length === 0 &&
-  !AS_A_HELPER.test(request);
+export const mayOnlySpeakOf = (request: string): boolean =>
+  !AS_A_HELPER.test(request) && !ADDRESSED.test(request);
 
 /** Whether any of the providers that a request names is connected. */
 export function isAnyConnected(request: string, connections: unknown): boolean {

@@ -14,7 +14,12 @@ import {
   adviceOnStop,
   NOTHING_STOPPED,
 } from '../next-steps.js';
-import { type OpenQuestion, questionBefore, routeRequest } from '../request-destination.js';
+import {
+  type OpenQuestion,
+  questionBefore,
+  type RoutedRequest,
+  routeRequest,
+} from '../request-destination.js';
 import {
   askManager,
   CANNOT_BE_SPOKEN,
@@ -25,14 +30,13 @@ import {
 } from '../spoken-answers.js';
 import { isStopOrder, stopsOneThing } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
-import type { VoiceIntent } from '../vesk-voice-routing.js';
 import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
 import {
   assignmentsFor,
   consentQuestion,
   isAnyConnected,
-  mayMeanSomebodyElse,
+  mayOnlySpeakOf,
   spokenProviderMentions,
 } from './providers.js';
 
@@ -70,10 +74,10 @@ interface Turn extends VoiceHudOptions {
 
 const bridgeOf = ({ id }: Organization): string => `/api/ai-bridge/orgs/${id}`;
 
-/** In an organization that has never connected Claude, Claude is a member. */
+/** In an organization that has never connected Claude, Claude is a member, and ChatGPT a subject. */
 async function isForProviders({ text, organization, request }: Turn): Promise<boolean> {
   if (spokenProviderMentions(text).length === 0) return false;
-  if (!mayMeanSomebodyElse(text)) return true;
+  if (!mayOnlySpeakOf(text)) return true;
   return isAnyConnected(text, await request(`${bridgeOf(organization)}/connections`));
 }
 
@@ -187,12 +191,12 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
   };
 }
 
-async function dispatch(turn: Turn, action: VoiceIntent['action']): Promise<Outcome> {
-  if (stopsOneThing(turn.text)) return { answer: lines(NOTHING_STOPPED), status: '' };
-  if (isStopOrder(turn.text)) return manage(turn, 'stop');
+async function dispatch(turn: Turn, { action, order }: RoutedRequest): Promise<Outcome> {
+  if (stopsOneThing(order)) return { answer: lines(NOTHING_STOPPED), status: '' };
+  if (isStopOrder(order)) return manage(turn, 'stop');
   if (await isForProviders(turn)) return coordinate(turn);
   turn.requireCurrent();
-  const managerIntent = managerIntentOf(turn.text);
+  const managerIntent = managerIntentOf(order);
   if (managerIntent) return manage(turn, managerIntent);
   if (action === 'switch') return switched(turn.organization);
   return action === 'report' ? report(turn) : ask(turn);
@@ -226,7 +230,7 @@ export async function runRequest(
   }
   requireCurrent();
   const turn = { ...options, text, organization, say, isCurrent, requireCurrent };
-  const outcome = await dispatch(turn, intent.action);
+  const outcome = await dispatch(turn, intent);
   requireCurrent();
   return outcome;
 }

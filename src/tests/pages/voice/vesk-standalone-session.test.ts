@@ -57,6 +57,7 @@ test('the link is remembered while it is a membership, and no key is kept', asyn
 test('a command goes to the manager before the briefing, and else to VESK', async () => {
   for (const [command, asked] of [
     ['status report of the missions', ['context', 'manager']],
+    ['Rowing club, stop everything', ['context', 'manager']],
     ['give me the briefing', ['context', 'briefing']],
     [QUESTION, ['context', 'execute', 'verify', 'receipt']],
   ] as const) {

@@ -2,10 +2,8 @@ import assert from 'node:assert/strict';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
-import {
-  assignmentsFor,
-  mayMeanSomebodyElse,
-} from '../../../public/voice/vesk-voice-hud/providers.js';
+import { adviceOnOrder } from '../../../public/voice/next-steps.js';
+import { assignmentsFor, mayOnlySpeakOf } from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
 import { SCRIPTED_ANSWER } from '../../support/scripted-model.js';
 import { QUESTION } from '../../support/workforce.js';
@@ -311,7 +309,7 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await page.route(/\/jobs$/, (route) =>
     route.fulfill({ json: { items: [{ status: 'queued' }] } }),
   );
-  await ask('Stop');
+  await ask('Rowing club, stop');
   await dialog.getByText(/What people have ordered goes on: .*“Scheduled AI work”/).waitFor();
   await ask('Which tasks are due today?');
   await dialog.getByText('say “Give me the briefing”').waitFor();
@@ -370,8 +368,10 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   const providers = await startProviders(t);
   const { node, page, dialog, press, ask, says } = await openPage(t);
   await press(BUTTON);
-  await ask('Draft a thank-you letter to Claude');
-  await dialog.getByText('Assigned team: ').waitFor();
+  for (const order of ['Draft a thank-you letter to Claude', 'Draft a policy on ChatGPT']) {
+    await ask(order);
+    await dialog.getByText('Assigned team: ').waitFor();
+  }
   await press('Close VESK');
   await node.call('POST', `/api/ai-bridge/orgs/${node.organizationId}/connections`, node.owner, {
     provider: 'mistral',
@@ -412,9 +412,17 @@ test('a named provider needs exactly one connection, and its purpose follows the
     ['Ask Claude for a draft', false],
     ['Have Gemini and Mistral compare the offers', false],
     ['Claude and ChatGPT: this contract', false],
+    ['Draft a policy on using ChatGPT', true],
+    ['Draft a letter with ChatGPT', false],
   ] as const) {
-    assert.equal(mayMeanSomebodyElse(request), isPossible, request);
+    assert.equal(mayOnlySpeakOf(request), isPossible, request);
   }
+});
+
+test('below an order stands where its text will be, also when something is left to do by hand', () => {
+  const advice = adviceOnOrder('Draft an agenda for the meeting on Friday', { mission: {} });
+  assert.match(advice, /among the receipts.* It has put nothing into the calendar/);
+  assert.doesNotMatch(adviceOnOrder('Draft an agenda for the meeting', {}), /receipts/);
 });
 
 test('on the desktop the button opens the voice window, whose voice the header then shows', async (t) => {
