@@ -26,13 +26,19 @@ const NUMBER = /(?:\s*·\s*\w+ of this name)+$/i;
 const numbered = (name: string, place: number): string =>
   `${name} · ${ordinal(place)} of this name`;
 
-/** Equal for names that look alike, whatever characters they are made of. */
-const looksOf = (name: string): string =>
-  oneLine(name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '))
-    .replace(NUMBER, '')
-    .replace(/\p{L}+/gu, withPlainL)
-    .toLowerCase()
-    .replace(/./gu, (character) => LOOKALIKES.get(character) ?? character);
+/**
+ * Names that share one of these texts pass for each other: they differ only in capitals, or look alike
+ * whatever characters they are made of. One text can't tell both: a small "l" is an "L" in "lisa", and passes
+ * for an "I" in "lan".
+ */
+function looksOf(name: string): readonly string[] {
+  const seen = oneLine(
+    name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '),
+  ).replace(NUMBER, '');
+  return [seen, seen.replace(/\p{L}+/gu, withPlainL)].map((text) =>
+    text.toLowerCase().replace(/./gu, (character) => LOOKALIKES.get(character) ?? character),
+  );
+}
 
 /**
  * Members of the same name are numbered in the order in which they have joined. Father and son may share
@@ -46,12 +52,16 @@ export function listedMembers(answer: unknown): readonly Fields[] {
       return { member, name, looks: looksOf(name) };
     });
   const namesakes = new Map<string, typeof members>();
+  const groupOf = ({ looks }: (typeof members)[number]) =>
+    looks.map((text) => namesakes.get(text)).find((group) => group !== undefined) ?? [];
   for (const listed of members) {
-    namesakes.set(listed.looks, [...(namesakes.get(listed.looks) ?? []), listed]);
+    const group = groupOf(listed);
+    group.push(listed);
+    for (const text of listed.looks) if (!namesakes.has(text)) namesakes.set(text, group);
   }
   return members.map((listed) => {
-    const { member, name, looks } = listed;
-    const group = namesakes.get(looks) ?? [];
+    const { member, name } = listed;
+    const group = groupOf(listed);
     const displayName = group.length > 1 ? numbered(name, group.indexOf(listed) + 1) : name;
     return Object.assign({}, member, { displayName });
   });

@@ -31,8 +31,8 @@ const isNumberField = (target: unknown): target is HTMLInputElement =>
 /** Typing a digit, and the Enter key that submits the form. */
 const GOES_ON: ReadonlySet<string> = new Set(['insertText', 'insertLineBreak']);
 
-/** What stood in a number field when somebody typed its last comma. */
-const beforeComma = new WeakMap<HTMLInputElement, string>();
+/** What stood in a number field when somebody typed its last comma, and what stands there since. */
+const commas = new WeakMap<HTMLInputElement, { readonly before: string; readonly now: string }>();
 
 /**
  * Chromium in English drops the commas of a number field, and "12,50" becomes 1250. While somebody types, the
@@ -40,17 +40,20 @@ const beforeComma = new WeakMap<HTMLInputElement, string>();
  */
 function noteComma({ target: field, inputType, data }: InputEvent): void {
   if (!isNumberField(field)) return;
-  if (data === ',') beforeComma.set(field, field.value);
+  if (data === ',') commas.set(field, { before: field.value, now: field.value });
   // Whoever deletes something has seen what became of the comma, and what is pasted has its own.
-  else if (!GOES_ON.has(inputType) || (data ?? '').length > 1) beforeComma.delete(field);
+  else if (!GOES_ON.has(inputType) || (data ?? '').length > 1) commas.delete(field);
 }
 
 /** A number that doesn't go on from the comma is another one: somebody has selected all and begun anew. */
 function followComma({ target: field }: Event): void {
   if (!isNumberField(field)) return;
-  const before = beforeComma.get(field);
-  const goesOn = before !== undefined && field.value.length > before.length;
-  if (!goesOn) beforeComma.delete(field);
+  const comma = commas.get(field);
+  if (!comma) return;
+  const { value } = field;
+  const goesOn = value.startsWith(comma.now) && value.length > comma.now.length;
+  if (goesOn) commas.set(field, { ...comma, now: value });
+  else commas.delete(field);
 }
 
 function enter(field: HTMLInputElement, number: string): void {
@@ -64,8 +67,8 @@ const WHOLE = /^-?\d*(?:\.(?:\d{3})+)?$/;
 /** Puts a decimal point where a comma was dropped, unless whole thousands follow it. */
 function readComma({ target: field }: Event): void {
   if (!isNumberField(field)) return;
-  const before = beforeComma.get(field);
-  beforeComma.delete(field);
+  const before = commas.get(field)?.before;
+  commas.delete(field);
   if (before === undefined || !WHOLE.test(before) || !field.value.startsWith(before)) return;
   const decimals = field.value.slice(before.length);
   const areThousands = decimals.length === 3 && !before.includes('.') && Number(before) !== 0;
@@ -73,8 +76,14 @@ function readComma({ target: field }: Event): void {
   enter(field, `${before.replace('.', '') || '0'}.${decimals}`);
 }
 
-/** Whether "1.250" is more than a thousand in the browser's language, as in German or Spanish. */
-const hasPointsInThousands = (): boolean => (10_000).toLocaleString().includes('.');
+/**
+ * Whether "1.250" is more than a thousand in the browser's language, as in German or Spanish. Austrians write
+ * the point only in amounts of money.
+ */
+const hasPointsInThousands = (): boolean =>
+  [{}, { style: 'currency', currency: 'EUR' } as const].some((format) =>
+    (10_000).toLocaleString(undefined, format).includes('10.000'),
+  );
 
 /** What a number field makes of "1.250" and "1.250.000". */
 const THOUSANDS = /^-?[1-9]\d{0,2}\.(?:\d{3})+$/;
@@ -97,7 +106,7 @@ function readPoint({ target: field }: Event): void {
 /** The signs of a field that its member leaves unchanged belong to nothing that is typed there later. */
 function forgetSigns({ target: field }: Event): void {
   if (!isNumberField(field)) return;
-  beforeComma.delete(field);
+  commas.delete(field);
   withPoint.delete(field);
 }
 
@@ -119,7 +128,9 @@ function readPasted({ target: field, data, isComposing }: InputEvent): void {
   // The text goes in after this event.
   setTimeout(() => {
     const isAllOfIt = digitsOf(field.value) === digitsOf(data);
-    if (number && isAllOfIt) enter(field, number);
+    // A German browser knows that "1,250" is little more than one.
+    const isUnderstood = text.includes(',') && field.value === text.replace(',', '.');
+    if (number && isAllOfIt && !isUnderstood) enter(field, number);
   });
 }
 

@@ -19,6 +19,8 @@ test('members of the same name can be told apart wherever they are chosen', () =
     '\u202eeeL nnA\u202c',
     'Robin',
     'Robin · 1st of this name',
+    'Lisa McIntyre',
+    'lisa mcintyre',
   ];
   const members = names.map((displayName, place) => ({
     id: `00000000-0000-4000-8000-0000000000${10 + place}`,
@@ -39,6 +41,8 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'eeL nnA',
     'Robin · 1st of this name',
     'Robin · 1st of this name · 2nd of this name',
+    'Lisa McIntyre · 1st of this name',
+    'lisa mcintyre · 2nd of this name',
   ];
   for (const read of [readMembers, membersOf]) {
     assert.deepEqual(
