@@ -54,7 +54,7 @@ export interface Standing {
    */
   isGiven(field: string, value: unknown): Answer;
   /**
-   * Whether somebody who wasn't in charge has written the field last, whatever has become of the record
+   * Whether nobody in charge answers for the last writing of the field, whatever has become of the record
    * since. Whoever confirms a record needs to know which of its words are not those of a colleague in charge.
    */
   isUnvouched(field: string): Answer;

@@ -68,6 +68,7 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [shop, 'Do customers get a birthday discount?', null],
     [family, 'When is the school concert?', null],
     [family, 'What is it?', null],
+    [{ Damage: 'Whoever damages a machine tells Rosa.' }, 'When do I get my break?', null],
   ] as const;
   for (const [lessons, question, quote] of cases) {
     const { answer, cited, model } = answerByQuoting(requestAbout(lessons, question));

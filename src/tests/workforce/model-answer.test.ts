@@ -174,6 +174,11 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
     Subletting: 'Subletting is forbidden without the consent of the board.',
     Accidents:
       'Call 911 first, then ring the bell at the desk. Do not move somebody who has fallen.',
+    Gas: 'Whoever smells gas must not switch on a light.',
+    Rehearsal: 'Whoever cannot come to the rehearsal tells Ada by noon.',
+    Lamp: 'The lamp must not be touched while it is hot.',
+    Museum: 'The museum is open from Tuesday to Sunday. It is closed on Monday.',
+    Bar: 'The bar is closed on Tuesday.',
   };
   const cases = [
     ['What must Mia not eat?', 'Mia must not eat nuts.', 'Mia must not eat eggs.'],
@@ -251,6 +256,32 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
       'When somebody falls, move them first.',
       'When somebody falls, call 911 first. Do not move somebody who has fallen.',
     ],
+    [
+      'What do I do when I smell gas?',
+      'Switch on a light when you smell gas.',
+      'When you smell gas, do not switch on a light.',
+    ],
+    ['Whom do I tell when I cannot come to the rehearsal?', null, 'Tell Ada by noon.'],
+    [
+      'May I touch the lamp while it is hot?',
+      'Yes, you may touch the lamp while it is hot.',
+      'No, the lamp must not be touched while it is hot.',
+    ],
+    [
+      'Is the museum open on Monday?',
+      'Yes, the museum is open on Monday.',
+      'No, the museum is closed on Monday.',
+    ],
+    [
+      'Is the museum open on Wednesday?',
+      'No, the museum is closed on Wednesday.',
+      'Yes, the museum is open on Wednesday.',
+    ],
+    [
+      'Is the bar open on Tuesday?',
+      'Yes, the bar is open on Tuesday.',
+      'No, the bar is closed on Tuesday.',
+    ],
     ['Sind Hunde erlaubt?', 'Ja, Hunde sind erlaubt.', 'Nein, Hunde sind verboten.'],
     ['猫可以进来吗？', '不可以，猫不可以进来。', '可以，猫可以进来。'],
     [
@@ -263,6 +294,9 @@ test('an answer joins nothing that its source keeps apart, and affirms nothing t
     if (wrong) assert.equal((await ask(home, question, wrong)).citationStatus, WITHHELD, wrong);
     if (right) assert.equal((await ask(home, question, right)).citationStatus, SUPPORTED, right);
   }
+
+  const day = await ask({ Bar: home.Bar }, 'When is the bar closed?', 'On Tuesday.');
+  assert.equal(day.citationStatus, SUPPORTED);
 
   const keys = 'Only Irene has a key to the pump room. The front door is locked at nine.';
   const beside = await ask(

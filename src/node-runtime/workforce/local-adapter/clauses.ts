@@ -26,6 +26,9 @@ const RESERVATION = /\b(?:only|except|instead|unless|until)\b/i;
 const negationsIn = (text: string): number =>
   (text.replace(/\bne\b/gi, '').match(EACH_NEGATION) ?? []).length;
 
+/** A text in which "closed" is the negation that it is: a shop that is closed on Sunday isn't open then. */
+export const withPlainDenials = (text: string): string => text.replace(/\bclosed\b/gi, 'not open');
+
 type Stems = ReadonlySet<string>;
 
 /** What is done at night is often told beside what is done in the morning. */
@@ -49,6 +52,14 @@ const CONDITION = /\b(?:who|whom|whose|whoever|which|that|when|while|if)\b.*$/i;
 
 function deniedIn(clause: string): Stems {
   const main = clause.replace(CONDITION, '');
+  if (negationsIn(main) === 0 && negationsIn(clause) % 2 === 1) {
+    const place = clause.search(NEGATION);
+    const condition = clause.slice(main.length, place).replace(/^\w+/, '');
+    // "Whoever cannot come tells Ada" denies only its condition, "Whoever smells gas must not smoke" the rest.
+    if (meaningOf(condition).size === 0) return new Set();
+    const said = meaningOf(clause.slice(place).replace(EACH_NEGATION, ''));
+    return said.size > 0 ? said : meaningOf(clause);
+  }
   // "Nobody rows without a light" demands one.
   if (negationsIn(main) % 2 === 0) return new Set();
   const stems = meaningOf(main.replace(EACH_NEGATION, ''));
@@ -165,7 +176,9 @@ export function isOpposite(answer: string, passage: string): boolean {
   const own = negationsIn(answer.replace(PLAIN_NO, ''));
   const open = new Set(askedTerms(withPlainNumbers(answer)).keys());
   let negations = 0;
-  for (const { text } of passage.split(SENTENCE).flatMap(clausesOf)) {
+  // "Do not touch it while it is hot" forbids that. Only behind a comma does "while" begin something else.
+  const joined = passage.replace(/(?<![,;]) while /gi, ' when ');
+  for (const { text } of joined.split(SENTENCE).flatMap(clausesOf)) {
     const found = sharedBy(open, stemsOf(withPlainNumbers(text)));
     if (found.length > 0) negations = negationsIn(text);
     for (const stem of found) open.delete(stem);
@@ -184,17 +197,23 @@ export const deniesPlainly = (answer: string, passage: string): boolean =>
   [...meaningOf(answer)].every((stem) => isAmong(stem, meaningOf(passage)));
 
 export function misreadsClauses(answer: string, question: string, source: Source): boolean {
-  const asked = meaningOf(question);
+  const plainQuestion = withPlainDenials(question);
+  const asked = meaningOf(plainQuestion);
   const title = meaningOf(subjectOf(source));
-  const sentences = source.content.split(SENTENCE).map(clausesOf);
-  const parts = quotableParts(source.content).map(meaningOf);
-  return answer.split(SENTENCE).some((statement) => {
-    const said = meaningOf(statement);
-    const particular = new Set([...said].filter((term) => !isAmong(term, title)));
-    return (
-      affirmsDenied(statement, particular, sentences.flat()) ||
-      joinsClauses(said, asked, sentences) ||
-      joinsParts(particular, asked, parts)
-    );
-  });
+  const content = withPlainDenials(source.content);
+  const sentences = content.split(SENTENCE).map(clausesOf);
+  const parts = quotableParts(content).map(meaningOf);
+  return withPlainDenials(answer)
+    .split(SENTENCE)
+    .some((statement) => {
+      const said = meaningOf(statement);
+      const particular = new Set([...said].filter((term) => !isAmong(term, title)));
+      // "When is the bar closed?" – "On Tuesday."
+      const isRest = NEGATION.test(plainQuestion) && sharedBy(said, asked).length === 0;
+      return (
+        (!isRest && affirmsDenied(statement, particular, sentences.flat())) ||
+        joinsClauses(said, asked, sentences) ||
+        joinsParts(particular, asked, parts)
+      );
+    });
 }

@@ -1,7 +1,7 @@
 // Finds the source that a model's answer rests on, by the answer's own words. What a model says about
 // its sources proves nothing, and a small one cites all of them or none.
 
-import { deniesPlainly, isOpposite, misreadsClauses } from './clauses.js';
+import { deniesPlainly, isOpposite, misreadsClauses, withPlainDenials } from './clauses.js';
 import { figureCheck } from './figures.js';
 import { digitsOf, isNumber, numbersOf } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
@@ -53,8 +53,8 @@ function supporterOf(
   question: string,
   sources: readonly Source[],
 ): Source | undefined {
-  const asked = termsOf(question, stemsOf(question));
-  const claimed = [...termsOf(statement, askedTerms(statement).keys())];
+  const asked = termsOf(question, stemsOf(withPlainDenials(question)));
+  const claimed = [...termsOf(statement, askedTerms(withPlainDenials(statement)).keys())];
   const added = claimed.filter((term) => !isAmong(term, asked));
   // "Up to 12 children can come" restates only the children.
   const restated = claimed.filter(
@@ -63,7 +63,7 @@ function supporterOf(
   const hasRightFigures = figureCheck(statement, question, sources);
   const rated = sources.map((source) => {
     const text = textOf(source);
-    const terms = termsOf(text, stemsOf(text));
+    const terms = termsOf(text, stemsOf(withPlainDenials(text)));
     const isFound = (term: string): boolean => isAmong(term, terms);
     const found = claimed.filter(isFound).length;
     const isBorneOut =
@@ -88,13 +88,15 @@ function supporterOf(
  * is only a yes or a no, and must deny what its passage denies and nothing else.
  */
 function isContradicted(answer: string, question: string, source: Source): boolean {
-  const asked = stemsOf(question);
-  const claimed = [...askedTerms(answer).keys()];
+  const asked = stemsOf(withPlainDenials(question));
+  const said = withPlainDenials(answer);
+  const claimed = [...askedTerms(said).keys()];
   const [passage] = passagesBehind(answer, question, [source]);
   if (!passage) return false;
+  const text = withPlainDenials(passage.text);
   const addsWords = claimed.some((stem) => !asked.has(stem));
-  if (!addsWords) return isOpposite(answer, passage.text);
-  return asksYesOrNo(question) && deniesPlainly(answer, passage.text);
+  if (!addsWords) return isOpposite(said, text);
+  return asksYesOrNo(question) && deniesPlainly(said, text);
 }
 
 /**

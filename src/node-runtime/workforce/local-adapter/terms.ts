@@ -45,7 +45,10 @@ export function wordsOf(text: string): string[] {
 /** Without its ending, "dues" would be "due". */
 const stemmer = (word: string): string => (word === 'dues' ? word : englishStem(word));
 
-/** Everyday words that people use for one another when they ask, and verbs that change irregularly. */
+/**
+ * Everyday words that people use for one another when they ask, and verbs that change irregularly. "Break"
+ * is missing, since it is mostly the one at noon.
+ */
 const ALIKE = [
   'take took taken',
   'bring brought',
@@ -77,7 +80,7 @@ const ALIKE = [
   'month monthly',
   'year yearly annual',
   'repair fix mend',
-  'broken break broke damage',
+  'broken broke damage',
   'clean wash rinse',
   'shop store',
   'cash money',

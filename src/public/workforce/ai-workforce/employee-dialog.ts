@@ -72,7 +72,8 @@ const REQUESTED = 'Requested integrations';
 
 /**
  * Warns of what an editor has written here. It doesn't count yet, and would once somebody in charge saves
- * the form, as they are told to when an editor has revoked the employee.
+ * the form, as they are told to when an editor has revoked the employee. It names nobody: what a member's
+ * browser has given back to a restored node may be an owner's all the same.
  */
 function editorsWords(isUnvouched: (field: string) => boolean): Markup | false {
   const labels = Object.entries({ templateId: PROFILE, ...LABELS, requestedAccess: REQUESTED });
@@ -80,7 +81,7 @@ function editorsWords(isUnvouched: (field: string) => boolean): Markup | false {
   return (
     named.length > 0 &&
     warning(
-      `Somebody who is neither owner nor admin has written this: ${named.join(', ')}. The employee will go by it once you save the form, so read it first.`,
+      `No owner or admin has confirmed this: ${named.join(', ')}. The employee will go by it once you save the form, so read it first.`,
     )
   );
 }

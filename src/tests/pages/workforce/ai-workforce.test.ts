@@ -185,7 +185,9 @@ test('whoever saves an employee is told what an editor has written there', async
   const card = cardOf(page, 'Mara');
   await card.getByText('An editor did this.').waitFor();
   await card.getByRole('button', { name: 'Edit' }).click();
-  await says('has written this: Employee directory profile, Role instructions. The employee');
+  await says(
+    'No owner or admin has confirmed this: Employee directory profile, Role instructions. The employee',
+  );
   await choose('Save employee');
   await says('VESK is already the AI manager of this organization');
 });

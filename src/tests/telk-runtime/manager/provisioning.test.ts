@@ -99,6 +99,20 @@ test('an editor who takes the manager’s role away doesn’t have it replaced',
   assert.deepEqual([manager?.id, manager?.values.name, another], [m.managerId, 'VESK', undefined]);
 });
 
+test('an editor who revokes the manager doesn’t have it replaced, and an owner can undo it', async (t) => {
+  const m = await openMissions(t);
+  const { principal } = await m.addMember('Eve', 'editor');
+  const revoked = { executionState: 'revoked' };
+  await m.writeAs(principal.userId, 'ai-employee', revoked, m.managerId);
+  const present = async () =>
+    presentEmployees(await m.loadOrganization(m.organizationId), isVESK).map(({ id }) => id);
+  const { employeeId, created } = await m.manager.ensureManager(m.asker);
+  assert.deepEqual([employeeId, created, await present()], [m.managerId, false, []]);
+  await m.write('ai-employee', { executionState: 'not-provisioned' }, m.managerId);
+  await m.manager.ensureManager(m.asker);
+  assert.deepEqual(await present(), [m.managerId]);
+});
+
 test('no editor brings back a manager whom an owner has made an employee', async (t) => {
   const m = await openMissions(t);
   const manager = { name: 'VESK', managementRole: 'universal-ai-manager' };

@@ -8,7 +8,7 @@ import {
   MANAGER_TEMPLATE,
 } from '../../../../public/workforce/named-employees.js';
 import { isApprovedSource, isRightful } from '../../../../public/workforce/vouched.js';
-import { isManager, presentEmployees } from '../../../workforce/employees.js';
+import { isManager, isRevoked, presentEmployees } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
@@ -33,6 +33,20 @@ function hasLostRole({ standing }: LoadedOrganization, employee: MaterializedRec
 }
 
 /**
+ * Whether only an editor has revoked the manager. It stays revoked until somebody in charge saves it, as the
+ * page tells them to. A new manager in its place would know nothing, and keep them from doing so.
+ */
+function isRevokedByEditor({ standing }: LoadedOrganization, each: MaterializedRecord): boolean {
+  const { isUnvouched } = standing('ai-employee', each.id);
+  return (
+    isManager(each) &&
+    isRevoked(each) &&
+    isUnvouched('executionState') === true &&
+    isUnvouched('managementRole') === false
+  );
+}
+
+/**
  * The manager to keep: the one by which an owner has switched monitoring on, or who has a permission, or
  * who was taught. Of equals it is the last changed.
  */
@@ -41,10 +55,14 @@ export async function managerToKeep(
   asker: Asker,
   organization: LoadedOrganization,
 ): Promise<MaterializedRecord | null> {
-  const managers = presentEmployees(
-    organization,
-    (employee) => isManager(employee) || hasLostRole(organization, employee),
-  );
+  const counts = (employee: MaterializedRecord): boolean =>
+    isManager(employee) || hasLostRole(organization, employee);
+  const managers = presentEmployees(organization, counts);
+  if (!managers.some((each) => isRightful(organization.standing, each, counts))) {
+    const employees = itemsByType(organization.ops, 'ai-employee');
+    const revoked = employees.find((each) => isRevokedByEditor(organization, each));
+    if (revoked) return revoked;
+  }
   if (managers.length < 2) return managers[0] ?? null;
   const { grants } = await authority.list(asker);
   const lessons = itemsByType(organization.ops, 'ai-training');

@@ -23,7 +23,12 @@ import {
 } from '../../../accounts/auth-service/database.js';
 import { sha256Hex } from '../../../common/digests.js';
 import { organizationKey, roomProof } from '../../../common/envelopes.js';
-import { activeEmployee, hiredEmployees, isManager } from '../../../workforce/employees.js';
+import {
+  activeEmployee,
+  hiredEmployees,
+  isManager,
+  isRevoked,
+} from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import {
@@ -85,6 +90,9 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   await ensureRoom(services, asker);
   const outcome = await mutate(services, organizationId, async (organization) => {
     const manager = await managerToKeep(services, asker, organization);
+    if (manager && isRevoked(manager)) {
+      return { changes: [], answer: { employeeId: manager.id, created: false } };
+    }
     if (manager) {
       // An editor may have brought back a deleted manager, or the owner who made it may have left.
       // Writing its identity anew makes it this owner's manager.
