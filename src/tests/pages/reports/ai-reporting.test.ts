@@ -245,12 +245,19 @@ test('a scheduled report leaves whoever types or meets alone, and needs no sound
   }, Intl.DateTimeFormat().resolvedOptions().timeZone);
 });
 
+/** A time zone in which the day has just begun, so that no test gets into the next one. */
+function zoneAfterMidnight(): string {
+  const hour = new Date().getUTCHours();
+  return hour > 12 ? `Etc/GMT-${24 - hour}` : `Etc/GMT+${hour}`;
+}
+
 /** Two briefings are due that are to be spoken, and the page makes them itself. */
 async function openWithTwoDue(t: TestContext, job: { state: string }) {
   const { owner, node, write, records, openWindow } = await openOrganization(t, browser);
   const { user } = (await node.call('GET', '/api/auth/me', owner)) as { user: { id: string } };
   const slots = ['morning', 'midday'].map((mode) => ({ mode, at: '00:00' }));
-  const schedule = { enabled: true, timeZone: 'UTC', slots, speakOnArrival: true };
+  const timeZone = zoneAfterMidnight();
+  const schedule = { enabled: true, timeZone, slots, speakOnArrival: true };
   await write(['ai-report-config', user.id, schedule]);
   let spoken = 0;
   const { page, notice } = await openWindow(owner, 'overview', async (opened) => {
