@@ -73,13 +73,15 @@ export function makeMeshUI(options: MeshUIOptions) {
 
   async function readListing(visit: Visit): Promise<void> {
     try {
-      visit.listing = answerOf(isListing, await call(visit, 'nodes'));
+      const listing = answerOf(isListing, await call(visit, 'nodes'));
+      visit.listing = listing;
       visit.failure = '';
+      // An earlier listing, which stays when this one fails, may not have the new worker yet.
+      const enrolled = listing.nodes.find(({ id }) => id === visit.enrolment?.node.id);
+      if (enrolled?.status !== 'pending') visit.enrolment = undefined;
     } catch (error) {
       visit.failure = `Private node status unavailable: ${messageOf(error)}`;
     }
-    const enrolled = visit.listing?.nodes.find(({ id }) => id === visit.enrolment?.node.id);
-    if (enrolled?.status !== 'pending') visit.enrolment = undefined;
     visit.refreshing = undefined;
     draw(visit);
   }

@@ -2,6 +2,7 @@
 // "Prepare a plan for telling the choir that we are getting divorced" must not be stored where the whole
 // choir reads it. Unless the words clearly address the other organization, the member is asked first.
 
+import { isStopOrder } from './stop-order.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 import {
@@ -194,10 +195,12 @@ function route(
   const isAddressed = change !== null || addressed(names).test(text);
   const order = orderBehind(names, request, wholeText, isAddressed);
   const isThere = intent.organizationId === (chosenId ?? currentId);
-  // "Which tasks are open at Choir?" has the word "open", and doesn't ask for a change alone.
+  const managerIntent = managerIntentOf(order);
+  // "Which tasks are open at Choir?" has the word "open", and doesn't ask for a change alone. Neither does
+  // "Switch to Choir and stop everything".
   const asksMore = change
-    ? isQuestion(change[1] ?? change[2] ?? '')
-    : isThere || isQuestion(text) || managerIntentOf(order) !== null;
+    ? isQuestion(change[1] ?? change[2] ?? '') || managerIntent === 'stop'
+    : isThere || isQuestion(text) || managerIntent !== null;
   const organizationName = memberships.find(isChosen)?.name ?? intent.organizationName;
   const action = intent.action === 'switch' && asksMore ? 'ask' : intent.action;
   return {
@@ -222,6 +225,25 @@ export function routeRequest(
   }
   const distinct = withoutNamesakes(memberships, chosenId ?? currentId);
   return route(request, distinct, currentId, chosenId).intent;
+}
+
+/**
+ * Whether a request wants work in the present organization to stop, also when it begins with the name, as in
+ * "Family, stop everything". Such a request doesn't wait for the answer to the one before it.
+ */
+export function isStopRequest(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: unknown,
+): boolean {
+  if (isStopOrder(request)) return true;
+  try {
+    const { organizationId, order } = routeRequest(request, memberships, currentId);
+    return organizationId === currentId && isStopOrder(order);
+  } catch {
+    // The request names several organizations, or is still empty.
+    return false;
+  }
 }
 
 /** The organizations that a request names without being clearly meant for one of them. */

@@ -18,18 +18,23 @@ const UP_TO_ORDER =
   '(?:stop|halt|quit|cease|cancel|abort|pause|freeze|hold|end|terminate|suspend|drop|kill|call|turn|switch|shut|put|leave|no more)\\b)' +
   '[^.:;!?\\n])*';
 
+/** How a reason or a date begins. */
+const REASON = oneOf(
+  'until|till',
+  "(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?)",
+);
+
 /** What people say around the order itself. */
 const AROUND = oneOf(
   ...NAME_SPELLINGS,
   'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|wait|sorry|alright|all right|actually|please',
   'thanks?(?: you)?(?: very much| a lot)?|kindly|just|now|right now|right away|immediately|at once|today|tonight',
   `for (?:now|today|tonight|good)|at the moment|already|${SPAN}`,
-  `(?:until|till) ${UP_TO_ORDER}|everybody|everyone|really|never mind|go ahead and`,
+  'everybody|everyone|really|never mind|go ahead and',
   '(?:can|could|would|will|must|should) you|you (?:can|may|must|should|have to|need to)|(?:would you )?mind',
   "(?:i|we) (?:want|need|would like|order|told|tell|ask|said)(?: you)?(?: to)?|(?:i|we)'d like(?: you)? to",
   "let's|let us|it's time to|time to|tell",
-  // The reason for it.
-  `(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?) ${UP_TO_ORDER}`,
+  `${REASON} ${UP_TO_ORDER}`,
 );
 
 const DETERMINERS = oneOf(
@@ -102,6 +107,11 @@ const partOf = (orders: string): RegExp =>
   new RegExp(`^(?:(${orders})|${AROUND})(?![\\p{L}\\p{N}'-])[^\\p{L}\\p{N}]*`, 'u');
 const PART_OF_ALL = partOf(STOP_ALL);
 const PART_OF_ANY = partOf(oneOf(STOP_ONE, STOP_ALL));
+/**
+ * A reason behind the order, with all that follows: "Stop everything, it's late, put it off to Monday". No
+ * other words there may keep the order from being obeyed.
+ */
+const REASON_BEHIND = new RegExp(`^${REASON} ${REST}[^\\p{L}\\p{N}]*`, 'u');
 
 /** A longer text is about something, whatever it begins with. */
 const MAX_LENGTH = 300;
@@ -117,7 +127,8 @@ function consistsOf(part: RegExp, request: unknown): boolean {
   if (rest.length > MAX_LENGTH) return false;
   let hasOrder = false;
   while (rest !== '') {
-    const found = part.exec(rest);
+    const found: RegExpExecArray | null =
+      (hasOrder ? REASON_BEHIND.exec(rest) : null) ?? part.exec(rest);
     if (!found) return false;
     hasOrder ||= found[1] !== undefined;
     rest = rest.slice(found[0].length);

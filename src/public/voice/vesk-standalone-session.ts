@@ -9,7 +9,12 @@ import type { Waiting } from '../workforce/signed-execution.js';
 import { readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
 import { adviceOnStop } from './next-steps.js';
-import { type OpenQuestion, questionBefore, routeRequest } from './request-destination.js';
+import {
+  isStopRequest,
+  type OpenQuestion,
+  questionBefore,
+  routeRequest,
+} from './request-destination.js';
 import { type NodeRequest, REPLY_DISCARDED, type Reply } from './spoken-answers.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
 import { type HudTurnResult, narrationOf, takeTurn } from './vesk-standalone-session/turns.js';
@@ -199,6 +204,9 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       if (!membership(id)) throw new Error('Not a member of requested organization');
       return call(`/api/ai/orgs/${id}/hud/context`);
     },
+
+    isStopRequest: (command: string): boolean =>
+      isStopRequest(command, organizations, organization?.id),
 
     /** What has to be answered before the command may be processed. */
     questionBefore: (command: string): OpenQuestion | null =>

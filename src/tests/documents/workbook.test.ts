@@ -282,7 +282,9 @@ test('of several worksheets the first is imported, which is said, and no hidden 
 test('what only the file hides is named, since all members see it', async () => {
   const cell = '<c><v>1</v></c>';
   const rows = `<row>${cell.repeat(3)}</row><row hidden="1">${cell}<c s="1"/></row>`;
-  const sheet = `<worksheet><cols><col min="3" max="16384" hidden="true"/></cols>${rows}</worksheet>`;
+  // The first columns are those of a damaged file.
+  const columns = '<col min="-1e16" max="0" hidden="1"/><col min="3" max="16384" hidden="true"/>';
+  const sheet = `<worksheet><cols>${columns}</cols>${rows}</worksheet>`;
   const { remarks } = fillMatrix('sheet', {}, 'A1', await readWorkbook(zip(partsOf(sheet))));
   assert.equal(remarks, '; all members now see C1 and A2, hidden in the file');
 });

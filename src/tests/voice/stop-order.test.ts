@@ -30,6 +30,8 @@ test('every ordinary way to say stop is an order, and no sentence that merely ha
     'We are on holiday, stop everything',
     "It's too expensive, so please stop it",
     'Until Monday, pause all work',
+    "Stop everything, it's late, put the rest off to Monday",
+    'Please stop, we are in a meeting, call me later',
   ];
   const others = [
     '',

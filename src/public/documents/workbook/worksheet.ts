@@ -54,8 +54,11 @@ export async function readWorksheet(archive: Archive, path: string): Promise<Wor
   function noteColumns(attributes: Attributes): void {
     const given = attributes();
     if (!isTrue(given.get('hidden'))) return;
-    const last = Math.min(Number(given.get('max')), COLS);
-    for (let each = Number(given.get('min')); each <= last; each++) hiddenColumns.add(each);
+    // A damaged file may name columns that no loop would ever get through.
+    const [first, last] = [Number(given.get('min')), Number(given.get('max'))];
+    for (let each = Math.max(first, 1); each <= Math.min(last, COLS); each++) {
+      hiddenColumns.add(each);
+    }
   }
 
   /** A row or a cell without an address follows the one before it. */

@@ -72,8 +72,11 @@ export function createCellSteps() {
     noteOf: (sheetId: string): BlockNote | undefined => steps.get(sheetId)?.at(-1)?.note,
 
     /** Whether a change of the sheet can change what there is to say about it. */
-    hasNotes: (sheetId: string): boolean =>
-      steps.get(sheetId)?.some(({ note }) => note !== undefined) === true,
+    hasNotes(sheetId: string): boolean {
+      const own = steps.get(sheetId) ?? [];
+      // Of an earlier step, only the fixed cells are still named.
+      return own.at(-1)?.note !== undefined || own.some(({ note }) => note?.fixed.length);
+    },
 
     /** The cells that still hold a formula's last result in its place. */
     fixedIn(sheetId: string, texts: SheetTexts): readonly string[] {

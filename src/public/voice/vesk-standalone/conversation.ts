@@ -7,7 +7,6 @@ import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
 import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
-import { isStopOrder } from '../stop-order.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
@@ -210,7 +209,7 @@ export function createConversation(
   async function ask(text: string, asking: Asking): Promise<void> {
     const named = openQuestion && !asking.chosenId && choiceNamedIn(text, openQuestion);
     if (named) return choose(named.id);
-    const isStop = isStopOrder(text);
+    const isStop = session.isStopRequest(text);
     if (isBusy && !isStop) {
       const reason = 'The previous authorized request is still processing';
       display.setMode('thinking', 'VESK busy', reason);

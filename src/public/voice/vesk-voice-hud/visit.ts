@@ -10,9 +10,8 @@ import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
 import { adviceOnQuestion } from '../next-steps.js';
-import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
+import { choiceNamedIn, isStopRequest, type OpenQuestion } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
-import { isStopOrder } from '../stop-order.js';
 import { advice, destinationQuestion } from './answers.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
@@ -139,6 +138,9 @@ export function beginVisit(
   let openQuestion: OpenQuestion | null = null;
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
+
+  const isStopOrder = (request: string): boolean =>
+    isStopRequest(request, options.getOrganizations(), getWorkspace()?.id);
 
   const sayFailure = (lead: string, error: unknown): void =>
     say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim(), 'failure');

@@ -267,6 +267,20 @@ test('a refused enrolment keeps its input, and no refresh wipes the challenge', 
   await activate();
 });
 
+test('the challenge outlasts refreshes that fail', async (t) => {
+  const { page, dialog, button, activate } = await prepareEnrolment(t);
+  await page.route(LISTING, (route) =>
+    route.request().method() === 'GET' ? route.abort() : route.fallback(),
+  );
+  await button(ENROLL).click();
+  await dialog.getByText('One-time challenge').waitFor();
+  const failed = page.waitForEvent('requestfailed');
+  await button('Refresh nodes').click();
+  await failed;
+  await page.unroute(LISTING);
+  await activate();
+});
+
 test('the challenge is shown also when the dialog was closed, but in no other organization and to nobody else', async (t) => {
   const club = await prepareEnrolment(t);
   const { page, dialog, button } = club;

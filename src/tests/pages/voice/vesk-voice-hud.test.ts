@@ -292,7 +292,7 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   const box = dialog.getByRole('textbox');
   await box.fill('Enough is');
   assert.ok(await dialog.getByRole('button', { name: 'Ask VESK' }).isDisabled());
-  await box.fill('OK, that\u2019s enough.');
+  await box.fill('Rowing club, that\u2019s enough.');
   await press('Ask VESK');
   await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
   // Monitoring had gone on until now.
