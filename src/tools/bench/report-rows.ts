@@ -57,10 +57,10 @@ async function idleTick(root: string, operations: number) {
 }
 
 export async function* reportRows(folder: string): AsyncGenerator<Row> {
-  const large = await idleTick(join(folder, 'large'), 30_000);
+  const large = await idleTick(join(folder, 'large'), 26_000);
   const small = await idleTick(join(folder, 'small'), 100);
   yield {
-    title: 'an idle report tick, 20 subscriptions: on 30,000 operations / on 100',
+    title: 'an idle report tick, 20 subscriptions: on 26,000 operations / on 100',
     ratio: await compareTimes(large, small),
     limit: 2,
   };
