@@ -54,6 +54,11 @@ export interface Standing {
    */
   isGiven(field: string, value: unknown): Answer;
   /**
+   * Whether those in charge have given the field this value and neither changed it nor deleted or revoked the
+   * record since, whatever others have done to it. Those whose authors are unknown count as others.
+   */
+  isLeftAs(field: string, value: unknown): boolean;
+  /**
    * Whether nobody in charge answers for the last writing of the field, whatever has become of the record
    * since. Whoever confirms a record needs to know which of its words are not those of a colleague in charge.
    */
@@ -168,6 +173,15 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
           if (author) return answers.size === 1 ? answers.has(true) : undefined;
         }
         return answers.has(true) ? undefined : false;
+      },
+
+      isLeftAs(field, value) {
+        const last = operations.findLast(
+          (operation) =>
+            (endsRecord(operation) || Object.hasOwn(operation.patch ?? {}, field)) &&
+            authorOf(operation.opId)?.isInCharge === true,
+        );
+        return last !== undefined && !endsRecord(last) && sameAs(value)(last.patch?.[field]);
       },
 
       isUnvouched(field) {

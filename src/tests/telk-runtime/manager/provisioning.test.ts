@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
-import { roomProof } from '../../../node-runtime/common/envelopes.js';
+import { roomProof, sealOperation } from '../../../node-runtime/common/envelopes.js';
 import { presentEmployees } from '../../../node-runtime/workforce/employees.js';
 import type { RoomChange } from '../../../node-runtime/workspace/room-writer.js';
-import { itemsByType } from '../../../public/log/core.js';
+import { RELAY_ORIGIN } from '../../../node-runtime/workspace/workspace-rooms.js';
+import { itemsByType, newOperation } from '../../../public/log/core.js';
 import { isVESK } from '../../../public/workforce/named-employees.js';
 import { refuses, requestOf } from '../../support/accounts.js';
 import { type Missions, openMissions } from '../../support/missions.js';
@@ -111,6 +112,46 @@ test('an editor who revokes the manager doesn’t have it replaced, and an owner
   await m.write('ai-employee', { executionState: 'not-provisioned' }, m.managerId);
   await m.manager.ensureManager(m.asker);
   assert.deepEqual(await present(), [m.managerId]);
+});
+
+test('an editor who deletes the manager doesn’t have it replaced, and an owner who does has', async (t) => {
+  const m = await openMissions(t);
+  const { principal } = await m.addMember('Eve', 'editor');
+  const ensure = async () => {
+    const { employeeId, created } = await m.manager.ensureManager(m.asker);
+    const present = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);
+    assert.deepEqual(
+      present.map(({ id }) => id),
+      [employeeId],
+    );
+    return { employeeId, created };
+  };
+  const deleteAsEditor = async (entityId: string) => {
+    const { ops, key } = await m.loadOrganization(m.organizationId);
+    const order = { actor: 'page', log: ops, entityType: 'ai-employee', entityId } as const;
+    const envelope = {
+      ...sealOperation(key, newOperation({ ...order, deleted: true })),
+      verifiedWriterUserId: principal.userId,
+      writerIdentityOrigin: RELAY_ORIGIN,
+      verifiedReceivedAt: new Date().toISOString(),
+    };
+    await m.rooms.openRoom(m.organizationId);
+    await m.rooms.appendToRoom(m.organizationId, [envelope]);
+  };
+  const kept = { employeeId: m.managerId, created: false };
+  await deleteAsEditor(m.managerId);
+  assert.deepEqual(await ensure(), kept);
+  // Nor does it help to take its role away first.
+  await m.writeAs(principal.userId, 'ai-employee', { managementRole: null }, m.managerId);
+  await deleteAsEditor(m.managerId);
+  assert.deepEqual(await ensure(), kept);
+
+  await m.write('ai-employee', null, m.managerId);
+  await m.writeAs(principal.userId, 'ai-employee', { name: 'Tully' }, m.managerId);
+  await deleteAsEditor(m.managerId);
+  const next = await ensure();
+  assert.equal(next.created, true);
+  assert.notEqual(next.employeeId, m.managerId);
 });
 
 test('no editor brings back a manager whom an owner has made an employee', async (t) => {

@@ -1,7 +1,7 @@
 // An organization has one manager, and VESK's voice window serves no other. Two people may still have made
 // one each, such as on devices that hadn't heard of each other.
 
-import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
+import { itemsByType, type MaterializedRecord, recordsOf } from '../../../../public/log/core.js';
 import {
   isVESK,
   MANAGER_ROLE,
@@ -47,8 +47,26 @@ function isRevokedByEditor({ standing }: LoadedOrganization, each: MaterializedR
 }
 
 /**
+ * The manager that only an editor has deleted, if there is one. A new one would know nothing of what it was
+ * taught.
+ */
+function deletedByEditor({ ops, standing }: LoadedOrganization): MaterializedRecord | undefined {
+  const find = recordsOf(ops);
+  const deletions = ops.filter(
+    ({ entityType, deleted }) => entityType === 'ai-employee' && deleted,
+  );
+  return [...new Set(deletions.map(({ entityId }) => entityId))]
+    .flatMap((id) => find('ai-employee', id) ?? [])
+    .findLast(
+      ({ id, deleted }) =>
+        deleted && standing('ai-employee', id).isLeftAs('managementRole', MANAGER_ROLE),
+    );
+}
+
+/**
  * The manager to keep: the one by which an owner has switched monitoring on, or who has a permission, or
- * who was taught. Of equals it is the last changed.
+ * who was taught. Of equals it is the last changed. Where an editor has deleted the only one, it is that
+ * deleted record.
  */
 export async function managerToKeep(
   { authority }: ManagerServices,
@@ -61,7 +79,8 @@ export async function managerToKeep(
   if (!managers.some((each) => isRightful(organization.standing, each, counts))) {
     const employees = itemsByType(organization.ops, 'ai-employee');
     const revoked = employees.find((each) => isRevokedByEditor(organization, each));
-    if (revoked) return revoked;
+    const lost = revoked ?? deletedByEditor(organization);
+    if (lost) return lost;
   }
   if (managers.length < 2) return managers[0] ?? null;
   const { grants } = await authority.list(asker);

@@ -90,12 +90,12 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   await ensureRoom(services, asker);
   const outcome = await mutate(services, organizationId, async (organization) => {
     const manager = await managerToKeep(services, asker, organization);
-    if (manager && isRevoked(manager)) {
+    if (manager && isRevoked(manager) && !manager.deleted) {
       return { changes: [], answer: { employeeId: manager.id, created: false } };
     }
     if (manager) {
-      // An editor may have brought back a deleted manager, or the owner who made it may have left.
-      // Writing its identity anew makes it this owner's manager.
+      // An editor may have deleted the manager, or brought back a deleted one, or the owner who made it
+      // may have left. Writing its identity anew makes it this owner's manager.
       const isOurs = isRightful(organization.standing, manager, isManager);
       const identity = { name: 'VESK', managementRole: MANAGER_ROLE };
       return {
