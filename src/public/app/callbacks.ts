@@ -55,6 +55,7 @@ export function createCallbacks(
       notify,
       setPage,
       onDocumentActivity: observed.onDocumentActivity,
+      onDocumentRemoved: observed.onDocumentRemoved,
       commit: commits.quiet,
       onUpdated: renderOn('documents'),
     },

@@ -3,7 +3,7 @@
 
 import { textOf } from '../../common/text.js';
 import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
-import { type EntityType, getRecord, itemsByType } from '../../log/core.js';
+import { type EntityType, getRecord, historyOf, itemsByType } from '../../log/core.js';
 import type { Change, LocalWorkspace, Page } from '../../ui/page.js';
 import { roleIn } from '../../ui/roles.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -136,5 +136,15 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     });
   }
 
-  return { sheetCommit, sheetBatch, onDocumentActivity };
+  /**
+   * Takes back what an upload wrote into the log, or the deleted document would still be listed by its name
+   * among the files. What somebody has added to that record since is theirs, and stays.
+   */
+  function onDocumentRemoved(documentId: string): void {
+    const workspace = page.workspace();
+    if (!workspace || historyOf(workspace.ops)('file', documentId).length !== 1) return;
+    void page.append(workspace, { entityType: 'file', entityId: documentId, deleted: true });
+  }
+
+  return { sheetCommit, sheetBatch, onDocumentActivity, onDocumentRemoved };
 }

@@ -68,7 +68,9 @@ export function createEntryActions(
       'Permanently remove this unreviewed draft? Approved documents can only be archived.';
     if (!session || !confirm(question)) return;
     await readReply(await session.request(id, { method: 'DELETE' }), 'Deletion declined');
-    if (session.isCurrent()) register.drop(id);
+    if (!session.isCurrent()) return;
+    register.drop(id);
+    options.onDocumentRemoved(id);
   }
 
   async function assignCorraToDocument(id: string): Promise<void> {

@@ -13,6 +13,8 @@ export interface DocumentControlOptions {
   setPage(key: string): void;
   /** Told of each stored upload, unless its organization has been left. */
   onDocumentActivity(entry: ControlledDocumentEntry): void;
+  /** Told of each draft that was deleted, unless its organization has been left. */
+  onDocumentRemoved(documentId: string): void;
   /** Draws the Documents page again if it is shown. */
   onUpdated(): void;
 }

@@ -6,6 +6,7 @@ import { createCallbacks } from '../../../public/app/callbacks.js';
 import type { PageModules } from '../../../public/app/modules.js';
 import type { Role } from '../../../public/common/roles.js';
 import {
+  itemsByType,
   mergeOperationLogs,
   newOperation,
   type WorkspaceOperation,
@@ -124,6 +125,22 @@ test('a sheet is stamped once for many cells, and only general documents enter t
     'sheet s',
     'file general',
   ]);
+});
+
+test('a deleted document leaves the list of files, unless somebody has written in its record', async () => {
+  const { given, page, workspace } = openPage('owner');
+  const { onDocumentActivity, onDocumentRemoved } = given.documentControl;
+  for (const id of ['untouched', 'described']) {
+    const entry = { id, name: 'Plan', sha256: '0', classification: 'general' };
+    onDocumentActivity(entry as Parameters<typeof onDocumentActivity>[0]);
+  }
+  const patch = { body: 'The paper copy is in the blue folder' };
+  await page.append(workspace, { entityType: 'file', entityId: 'described', patch });
+  for (const id of ['untouched', 'described', 'unknown']) onDocumentRemoved(id);
+  assert.deepEqual(
+    itemsByType(workspace.ops, 'file').map(({ id }) => id),
+    ['described'],
+  );
 });
 
 test('a spoken question leaves a worklog only for a verified reply in the same organization', async () => {

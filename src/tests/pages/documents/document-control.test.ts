@@ -105,6 +105,8 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   await press('Delete draft');
   await page.getByText('No matching documents yet.').waitFor();
   assert.equal((await stored()).length, 2);
+  // The list of files, and the AI employees, no longer have its name either.
+  await eventually(async () => (await records('file')).length, 2);
 });
 
 test('an approved revision stays in sight and in reach behind a later draft', async (t) => {
