@@ -9,6 +9,7 @@ import { byId } from '../ui/elements.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
+import { isSentAnyway } from '../ui/sent-change.js';
 import { watchTyping } from '../ui/typing.js';
 import { describeLastWriter } from '../workspace/last-writer.js';
 import { looksConfidential } from './editor/confidential.js';
@@ -177,7 +178,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   /** Shows a change at once, and confirms it when it is on the disk. */
   function write(workspace: LocalWorkspace, change: Change, confirmation: string): void {
     const saved = page.append(workspace, change);
-    void typing.saving(() => saved).then((isSaved) => isSaved && page.toast(confirmation));
+    void saved.then((isSaved) => isSaved && page.toast(confirmation));
+    void typing.saving(async () => (await saved) || isSentAnyway(workspace, page));
     dialog.close();
     page.render();
   }

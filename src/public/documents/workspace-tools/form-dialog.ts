@@ -16,6 +16,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { reveal } from '../../ui/reveal.js';
 import { roleIn } from '../../ui/roles.js';
+import { isSentAnyway } from '../../ui/sent-change.js';
 import { describeLastWriter } from '../../workspace/last-writer.js';
 import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
@@ -146,7 +147,8 @@ export function createFormDialog(options: WorkToolsOptions) {
     const isSaved = await saving;
     if (isSaved) notify('Form saved and queued for sync');
     // What a viewer writes is on the disk too, though nobody else gets it.
-    return isSaved || roleIn(options.account(), workspace) === 'viewer';
+    const isKept = isSaved || roleIn(options.account(), workspace) === 'viewer';
+    return isKept || isSentAnyway(workspace, options);
   }
 
   function openForm(template: FormTemplate | undefined, record?: MaterializedRecord): void {
