@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { guardAnswer } from '../../node-runtime/packs/answer-guards.js';
 import { makerTools } from '../../node-runtime/packs/maker/maker-tools.js';
-import { KEPT_FOR_PEOPLE } from '../../node-runtime/telk-runtime/manager/organization-manager/services.js';
 import { createVESKOrganizationManager } from '../../node-runtime/telk-runtime/manager/organization-manager.js';
 import { openDatabase } from '../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
 import { TABLES } from '../../node-runtime/telk-runtime/missions/durable-graph/tables.js';
@@ -23,7 +22,10 @@ import {
 import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { type RoomChange } from '../../node-runtime/workspace/room-writer.js';
-import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
+import {
+  createWorkspaceRooms,
+  KEPT_FOR_PEOPLE,
+} from '../../node-runtime/workspace/workspace-rooms.js';
 import { type EntityType, itemsByType } from '../../public/log/core.js';
 import { compareTimes, type Row } from './row.js';
 import { sampleLog } from './sample-log.js';

@@ -2,6 +2,7 @@
 // session. Nothing tells an open page of it.
 
 import { statusOf } from '../../ui/node-calls.js';
+import { hasUnfinished } from '../../ui/occupied.js';
 import type { AccountApi, OrganizationView, Say } from '../../ui/page.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { hasLostOrganization } from '../lost-organization.js';
@@ -16,15 +17,6 @@ const INTERVAL_MS = 60_000;
 
 const SESSION_ENDED =
   'Your session has ended. Sign in again to go on; your changes are kept on this device.';
-
-/**
- * Whether a sign-out would take the member out of a meeting, or delete what they are writing: in a
- * dialog, or a text on the page that was not sent yet, such as a chat message. What they save meanwhile is
- * still kept on this device.
- */
-const isOccupied = (): boolean =>
-  document.querySelector('dialog:modal, #view textarea:not(:placeholder-shown), .meeting-mark') !==
-  null;
 
 /** One text for what a field holds in each organization, in whatever order the page has learned of them. */
 const textOfAll = (organizations: readonly OrganizationView[], field: 'role' | 'secret'): string =>
@@ -89,7 +81,7 @@ export function createMembershipCheck({
     } catch (error) {
       // Any other refusal is on the page already. Whoever is occupied is asked later, since the next
       // synchronization leads here again.
-      if (statusOf(error) !== 401 || isOccupied()) return;
+      if (statusOf(error) !== 401 || hasUnfinished()) return;
       // A spreadsheet's cell is written when it loses the focus, which must not come after the sign-out.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       askForNewSession(SESSION_ENDED);
@@ -99,7 +91,7 @@ export function createMembershipCheck({
   // Nothing is refused to a member who may do more than before, or has joined elsewhere. A new organization
   // takes them to the overview, and an open dialog may be the very one that is about the memberships.
   document.addEventListener('visibilitychange', () => {
-    if (document.hidden || isOccupied()) return;
+    if (document.hidden || hasUnfinished()) return;
     // The time of day goes on while the device sleeps, which the other clock doesn't everywhere.
     if (Math.abs(Date.now() - lastReturn) < INTERVAL_MS) return;
     lastReturn = Date.now();

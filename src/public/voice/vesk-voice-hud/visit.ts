@@ -139,7 +139,7 @@ export function beginVisit(
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
 
-  const isStopOrder = (request: string): boolean =>
+  const stopsWork = (request: string): boolean =>
     isStopRequest(request, options.getOrganizations(), getWorkspace()?.id);
 
   const sayFailure = (lead: string, error: unknown): void =>
@@ -193,7 +193,7 @@ export function beginVisit(
   async function submit(request: string, chosenId?: string): Promise<void> {
     const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
     if (openQuestion && named) return submit(openQuestion.request, named.id);
-    const isStop = isStopOrder(request);
+    const isStop = stopsWork(request);
     if (requests.isBusy && !isStop) {
       return say('VESK is already handling an authorized request', 'failure');
     }
@@ -242,7 +242,7 @@ export function beginVisit(
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
-    if (isAwaiting) askButton.disabled = !isStopOrder(message.value);
+    if (isAwaiting) askButton.disabled = !stopsWork(message.value);
   });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');

@@ -211,15 +211,20 @@ test('a page that is closed around a key change shows everything, and gives back
   }
 });
 
+/** Both have a tent and rename it without having heard of each other. Only the second sends its text. */
+async function writeAtOnce(window: Window, other: Window): Promise<void> {
+  window.edit('Tent', 'Tent');
+  for (const { sync } of [window, other]) assert.equal(await sync.catchUp(), true);
+  window.edit('Tent', 'Two tents');
+  for (const title of ['Big', 'Big tent']) other.edit('Tent', title);
+  assert.equal(await other.sync.catchUp(), true);
+}
+
 test('a text that reached the node unanswered before the key changed is not replaced unseen', (t) =>
   withNode(async (node, changeKey) => {
     const [window, other] = [1, 2].map(() => makeDevice().open(node.address, under(oldKey)));
     assert(window && other);
-    window.edit('Tent', 'Tent');
-    for (const { sync } of [window, other]) assert.equal(await sync.catchUp(), true);
-    window.edit('Tent', 'Two tents');
-    for (const title of ['Big', 'Big tent']) other.edit('Tent', title);
-    assert.equal(await other.sync.catchUp(), true);
+    await writeAtOnce(window, other);
     const { fetch } = globalThis;
     const sending = t.mock.method(
       globalThis,
@@ -248,11 +253,7 @@ test('a text is not replaced unseen when its page was closed before it had read 
       each.open(node.address, under(oldKey)),
     );
     assert(window && other);
-    window.edit('Tent', 'Tent');
-    for (const { sync } of [window, other]) assert.equal(await sync.catchUp(), true);
-    window.edit('Tent', 'Two tents');
-    for (const title of ['Big', 'Big tent']) other.edit('Tent', title);
-    assert.equal(await other.sync.catchUp(), true);
+    await writeAtOnce(window, other);
     // It still sends its text.
     await cutOffAfter(t, 1, async () => assert.equal(await window.sync.catchUp(), false));
     await changeKey();

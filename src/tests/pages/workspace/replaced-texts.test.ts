@@ -67,6 +67,29 @@ async function write(window: Window, ...changes: readonly Change[]): Promise<voi
   for (const change of changes) assert.ok(await window.store.append(window.workspace(), [change]));
 }
 
+/** Anna writes while she is away, and Ben meanwhile; then she comes back, and both read on. */
+async function crossTexts(
+  { away, back, ben: other, annas, bens }: Members,
+  {
+    anna,
+    ben,
+    annaIsLater,
+  }: {
+    readonly anna: readonly Change[];
+    readonly ben: readonly Change[];
+    readonly annaIsLater: boolean;
+  },
+): Promise<Window> {
+  annas.time = inMinutes(annaIsLater ? 3 : 1);
+  bens.time = inMinutes(2);
+  await write(away(), ...anna);
+  await write(other, ...ben);
+  assert.equal(await other.sync.catchUp(), true);
+  const returned = back();
+  for (const { sync } of [returned, other]) assert.equal(await sync.catchUp(), true);
+  return returned;
+}
+
 test('the device that comes back names the lines that its own or the other’s text has replaced', async (t) => {
   const rope = 'Tent\nStove\nRope';
   const map = 'Tent\nStove\nMap';
@@ -133,14 +156,9 @@ test('the device that comes back names the lines that its own or the other’s t
     { anna, ben, annaIsLater = false, stands, missing: expected },
   ] of Object.entries(cases)) {
     await t.test(name, () =>
-      withList(async ({ away, back, ben: other, annas, bens }) => {
-        annas.time = inMinutes(annaIsLater ? 3 : 1);
-        bens.time = inMinutes(2);
-        await write(away(), ...anna);
-        await write(other, ...ben);
-        assert.equal(await other.sync.catchUp(), true);
-        const returned = back();
-        for (const { sync } of [returned, other]) assert.equal(await sync.catchUp(), true);
+      withList(async (members) => {
+        const other = members.ben;
+        const returned = await crossTexts(members, { anna, ben, annaIsLater });
         for (const window of [returned, other]) assert.equal(bodyIn(window), stands);
         assert.deepEqual(missing(returned), expected);
         assert.deepEqual(missing(other), [], 'one device is enough');
@@ -318,16 +336,11 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
   })) {
     for (const annaIsLater of [false, true]) {
       await t.test(`${name}, and her change is the ${annaIsLater ? 'later' : 'earlier'} one`, () =>
-        withList(async ({ away, back, ben: other, annas, bens }) => {
+        withList(async (members) => {
+          const { back, ben: other } = members;
           await write(other, rota, cell('A1', 'Monday'));
           for (const { sync } of [other, back()]) assert.equal(await sync.catchUp(), true);
-          annas.time = inMinutes(annaIsLater ? 3 : 1);
-          bens.time = inMinutes(2);
-          await write(away(), ...anna);
-          await write(other, ...ben);
-          assert.equal(await other.sync.catchUp(), true);
-          const returned = back();
-          for (const { sync } of [returned, other]) assert.equal(await sync.catchUp(), true);
+          const returned = await crossTexts(members, { anna, ben, annaIsLater });
           const expected = [
             ['value', writer, 'Monday, 9:00'],
             ['value', writer, 'Mara'],

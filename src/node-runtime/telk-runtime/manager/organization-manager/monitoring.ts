@@ -9,6 +9,7 @@ import { classifyVESKInternalWork } from '../../../common/internal-work-policy.j
 import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { isNearlyFull } from '../../../workspace/workspace-rooms.js';
 import { type SourceType, workContextOf } from '../../work-basis/organization-work-context.js';
 import { approvedRecords, standingApproval } from '../../work-basis/standing-approval.js';
 import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
@@ -16,7 +17,6 @@ import { barredEmployees } from './authorization.js';
 import { employeeChange } from './employee-records.js';
 import { lacksReviewers } from './role-choice.js';
 import {
-  isNearlyFull,
   type ManagerServices,
   managerRefusal,
   mutate,

@@ -19,8 +19,6 @@ import type { RoomDecision, RoomWriter } from '../../../workspace/room-writer.js
 import type { WorkspaceRooms } from '../../../workspace/workspace-rooms.js';
 import type { GraphRunner } from '../../missions/graph-runner.js';
 
-export { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-rooms.js';
-
 export const VESK_ORG_MANAGER_SCHEMA = 'wovent.vesk.organizational-manager.v1';
 
 const MOST_CHANGES = 12;

@@ -4,14 +4,13 @@ import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
+import { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-rooms.js';
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
 import { barredEmployees } from './authorization.js';
 import { AWAITING_ENROLLMENT, specialistProfile } from './employee-records.js';
 import {
-  isNearlyFull,
-  KEPT_FOR_PEOPLE,
   type ManagerServices,
   managerRefusal,
   requireAuthority,
