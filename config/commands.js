@@ -157,17 +157,24 @@ async function drawIcons() {
 
 /**
  * Lists in each page the modules that it needs at its start, and in the offline worker the files to
- * keep.
+ * keep. Both learn their version, which an open page compares with `version.json`.
  */
-async function listPageFiles(outputs) {
-  const { announceStart, offlineWorker } = await importBuilt('tools/build/page-files.js');
+async function finishPages(outputs) {
+  const { announceStart, markVersion, offlineWorker, versionOf } = await importBuilt(
+    'tools/build/page-files.js',
+  );
   const folder = join(output, 'public');
   const read = (name) => readFileSync(join(folder, name));
   const files = outputs.filter((name) => name.startsWith('public/')).map((name) => name.slice(7));
+  const version = versionOf(files, read);
   for (const page of files.filter((name) => name.endsWith('.html'))) {
-    writeFileSync(join(folder, page), announceStart(page, read));
+    writeFileSync(join(folder, page), markVersion(announceStart(page, read), version));
   }
-  writeFileSync(join(folder, 'sw.js'), offlineWorker(files, read));
+  const versionFile = 'version.json';
+  writeFileSync(join(folder, 'sw.js'), offlineWorker([...files, versionFile], read, version));
+  // Last, since open pages load anew once they see another version in it.
+  writeFileSync(join(folder, versionFile), JSON.stringify(version));
+  outputs.push(`public/${versionFile}`);
 }
 
 /** Writes the role knowledge catalog, for the node and for the pages, and returns the two names. */
@@ -210,7 +217,7 @@ async function build() {
   }
   await drawIcons();
   outputs.push(...(await writeRoleCatalog()));
-  await listPageFiles(outputs);
+  await finishPages(outputs);
   // Removes the single files that only an earlier build made. A folder may hold somebody's data, so
   // it stays.
   const current = new Set(outputs);

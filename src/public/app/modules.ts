@@ -15,6 +15,7 @@ import type { AILivePanel } from '../workforce/ai-live-panel.js';
 import type { AIWorkforce } from '../workforce/ai-workforce.js';
 import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type * as Printing from './editor/printing.js';
+import { renewPage } from './renewal.js';
 import type { WaitingKind } from './waiting-edits.js';
 
 /** What any module may offer besides its own operations. */
@@ -105,6 +106,7 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
     } catch (cause) {
       loading.delete(name);
       console.error(cause);
+      void renewPage();
       throw new Error(NOT_LOADED, { cause });
     }
   }

@@ -5,6 +5,7 @@ import type { Page } from '../ui/page.js';
 import { onMessageNotice } from '../workspace/realtime-client.js';
 import { dayOf } from './calendar-engine.js';
 import type { PageModules } from './modules.js';
+import { renewPage } from './renewal.js';
 import type { Sections } from './sections.js';
 
 const LOOP_MS = 9000;
@@ -36,6 +37,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
 
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) return;
+    void renewPage();
     followDay();
     void page.syncNow();
     if (onMessenger()) modules.messenger?.onOnline();

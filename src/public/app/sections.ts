@@ -18,6 +18,7 @@ import { hasLoaded, NOT_LOADED, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
 import { createPageHistory } from './page-history.js';
 import { PAGES } from './pages.js';
+import { renewPage } from './renewal.js';
 import { renderSection } from './section-page.js';
 import { undatedEvents } from './undated-events.js';
 import { createView } from './view.js';
@@ -156,6 +157,7 @@ export function createSections(
     render();
     const drawn = MODULE_PAGES[next];
     if (drawn) void open(next, drawn);
+    void renewPage();
   }
 
   const noteStep = createPageHistory(current, setPage);

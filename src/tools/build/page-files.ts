@@ -50,17 +50,26 @@ export function announceStart(page: string, read: Read): string {
     .replace('</head>', () => `${links(start, scripts)}</head>`);
 }
 
+/** Tells these files from those of any other build that differ in anything. */
+export function versionOf(files: readonly string[], read: Read): string {
+  const digest = createHash('sha256');
+  for (const name of [...files].sort()) digest.update(`${name}\n`).update(read(name));
+  return digest.digest('hex');
+}
+
+/** A page that knows its version. */
+export const markVersion = (page: string, version: string): string =>
+  page.replace('</head>', () => `<meta name="version" content="${version}" />\n</head>`);
+
 /**
- * The offline worker, below the list of the files that it keeps. Their digest makes every changed
+ * The offline worker, below the list of the files that it keeps. The version makes every changed
  * build a new worker, which fetches all files again: otherwise a page not opened since would stay old
  * among new ones.
  */
-export function offlineWorker(files: readonly string[], read: Read): string {
+export function offlineWorker(files: readonly string[], read: Read, version: string): string {
   const kept = files.filter((name) => name !== 'sw.js' && !/\.(txt|md|map)$/.test(name)).sort();
-  const digest = createHash('sha256');
-  for (const name of kept) digest.update(read(name));
   const addresses = ['', ...kept].map((name) => `./${name}`);
   // Not every browser takes a module as a worker, and the compiler marks each file as one.
   const program = String(read('sw.js')).replace(/^export \{\};$/m, '');
-  return `// Files ${digest.digest('hex')}\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n${program}`;
+  return `// Version ${version}\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n${program}`;
 }

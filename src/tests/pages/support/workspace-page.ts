@@ -23,8 +23,8 @@ export async function openWorkspacePage(
   if (token !== undefined) {
     await page.addInitScript((session) => {
       // The header's wave is a frame, and shares the window's storage.
-      if (window !== top) return;
-      if (history.state === null) sessionStorage.setItem('wovent-session-v1', session);
+      if (window !== top || history.state !== null) return;
+      sessionStorage.setItem('wovent-session-v1', session);
       history.replaceState('opened', '');
     }, token);
   }
