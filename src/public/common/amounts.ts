@@ -50,11 +50,11 @@ const withUsualSigns = (text: string): string =>
 const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
 /** Groups of three, and the Indian ones of two. */
 const WITH_COMMAS = /^(?:[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d?(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
-const WITH_POINTS = /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d{1,2})?$/;
-const WITH_BLANKS = new RegExp(
-  `^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3})*(?:[.,]\\d{1,2})?$`,
-);
+const WITH_POINTS = /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d+)?$/;
+const WITH_BLANKS = new RegExp(`^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3})*(?:[.,]\\d+)?$`);
 const DECIMAL_COMMA = /^(?:0|[1-9]\d*),\d{1,2}$/;
+/** Four decimals, as in rates of exchange, are no thousands. "2025,2026" is two years. */
+const FOUR_DECIMALS = /^(?:0|[1-9]\d{0,2}),\d{4}$/;
 const ONE_GROUP = /^\d+[.,]\d{3}$/;
 /** A euro sign stands behind the number only where the comma is the decimal sign. */
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
@@ -79,6 +79,7 @@ function plainDigits(number: string, before: string, after: string): string | nu
   if (DECIMAL_COMMA.test(number)) {
     return hasCurrency || number.at(-3) === ',' ? number.replace(',', '.') : null;
   }
+  if (FOUR_DECIMALS.test(number)) return number.replace(',', '.');
   return PLAIN.test(number) ? number : null;
 }
 

@@ -74,6 +74,12 @@ export const ControlledDocumentEntry = is.object({
 });
 export type ControlledDocumentEntry = Infer<typeof ControlledDocumentEntry>;
 
+// Accents and vowel signs are replaced together with the character before them.
+const UNWANTED = /[^\p{L}\p{M}\p{N} .,_()-]\p{M}*/gu;
+
+/** A file's name without unsafe characters, the same however a device composes its accents. */
+export const safeName = (name: string): string => name.normalize('NFC').replace(UNWANTED, '_');
+
 export const uploadKey = (name: string): string => `upload:${name.toLowerCase()}`;
 
 export const logicalKeyOf = ({ logicalKey, name }: ControlledDocumentEntry): string =>

@@ -2,6 +2,7 @@
 // decimal one, and in some languages drops the commas.
 
 import { readAmount } from '../common/amounts.js';
+import { hasPointsInThousands } from '../common/number-signs.js';
 
 const isNumberField = (target: unknown): target is HTMLInputElement =>
   target instanceof HTMLInputElement && target.type === 'number';
@@ -53,15 +54,6 @@ function readComma({ target: field }: Event): void {
   if (!/^\d+$/.test(decimals) || areThousands) return;
   enter(field, `${before.replace('.', '') || '0'}.${decimals}`);
 }
-
-/**
- * Whether "1.250" is more than a thousand in the browser's language, as in German or Spanish. Austrians write
- * the point only in amounts of money.
- */
-const hasPointsInThousands = (): boolean =>
-  [{}, { style: 'currency', currency: 'EUR' } as const].some((format) =>
-    (10_000).toLocaleString(undefined, format).includes('10.000'),
-  );
 
 /** What a number field makes of "1.250" and "1.250.000". */
 const THOUSANDS = /^-?[1-9]\d{0,2}\.(?:\d{3})+$/;

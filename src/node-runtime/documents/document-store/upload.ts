@@ -8,6 +8,7 @@ import {
   type ControlledDocumentEntry,
   FileType,
   RecordType,
+  safeName,
   uploadKey,
 } from '../../../public/documents/document-entry.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -28,14 +29,8 @@ interface UploadOrder
   readonly logicalKey: string;
 }
 
-// Accents and vowel signs are replaced together with the character before them.
-const UNWANTED = /[^\p{L}\p{M}\p{N} .,_()-]\p{M}*/gu;
-
 /** No document's extension is longer. */
 const EXTENSION = /\.[\p{L}\p{N}]{1,5}$/u;
-
-/** A file's name without unsafe characters, the same however a device composes its accents. */
-const safeName = (name: string): string => name.normalize('NFC').replace(UNWANTED, '_');
 
 /** The name under which a file is kept. A long one loses its end, but not the extension. */
 export function documentName(name: string): string {

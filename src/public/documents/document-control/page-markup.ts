@@ -14,6 +14,7 @@ import {
   lifecycleOf,
   logicalKeyOf,
   type Review,
+  safeName,
   versionOf,
 } from '../document-entry.js';
 import { approvalOf, revisionsInForce } from './approvals.js';
@@ -75,10 +76,12 @@ function liveRows({
 }: PageState): ControlledDocumentEntry[] {
   const { titleOf } = linkedWork(workspace);
   const wanted = comparable(search);
+  // The store keeps "Smith & Sons.pdf" as "Smith _ Sons.pdf".
+  const wantedName = comparable(safeName(search));
   const matching = documents.filter((entry) => {
     const { name, recordType = '', recordId = '' } = entry;
     return (
-      comparable(`${name} ${recordType} ${recordId}`).includes(wanted) ||
+      comparable(`${name} ${recordType} ${recordId}`).includes(wantedName) ||
       comparable(titleOf(entry)).includes(wanted)
     );
   });

@@ -1,7 +1,9 @@
 // CSV files as spreadsheet programs and banks of many countries write them.
 
+import { hasDecimalComma } from '../../common/number-signs.js';
 import { keptAsText } from '../formula-texts.js';
-import { parseCsv, ROWS } from '../spreadsheet-engine.js';
+import { COLS, parseCsv, ROWS } from '../spreadsheet-engine.js';
+import { withClearNumbers } from './clear-numbers.js';
 import type { Block } from './sheet-cells.js';
 
 /** How many bytes of a file are read, and how many of its rows are searched for values beyond the grid. */
@@ -26,6 +28,12 @@ const OLD_ENCODINGS: readonly (readonly [languages: RegExp, encoding: string])[]
 ];
 const WESTERN = 'Windows-1252';
 
+/**
+ * What a Mac's letters become in the encoding of Windows: "ü" becomes "Ÿ", "é" becomes "Ž", and others become
+ * control characters. Old versions of Node.js make these of all of them.
+ */
+const FROM_MAC = /\p{L}[ŠŽŸ‡ˆ§\u0087\u0088\u008a\u008d-\u0090\u009f]\p{Ll}/u;
+
 interface DecodedText {
   readonly text: string;
   readonly assumedEncoding?: string;
@@ -42,7 +50,9 @@ function decodeText(bytes: Uint8Array, isCut: boolean, language: string): Decode
   for (const encoding of ['utf-8', local]) {
     try {
       const text = decode(encoding, true);
-      return encoding === 'utf-8' ? { text } : { text, assumedEncoding: encoding };
+      if (encoding === 'utf-8') return { text };
+      if (encoding !== WESTERN || !FROM_MAC.test(text)) return { text, assumedEncoding: encoding };
+      return { text: decode('macintosh'), assumedEncoding: 'Mac OS Roman' };
     } catch {
       // It holds bytes that this encoding doesn't have.
     }
@@ -58,7 +68,8 @@ const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 /** A sign before a blank is mostly one of the text, as in "5 Quay Road, Halifax". */
 const PUNCTUATION = /[,;](?= )/g;
 
-const SEPARATOR = /[,;\t]/;
+const SEPARATORS = [',', ';', '\t', '|'];
+const SEPARATOR = /[,;\t|]/;
 
 /** Where all cells are in quotes, only the signs between them are left, which may be tabs. */
 const linesOf = (signs: string): string[] =>
@@ -68,7 +79,7 @@ const count = (line: string, sign: string): number => line.split(sign).length - 
 
 /** The sign that stands in most of these lines more often than the comma. */
 const separatorIn = (lines: readonly string[]): string | undefined =>
-  [';', '\t'].find(
+  SEPARATORS.find(
     (sign) =>
       lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2,
   );
@@ -78,16 +89,32 @@ const separatorIn = (lines: readonly string[]): string | undefined =>
  * texts, such as the answers "Monday;Friday" of a survey.
  */
 function separatorOfTable([headings = '', ...rows]: readonly string[]): string | undefined {
-  const [sign, ...others] = [',', ';', '\t'].filter((each) => headings.includes(each));
+  const [sign, ...others] = SEPARATORS.filter((each) => headings.includes(each));
   if (sign === undefined || others.length > 0) return undefined;
   return rows.every((row) => count(row, sign) === count(headings, sign)) ? sign : undefined;
 }
 
-/** The sign between a text's cells. Where the comma is the decimal sign, it is a semicolon or a tab. */
-function separatorOf(text: string): string {
+/** One amount, with its sign or currency on either side. */
+const DECIMAL_COMMA = /^[^\d,;\t|]{0,5}\d[\d.'’\p{Zs}]*,\d+[^\d,;\t|]{0,5}$/u;
+
+/** Whether there is only one column, so that all commas belong to its amounts. */
+function isOneColumn(lines: readonly string[], language: string): boolean {
+  const others = lines.filter((line) => !DECIMAL_COMMA.test(line));
+  if (lines.length === 0 || others.some((line) => SEPARATOR.test(line))) return false;
+  // Without a heading they may be two columns of numbers.
+  return others[0] === lines[0] || hasDecimalComma(language);
+}
+
+/**
+ * The sign between a text's cells, or '' if there is only one column. Where the comma is the decimal sign, it
+ * is a semicolon or a tab.
+ */
+function separatorOf(text: string, language: string): string {
   const start = text.slice(0, SAMPLE_LENGTH);
   const whole = start === text ? text : start.slice(0, start.lastIndexOf('\n') + 1);
-  const regular = separatorOfTable(linesOf(whole.replace(QUOTED, '')));
+  const unquoted = linesOf(whole.replace(QUOTED, ''));
+  if (isOneColumn(unquoted, language)) return '';
+  const regular = separatorOfTable(unquoted);
   if (regular !== undefined) return regular;
   const sample = start.replace(NO_SEPARATORS, '');
   const lines = linesOf(sample.replace(PUNCTUATION, ''));
@@ -110,8 +137,11 @@ export async function readCsvFile(file: Blob, language: string): Promise<Block> 
   if (decoded.includes('\0')) throw new Error('This file is not CSV text');
   // Some programs on Macs end a line with this sign alone. The whole table would be one row.
   const text = decoded.includes('\n') ? decoded : decoded.replaceAll('\r', '\n');
-  const [line = '', separator = separatorOf(text)] = SEPARATOR_LINE.exec(text) ?? [];
-  const rows = parseCsv(text.slice(line.length), MOST_ROWS, separator).map((row) =>
+  const [line = '', separator = separatorOf(text, language)] = SEPARATOR_LINE.exec(text) ?? [];
+  const read = parseCsv(text.slice(line.length), MOST_ROWS, separator);
+  // A sheet that Wovent has exported: its numbers are clear already, and "1.759" is little more than 1.
+  const isWholeGrid = read.length === ROWS && read.every(({ length }) => length === COLS);
+  const rows = (isWholeGrid ? read : withClearNumbers(read, separator, language)).map((row) =>
     row.map((cell) => keptAsText(cell.replace(KEPT_AS_TEXT, '$1'))),
   );
   if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');

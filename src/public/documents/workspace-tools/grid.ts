@@ -6,6 +6,7 @@ import { isComposing } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
 import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
+import { withClearNumber, withClearNumbers } from './clear-numbers.js';
 import { createColumnWidths } from './column-widths.js';
 import { cellAfterKey } from './grid-keys.js';
 import { pastedRows } from './pasted-rows.js';
@@ -150,7 +151,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
-    sheet.write(selected.address, typed, seen);
+    const text = withClearNumber(typed, seen, texts, navigator.language);
+    sheet.write(selected.address, text, seen);
     update();
   }
 
@@ -247,7 +249,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (isLine && !isAllSelected) return;
     event.preventDefault();
     restore();
-    sheet.paste(selected.address, pastedRows(text, html));
+    const rows = withClearNumbers(pastedRows(text, html), '\t', navigator.language);
+    sheet.paste(selected.address, rows);
     update();
   });
 

@@ -32,7 +32,9 @@ export const ADDRESSES: Rows = Array.from({ length: ROWS }, (_, row) =>
 /** The cells that were last asked for. A change replaces the log, so this can't be out of date. */
 const lastAsked = new WeakMap<object, { sheetId: string; cells: readonly MaterializedRecord[] }>();
 
-export function cellsOf({ ops }: LocalWorkspace, sheetId: string): readonly MaterializedRecord[] {
+type Log = Pick<LocalWorkspace, 'ops'>;
+
+export function cellsOf({ ops }: Log, sheetId: string): readonly MaterializedRecord[] {
   const last = lastAsked.get(ops);
   if (last?.sheetId === sheetId) return last.cells;
   const cells = itemsByType(ops, 'cell').filter(({ values }) => values.sheetId === sheetId);
@@ -40,11 +42,18 @@ export function cellsOf({ ops }: LocalWorkspace, sheetId: string): readonly Mate
   return cells;
 }
 
-export function textsOf(workspace: LocalWorkspace, sheetId: string): SheetTexts {
-  // The object has no prototype, because a record's address can be any text, even "constructor".
-  const texts = Object.create(null) as Record<string, string>;
-  for (const { values } of cellsOf(workspace, sheetId))
-    texts[textOf(values.address)] = textOf(values.value);
+const IN_GRID: ReadonlySet<string> = new Set(ADDRESSES.flat());
+
+/**
+ * The texts of the grid's cells. A hostile member could write any number of others, whose formulas would keep
+ * everybody's page busy for minutes, and nobody would see them.
+ */
+export function textsOf(workspace: Log, sheetId: string): SheetTexts {
+  const texts: Record<string, string> = {};
+  for (const { values } of cellsOf(workspace, sheetId)) {
+    const address = textOf(values.address);
+    if (IN_GRID.has(address)) texts[address] = textOf(values.value);
+  }
   return texts;
 }
 

@@ -320,7 +320,7 @@ test('another key neither stores a file nor opens one', async (t) => {
 });
 
 test('a work item is saved as a snapshot', async (t) => {
-  const { page, open, press, notice, download, write, id } = await openDocuments(t);
+  const { page, open, press, choose, notice, rows, download, write, id } = await openDocuments(t);
   const [taskId, title] = [randomUUID(), 'Q3 plan: résumé'];
   await write(['task', taskId, { title }]);
   await open('tasks');
@@ -344,4 +344,10 @@ test('a work item is saved as a snapshot', async (t) => {
   const row = page.locator('.row.document');
   await row.getByText('Протокол собрания').waitFor();
   assert.equal(await row.count(), 1);
+
+  // The store replaces some signs in a name, but people search for what they have called their file.
+  await choose(UPLOAD, 'Smith & Sons – Jörg’s offer.json', '{}');
+  await notice('Smith _ Sons _ Jörg_s offer.json saved as revision 1');
+  await page.getByLabel('Search documents').fill('& sons – jörg’s');
+  await eventually(rows, ['Smith _ Sons _ Jörg_s offer.json']);
 });
