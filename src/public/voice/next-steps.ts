@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
+import { mayMeanStop, stopIn } from './stop-order.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
 
@@ -43,6 +44,7 @@ const ABOUT_RECORDS =
 
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
+  if (mayMeanStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
   if (ABOUT_REVIEWS.test(question)) {
     return 'VESK answers from what it was taught. To hear what waits for review, say “Status”.';
   }
@@ -67,9 +69,23 @@ export const adviceOnHearing = (text: string): string =>
 const isUnderWay = (job: unknown): boolean =>
   ['queued', 'running'].includes(textOf(fieldsOf(job).status));
 
-/** The answer to whoever wants one piece of work stopped. Only its own button can do that. */
-export const NOTHING_STOPPED =
+/** Only its own button can end one piece of work. */
+const NOTHING_STOPPED =
   'Nothing was stopped. VESK can’t end a single piece of work, only all that it does by itself: for that, say “Stop everything”. What people have ordered ends under More, AI Workforce: cancel it under “Autonomous AI workforce” or “Scheduled AI work”. If it was ordered from VESK, take back the permission of whoever does it, under “Node permissions”.';
+
+const CANCELLED_BY_HAND = 'To cancel an event or a task of your own, open it and press “Delete”.';
+
+/** When this is read, VESK has fallen silent, as it does at every request. */
+const ONLY_SILENT =
+  'All right. VESK’s work goes on. To end all that it does by itself, say “Stop everything”.';
+
+/** The answer to an order to stop that leaves the work as it is; empty for any other request. */
+export function answerWithoutStop(request: string): string {
+  const stop = stopIn(request);
+  if (stop === 'speech') return ONLY_SILENT;
+  if (stop !== 'one thing') return '';
+  return ABOUT_RECORDS.test(request) ? `${CANCELLED_BY_HAND} ${NOTHING_STOPPED}` : NOTHING_STOPPED;
+}
 
 /**
  * What has stopped after VESK was told to stop, how it goes on again, and where to end the rest: stopping

@@ -2,7 +2,8 @@
 // "Prepare a plan for telling the choir that we are getting divorced" must not be stored where the whole
 // choir reads it. Unless the words clearly address the other organization, the member is asked first.
 
-import { isStopOrder } from './stop-order.js';
+import { HELPING_VERB, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
+import { isStopOrder, stopIn } from './stop-order.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 import {
@@ -39,13 +40,7 @@ const LEAD_IN =
   '(?:(?:please|now|ok|okay|so|and|then|just|well|(?:can|could|would|will) you|let us|lets|' +
   '(?:i|we) (?:want|need|would like)(?: you)? to|(?:id|wed) like(?: you)? to)[\\s,]+)*';
 const BEGINNING = `^${ADDRESS}${LEAD_IN}`;
-const QUESTION_WORD = '(?:whats?|which|whos?|whom|whose|when|wheres?|why|hows?)';
-const HELPING_VERB =
-  '(?:is|are|was|were|do|does|did|has|have|had|can|could|will|would|should|may|must)';
-const ORDER =
-  '(?:ask|assign|audit|build|cancel|check|compare|complete|coordinate|create|delegate|develop|draft|' +
-  'explain|find|finish|fix|give|halt|hire|investigate|list|make|organize|pause|plan|prepare|produce|read|remind|' +
-  'report|research|review|run|schedule|set up|show|start|stop|summari[sz]e|tell|test|train|update|write)';
+const ORDER = `(?:cancel|halt|pause|stop|${OTHER_ORDER})`;
 const REPORT = '(?:status|reports?|briefings?|summary|daily update)';
 const REQUEST = `(?:${LEAD_IN}(?:${QUESTION_WORD}|${HELPING_VERB}|${ORDER}|${REPORT})\\b)`;
 /**
@@ -149,7 +144,7 @@ const addressed = (names: string): RegExp =>
 function orderBehind(names: string, request: string, text: string, isAddressed: boolean): string {
   const gap = isAddressed ? `(?:${BREAK}|\\s)` : BREAK;
   const behind = new RegExp(
-    `${BEGINNING}(?:(?:${CHANGE}|(?:with)?in) )?(?:the )?${names}${KIND}${gap}\\s*(?:(?:and|then)\\s+)*(\\S.*)$`,
+    `${BEGINNING}(?:(?:${CHANGE}|(?:with)?in|for|at) )?(?:the )?${names}${KIND}${gap}\\s*(?:(?:and|then)\\s+)*(\\S.*)$`,
     's',
   );
   const order = behind.exec(text)?.[1];
@@ -192,7 +187,10 @@ function route(
       : SCOUT_GROUP_NAMES,
   );
   const change = switchTo(names).exec(text);
-  const isAddressed = change !== null || addressed(names).test(text);
+  // "Choir that's enough", as a recognizer writes it, can only be meant for the choir.
+  const stop = orderBehind(names, request, wholeText, true);
+  const isStop = stop !== request && ['everything', 'speech'].includes(stopIn(stop) ?? '');
+  const isAddressed = change !== null || isStop || addressed(names).test(text);
   const order = orderBehind(names, request, wholeText, isAddressed);
   const isThere = intent.organizationId === (chosenId ?? currentId);
   const managerIntent = managerIntentOf(order);
@@ -236,13 +234,13 @@ export function isStopRequest(
   memberships: readonly Organization[],
   currentId: unknown,
 ): boolean {
-  if (isStopOrder(request)) return true;
   try {
     const { organizationId, order } = routeRequest(request, memberships, currentId);
-    return organizationId === currentId && isStopOrder(order);
+    // Only a name in front of the order sends it elsewhere: "Stop everything at Choir" is asked about first.
+    return isStopOrder(order) && (organizationId === currentId || order === request);
   } catch {
     // The request names several organizations, or is still empty.
-    return false;
+    return isStopOrder(request);
   }
 }
 

@@ -1,152 +1,167 @@
-// Recognizes an order to stop, in the words of everyday life, and whether it means everything.
+// Recognizes an order to stop, in the words of everyday life, and what it is to end.
+//
+// It looks at both sides of each word that can mean "stop". What stands behind tells what is to stop, and what
+// stands before tells whether this is an order or only speaks of stopping. A recognizer writes neither commas
+// nor full stops, so the words alone decide. What may mean everything does: a stop that wasn't meant is soon
+// undone, and one that was missed is not.
 
 import { textOf } from '../common/text.js';
+import { HELPING_VERB, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
+
+/** VESK can end all that it does by itself, and its speech, but no single piece of work. */
+export type StopOrder = 'everything' | 'one thing' | 'speech';
 
 const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')})`;
 
-/** "For two weeks", "over the weekend", "a minute". */
-const SPAN =
-  '(?:(?:for|over) )?(?:(?:an?|one|two|three|few|couple|some|\\d+|of|the|this|next|rest|whole) ){0,4}(?:sec(?:ond)?|minute|hour|day|night|week|weekend|month|while|bit|moment)s?';
-
-/**
- * The words of a reason or a date, up to the order behind it, if there is one: "We are on holiday, stop
- * everything".
- */
-const UP_TO_ORDER =
-  "(?:(?!(?:,| so| please) (?:(?:so|and|then|please|just|now|you|can|could|should|must|let's|kindly) )*" +
-  '(?:stop|halt|quit|cease|cancel|abort|pause|freeze|hold|end|terminate|suspend|drop|kill|call|turn|switch|shut|put|leave|no more)\\b)' +
-  '[^.:;!?\\n])*';
-
-/** How a reason or a date begins. */
-const REASON = oneOf(
-  'until|till',
-  "(?:because |since )?(?:it|this|that|you|they|i|we)(?:'s|'re|'m| is| are| am| was| were| costs?)",
-);
-
-/** What people say around the order itself. */
-const AROUND = oneOf(
+/** What people say on either side of an order. */
+const ASIDE = oneOf(
+  'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|but|wait|sorry|alright|all right|actually|please|kindly',
+  'just|now|right|immediately|at once|really|already|today|tonight|thanks?|thank you|never mind|stop',
   ...NAME_SPELLINGS,
-  'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|wait|sorry|alright|all right|actually|please',
-  'thanks?(?: you)?(?: very much| a lot)?|kindly|just|now|right now|right away|immediately|at once|today|tonight',
-  `for (?:now|today|tonight|good)|at the moment|already|${SPAN}`,
-  'everybody|everyone|really|never mind|go ahead and',
-  '(?:can|could|would|will|must|should) you|you (?:can|may|must|should|have to|need to)|(?:would you )?mind',
-  "(?:i|we) (?:want|need|would like|order|told|tell|ask|said)(?: you)?(?: to)?|(?:i|we)'d like(?: you)? to",
-  "let's|let us|it's time to|time to|tell",
-  `${REASON} ${UP_TO_ORDER}`,
 );
+const PERIOD =
+  '(?:for|over|an?|one|two|three|\\d+) (?:(?:an?|the|this|next|two|three|\\d+|few|couple|of|rest|whole) )*' +
+  '(?:second|minute|hour|day|night|week|weekend|month|while|bit|moment)s?';
+/** An order ends where the text does, or before a time or a reason. */
+const END = `(?= (?:$|${oneOf(
+  ASIDE,
+  'here|there|at the moment|all the time|anymore|again|until|till|before|because|since|as|or|if|dont',
+  `for (?:now|today|tonight|good)|${PERIOD}`,
+  'i|im|ive|ill|we|weve|you|he|she|it|its|they|this is|thats|theres',
+)} ))`;
 
-const DETERMINERS = oneOf(
-  'all|any|each|every|of|the|this|that|these|those|your|my|our|its|their|whole|entire|current|present',
-  'other|last|latest|remaining|running|queued|open|ai|automatic|autonomous|continuous|internal|background',
-  'more|new|so many',
+const STOP = oneOf(
+  'stop|(?<= mind )stopping|halt|quit|cease|cancel|abort|pause|suspend|discontinue|disable|deactivate|put an end to',
+  // "Shut down the AI", "Turn it off", "Put the work on hold".
+  '(?:turn|switch|shut|call) off|shut down|(?:turn|switch|shut)(?= (?:\\S+ ){1,5}off )|shut(?= (?:\\S+ ){1,5}down )',
+  'call(?= (?:it|this|that|everything|all(?: of)? \\S+|the \\S+(?: thing)?) off )',
+  '(?:put|bring)(?= (?:\\S+ ){1,5}(?:on hold|on pause|to an? (?:halt|stop|end)) )',
 );
-const PIECE = '(?:job|task|mission|assignment|order|request|review)';
-const WORK = oneOf(
-  `work|works|${PIECE}s|activit(?:y|ies)|things?|stuff`,
-  'employees?|agents?|assistants?|specialists?|workers?|workforce|teams?|monitoring|management|automation',
-  'ai|robots?|bots?|process(?:es)?|operations?',
-);
-/** What VESK looks through, hires and writes by itself. */
-const OUTPUT = `(?:${WORK}|(?:record|note|event|project|document|sheet|form|decision|file|draft|checklist|report|receipt|result|text|question|message|suggestion)s|people|staff)`;
-const DETERMINED = `(?:${DETERMINERS} ){0,5}`;
-const REST = '[^.:;!?\\n]*';
-
-/** All of the work, or nothing in particular, which may be all of it. */
-const EVERYTHING = oneOf(
-  `(?:all|everything|anything|it all)(?: of)?(?: it| this| that| them)?(?: (?:else|together|(?:that )?(?:you are|you're) doing))?(?! (?:${OUTPUT}|${DETERMINERS})\\b)`,
-  'it|this|that|them|yourself|vesk',
-  "(?:with )?(?:what|whatever)(?: (?:you're|you are|they're|they are|it's|it is))? (?:doing|working on|you do|they do)",
-  `(?:with )?${DETERMINED}${WORK}`,
-  `(?:with )?${DETERMINED}(?:any|each|every) ${DETERMINED}${PIECE}`,
-);
-/** Where, or until when, all of the work is to stop: "everything at the rowing club". */
-const ALL_SOMEWHERE = `(?:everything (?:for|on)|(?:everything|(?:all|any|every|the) (?:${DETERMINERS} ){0,4}${WORK}) (?:in|at|until|till)) ${REST}`;
-/** What VESK does by itself: "reviewing our notes", "hiring people", "sending me checklists". */
-const OWN_WORK = oneOf(
-  `(?:doing|working|writing|drafting|preparing|making|creating|adding|reviewing|checking|sending|looking)(?: (?:on|with|me|us|at|for|through))?(?: ${EVERYTHING}| ${DETERMINED}${OUTPUT}(?: (?:in|to|for) (?:me|us|(?:the|my|our) (?:workspace|organi[sz]ation|calendar|notes)))?)?`,
-  `(?:monitoring|managing|hiring|bothering|bugging|disturbing|annoying|spamming|flooding|filling)(?: ${REST})?`,
-);
-
-/** One piece of work: "the last order", "this job for the regatta", "the newsletter task". */
-const ONE_PIECE = oneOf(
-  `(?:with )?${DETERMINED}${PIECE}(?: (?:to|for|about|on|with|of|from) ${REST})?`,
-  `(?:with )?${DETERMINED}${WORK} (?:for|about|on|with) ${REST}`,
-  `(?:the|that|this|my|our) (?:[\\p{L}\\p{N}'-]+ ){1,3}(?:work|${PIECE})`,
-);
-const ONE_ACTIVITY = oneOf(
-  `(?:doing|working|writing|drafting|preparing|making|creating|researching|reviewing|checking|planning|ordering|buying|booking|paying|sending|e-?mailing|messaging|calling|contacting|asking|assigning) ${REST}`,
-  `with ${REST}`,
-);
-
-/** The ways to stop something that can be named in each of them. */
-const stopping = (named: string): string =>
-  oneOf(
-    `(?:stop|halt|quit|cease|cancel|abort|pause|freeze|hold|end|terminate|suspend|interrupt|drop|discontinue|kill) ${named}`,
-    `(?:everybody|everyone|${named})(?: (?:all )?(?:(?:has|have|needs?) to|must|should|to))? stop`,
-    `(?:call|turn|switch) ${named} off|(?:call|turn|switch) off ${named}|shut ${named} down|shut down ${named}`,
-    `put ${named} on hold|bring ${named} to (?:a|an) (?:halt|stop|end)`,
-  );
-
+/** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
 const STOP_ALL = oneOf(
-  `(?:stop|halt|quit|cease) (?:${OWN_WORK}|${ALL_SOMEWHERE})`,
-  stopping(EVERYTHING),
-  '(?:stop|halt|freeze)(?: right)?(?: there| here)?|quit|cease|cancel|abort(?: mission)?|pause|suspend|shut down',
-  '(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)|give it a rest|take a break',
-  'leave (?:it|me|us|everything) (?:alone|be)|make (?:it|them|this|that) (?:all )?stop',
-  "(?:that's|that is|that will be|this is|it's) (?:quite )?enough|that will do|enough(?: of (?:this|that|it))?",
-  `(?:i|we) (?:don't|do not) (?:want|need) (?:any more|any|more|these|those) ${DETERMINED}${OUTPUT}`,
-  `no more(?: ${DETERMINED}${OUTPUT}| of (?:this|that|it))?`,
-  "(?:don't|do not) (?:do anything(?: else| more)?|continue|go on|carry on)(?: with (?:it|this|that))?",
+  'freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
+  '(?:i|we) dont (?:want|need)(?= (?:any|more|these|those) )',
+  '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
+  `${oneOf(
+    '(?:(?:thats|that is|that will be|this is|its|(?:i|we)(?:ve| have) had|you(?:ve| have) done|enough is) )?' +
+      '(?:quite )?enough(?: of (?:it|this|that))?',
+    'that will do|thatll do|(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)',
+    'give it a rest|take a break|call it a day|leave (?:it|me|us|everything) (?:alone|be)',
+  )}${END}`,
 );
-const STOP_ONE = oneOf(`(?:stop|halt|quit|cease) ${ONE_ACTIVITY}`, stopping(ONE_PIECE));
+const BE_QUIET =
+  'hush|shush|shut up|(?:be )?(?:quiet|silent)|silence|mute|never mind|(?:dont|do not) (?:talk|speak)';
+const ORDER = new RegExp(`(?<= )(?:(?<quiet>${BE_QUIET})|${STOP_ALL}|(?<stop>${STOP}))(?= )`, 'g');
 
-/** The next words, up to a gap between two. A longer order goes before a shorter one. */
-const partOf = (orders: string): RegExp =>
-  new RegExp(`^(?:(${orders})|${AROUND})(?![\\p{L}\\p{N}'-])[^\\p{L}\\p{N}]*`, 'u');
-const PART_OF_ALL = partOf(STOP_ALL);
-const PART_OF_ANY = partOf(oneOf(STOP_ONE, STOP_ALL));
-/**
- * A reason behind the order, with all that follows: "Stop everything, it's late, put it off to Monday". No
- * other words there may keep the order from being obeyed.
- */
-const REASON_BEHIND = new RegExp(`^${REASON} ${REST}[^\\p{L}\\p{N}]*`, 'u');
+const PIECE =
+  '(?:job|task|mission|assignment|order|request|review|employee|agent|assistant|specialist|worker|team|robot|bot)';
+/** The words for all that VESK does, looks through, hires and writes by itself. */
+const ALL_WORK = oneOf(
+  'everything|everybody|everyone|anything|it|them|they|yourself|what|whatever|you|youre|are|else|off|down|hold|pause',
+  'all|any|of|the|this|that|these|those|your|my|our|its|their|whole|entire|current|other|more|new|so|many',
+  'remaining|running|queued|open|present|internal|background',
+  'ai|organization|works?|activity|activities|things?|stuff|management|automation|workforce|staff|people',
+  `${PIECE}s|(?:each|every|any) ${PIECE}|process(?:es)?|(?:operation|question|message|suggestion|result|text)s`,
+  '(?:record|note|draft|checklist|report|receipt)s',
+  '(?:do|work|writ|draft|prepar|mak|creat|add|send|go)ing|on|with|at|for|to|through|me|us',
+);
+const WATCHING =
+  '(?:manag|look|watch|check|review|read|hir|bother|bugg|disturb|annoy|spy|spamm|fill)ing';
+const READING_ALOUD = 'reading(?: (?:it|this|that|the report|out|loud|aloud|to me|to us))*';
+
+/** What is to stop, by the words behind the order; the first that fits decides. */
+const OBJECTS: readonly (readonly [words: RegExp, object: StopOrder | null])[] = (
+  [
+    // "Stop everything from falling off the shelf".
+    [' .*from \\S+ing ', null],
+    [' (?:talking|speaking) ', 'speech'],
+    [`(?: the)? (?:audio|voice|sound|speech|${READING_ALOUD})(?: off)?${END}`, 'speech'],
+    [' .*(?:except|apart from|other than|everything but) ', 'one thing'],
+    [
+      ' (?:.* )?(?:everything|monitoring|automatic|autonomous|continuous|workflows?) ',
+      'everything',
+    ],
+    [`(?: ${ALL_WORK})*(?:${END}| ${WATCHING} )|(?: ${ALL_WORK})+ in `, 'everything'],
+    // "Stop at the bakery", "Cancel the picnic and draft a letter".
+    [` (?:at|by|in|on|over|off|near|to|for) | .* (?:and|then) ${OTHER_ORDER} `, null],
+    // "Stop the newsletter" and "Cancel Friday's practice", but not "Stop sign rules".
+    [` (?:${ALL_WORK}|tomorrows|\\S+days) `, 'one thing'],
+  ] as const
+).map(([words, object]) => [new RegExp(`^(?:${words})`), object]);
+
+/** Behind "You don't have to" and "Never", or "the last" and "a full", the word "stop" is no order. */
+const NO_ORDER = new RegExp(
+  ` (?:${oneOf(
+    '(?:not|never|cannot|without|(?:do|does|did|wo|ca|could|would|should|must|have)nt)' +
+      '(?: (?:ever|say|said)|(?: \\S+){0,4} (?:to|must|should|can))?',
+    'an?|the|my|our|last|next|full|bus|pit|rest|on',
+  )}) $`,
+);
+/** What an order can begin with. */
+const ADDRESS = oneOf(
+  ASIDE,
+  '(?:can|could|would|will) (?:you|we|somebody|someone)|you (?:can|may|must|should|have to|need to)',
+  '(?:i|we|id|wed) (?:want|need|would like|like|order|told|tell|ask) you to',
+  '(?:would|do) you mind|go ahead and|i think|lets|let us',
+);
+const ADDRESSED = new RegExp(`^ (?:${ADDRESS} )*(?:(?:tell|have|make|get) (?:${ALL_WORK} )+)?$`);
+const ASKS_OTHERWISE = new RegExp(
+  `^ (?:${ADDRESS} )*(?:${QUESTION_WORD}(?:s|re)?|${HELPING_VERB}|${OTHER_ORDER}) `,
+);
+/** "What are you doing, stop", "Write to the club, no, wait, stop". */
+const INTERRUPTS = / (?:no|wait|please|ok|okay|doing|stop) $/;
+/** "Write a letter", "What should we do". */
+const ORDERS_MORE = new RegExp(
+  ` (?:${OTHER_ORDER} (?:an?|the|it|me|us|our|my|some)|${QUESTION_WORD} ${HELPING_VERB} (?:i|we)) `,
+);
 
 /** A longer text is about something, whatever it begins with. */
 const MAX_LENGTH = 300;
 
-/** Whether a request consists of such parts alone, with an order among them. */
-function consistsOf(part: RegExp, request: unknown): boolean {
-  let rest = textOf(request)
+/** The words of a request without apostrophes, with one gap before and behind each. */
+const wordsOf = (request: unknown): string =>
+  ` ${textOf(request)
     .normalize('NFKC')
     .toLowerCase()
     .replaceAll('\u2019', "'")
-    .replaceAll(/\s+/g, ' ')
-    .replace(/^[^\p{L}\p{N}]+/u, '');
-  if (rest.length > MAX_LENGTH) return false;
-  let hasOrder = false;
-  while (rest !== '') {
-    const found: RegExpExecArray | null =
-      (hasOrder ? REASON_BEHIND.exec(rest) : null) ?? part.exec(rest);
-    if (!found) return false;
-    hasOrder ||= found[1] !== undefined;
-    rest = rest.slice(found[0].length);
+    // "We're" must not become "were".
+    .replaceAll("'re", ' are')
+    .replaceAll("'", '')
+    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .replaceAll(/(?<![\p{L}\p{N}])(?:uh+|um+|er+m?)(?![\p{L}\p{N}])/gu, ' ')} `.replaceAll(
+    /\s+/g,
+    ' ',
+  );
+
+function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
+  const before = words.slice(0, order.index);
+  const behind = words.slice(order.index + order[0].length);
+  const object = OBJECTS.find(([pattern]) => pattern.test(behind))?.[1] ?? null;
+  if (object === null || NO_ORDER.test(before)) return null;
+  const { quiet, stop } = order.groups ?? {};
+  if (ADDRESSED.test(before)) {
+    if (object === 'one thing') return stop ? object : null;
+    return quiet ? 'speech' : object;
   }
-  return hasOrder;
+  // "We are on holiday, so stop everything", but neither "When does everything stop?" nor "We had to cancel
+  // everything, write to the members".
+  const isOrder =
+    INTERRUPTS.test(before) || !(ASKS_OTHERWISE.test(words) || ORDERS_MORE.test(behind));
+  return stop && isOrder && object === 'everything' ? object : null;
 }
 
-/**
- * Whether a request says nothing but that something has to stop. "What time does the bus stop?" and
- * "Don't stop" have other words too.
- */
-export const isStopOrder = (request: unknown): boolean => consistsOf(PART_OF_ANY, request);
+export function stopIn(request: unknown): StopOrder | null {
+  const words = wordsOf(request);
+  if (words.length > MAX_LENGTH) return null;
+  const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
+  return orders.includes('everything') ? 'everything' : (orders.find(Boolean) ?? null);
+}
 
-/**
- * Whether such an order names one piece of work, as "Cancel the order" does, so that the others are to go
- * on. Where it may mean everything, it does.
- */
-export const stopsOneThing = (request: unknown): boolean =>
-  isStopOrder(request) &&
-  !consistsOf(PART_OF_ALL, request) &&
-  !/\b(?:everything|anything|all|monitoring)\b/i.test(textOf(request));
+/** Whether a request that is no order to stop may have been meant as one. */
+export function mayMeanStop(request: unknown): boolean {
+  const words = wordsOf(request);
+  return / (?:stop|enough|cancel|pause|halt|quit) /.test(words) && !ASKS_OTHERWISE.test(words);
+}
+
+export const isStopOrder = (request: unknown): boolean => stopIn(request) !== null;

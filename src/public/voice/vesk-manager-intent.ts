@@ -1,7 +1,7 @@
 // Recognizes requests for the organization manager among what is said to VESK.
 
 import { textOf } from '../common/text.js';
-import { isStopOrder, stopsOneThing } from './stop-order.js';
+import { stopIn } from './stop-order.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
 export type ManagerIntent = 'stop' | 'monitor' | 'status' | 'work';
@@ -95,8 +95,6 @@ function orderIn(utterance: unknown): string {
 export const classifyVESKManagerIntent = (utterance: unknown): ManagerIntent | null =>
   intentIn(orderIn(utterance), () => true);
 
-const STOP_REQUEST = new RegExp(`${REQUEST}${any('stop|disable|turn off|pause')}`);
-
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
@@ -104,9 +102,11 @@ const STOP_REQUEST = new RegExp(`${REQUEST}${any('stop|disable|turn off|pause')}
  * everything.
  */
 export function managerIntentOf(utterance: unknown): ManagerIntent | null {
-  if (isStopOrder(utterance)) return stopsOneThing(utterance) ? 'status' : 'stop';
-  const text = orderIn(utterance);
+  const stop = stopIn(utterance);
+  if (stop) return stop === 'everything' ? 'stop' : 'status';
+  // "How are the missions going?" asks for the same as "How is the mission going?".
+  const text = orderIn(utterance).replaceAll(/\bmissions\b/g, 'mission');
   const intent = intentIn(text, () => true);
-  if (intent !== 'stop' || STOP_REQUEST.test(text)) return intent;
+  if (intent !== 'stop') return intent;
   return intentIn(text, (other) => other !== 'stop' && other !== 'monitor');
 }

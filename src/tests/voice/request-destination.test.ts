@@ -87,6 +87,9 @@ test('what is wanted is told from the words behind the address', () => {
   const cases: readonly (readonly [request: string, order: string, chosenId?: string])[] = [
     ['Choir, stop everything', 'stop everything'],
     ['VESK, choir stop everything', 'stop everything'],
+    ['choir that’s enough', 'that’s enough'],
+    ['vesk rowing club turn off the monitoring', 'turn off the monitoring'],
+    ['family stop', 'stop'],
     ['In Rowing Club: what’s the status?', 'what’s the status?'],
     ['Switch to Хор 2, and then draft a budget', 'draft a budget'],
     ['Family, draft a plan for the choir', 'draft a plan for the choir', 'family'],
@@ -100,7 +103,13 @@ test('what is wanted is told from the words behind the address', () => {
 });
 
 test('a stop also counts as one behind the present organization’s name', () => {
-  const stops = ['Stop everything', 'Family, stop everything', 'In Family: that’s enough'];
+  const stops = [
+    'Stop everything',
+    'Stop everything at Choir',
+    'Family, stop everything',
+    'vesk family stop it',
+    'In Family: that’s enough',
+  ];
   const others = ['', 'Choir, stop everything', 'Family, when does the bus stop?'];
   const found = [...stops, ...others].filter((each) => isStopRequest(each, MEMBERSHIPS, 'family'));
   assert.deepEqual(found, stops);

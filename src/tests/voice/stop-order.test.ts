@@ -1,103 +1,93 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isStopOrder, stopsOneThing } from '../../public/voice/stop-order.js';
+import { type StopOrder, stopIn } from '../../public/voice/stop-order.js';
 
-test('every ordinary way to say stop is an order, and no sentence that merely has the word', () => {
-  const orders = [
-    'stop',
+/** As people type, and as a recognizer writes down what they say. */
+const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
+  everything: [
     'STOP!!!',
-    'Hey VESK, stop everything now, please',
-    'cancel that',
+    'hey vesk can you uh can you stop',
+    'mommy make it stop',
     'That\u2019s enough.',
-    'No, wait, stop it',
-    'please stop all work',
-    'stop working on the newsletter',
-    'I want you to stop',
-    "stop what you're doing",
-    'Could you please cancel my last request?',
-    'call everything off',
+    'okay thatll do thanks',
+    'Hang on a second, please',
+    'i dont want you to work anymore',
+    'would you mind stopping',
+    'leave us alone',
+    'Cancel that',
+    'Cancel every order',
+    'turn everything off',
+    'disable the continuous monitoring of the organization',
+    'Stop all open tasks in our company',
     'put all of it on hold',
-    "don't continue",
-    'Stop the AI',
-    'Stop everything at River Club until Monday',
-    'Stop all work in our company',
+    'tell the employees to stop working',
     'Everything has to stop',
-    'I want everything to stop',
-    'Tell everybody to stop',
-    'Stop everything, it is too expensive',
+    'Pause for two hours',
+    'Stop everything at River Club until Monday',
+    // What VESK does by itself.
+    "stop what you're doing",
+    'stop watching our calendar',
     'Stop sending me checklists',
-    'Stop looking for work',
-    'We are on holiday, stop everything',
+    "We don't want any more reviews",
+    'Stop working on the newsletter and on everything else',
+    // A reason before the order, or behind it.
+    'we’re on holiday stop everything',
     "It's too expensive, so please stop it",
-    'Until Monday, pause all work',
-    "Stop everything, it's late, put the rest off to Monday",
-    'Please stop, we are in a meeting, call me later',
-  ];
-  const others = [
+    'stop all the work it’s late put the rest off to monday',
+    // After something else was begun.
+    'what are you doing stop',
+    'write a letter to the club no wait stop',
+    'stop talking and stop everything',
+  ],
+  'one thing': [
+    'Cancel the order',
+    'no wait cancel my last request',
+    'cancel the last thing i asked for',
+    'cancel tomorrow’s practice',
+    'stop the timer reminder email',
+    'Stop working on the newsletter',
+    'Stop sending letters to Mr Smith',
+    'can you turn the light off in the hall',
+    'stop everything except the newsletter',
+  ],
+  speech: [
+    'can you stop talking for a minute',
+    'okay okay stop reading that out please',
+    'shut up vesk',
+    'mute the sound',
+    'never mind',
+  ],
+  'no order': [
     '',
     'please',
-    'What time does the bus stop?',
-    'Write instructions how to stop a bicycle',
-    "Don't stop",
+    'dont stop please keep going',
+    'i don’t want you to stop',
+    'i never said stop',
     'Why did you stop?',
     'How do I stop monitoring?',
-    'Stop by the bakery',
-    'Stop at the bakery',
     'Does everything stop at noon?',
-    'It is where the buses stop',
+    'what time does the bus stop',
     'This is the last stop',
     'We are late, stop by the bakery',
+    'we need to stop the leak',
+    'the printer wont stop beeping what can i do',
     'Stop everything from falling off the shelf',
-    'Stop everything: how did the week go?',
-    'Cancel the dentist on Friday',
+    'cancel the picnic and draft a letter to the parents',
+    'draft a letter saying that you must stop all work',
+    'we had to cancel everything because of the storm write a message to the members',
+    'I need a summary of the budget. One page is enough.',
     'Enough chairs for 40 people?',
-    'Stop the newsletter from landing in the spam folder',
-    'Stop working on Sundays: write a policy for the staff',
-    'Draft a plan to end all work by Friday',
+    'stop sign rules in ontario',
+    'Call Anna, she is off today',
+    'Hold on to the receipts',
+    'Hold the meeting',
+    'the kids were quiet today',
     `stop working on ${'the newsletter '.repeat(30)}`,
-  ];
-  assert.deepEqual([...orders, ...others].filter(isStopOrder), orders);
-});
+  ],
+};
 
-test('whoever stops one thing does not mean everything, and whoever may mean everything does', () => {
-  const everything = [
-    'Hold on',
-    'Hang on a second, please',
-    'Freeze!',
-    'Freeze all work',
-    'Hold everything',
-    'Stop right there',
-    'Stop until Monday',
-    'Cut it out',
-    'No more checklists',
-    'Leave us alone',
-    'Stop it',
-    'Cancel that',
-    'Stop all tasks',
-    'Cancel every order',
-    'Suspend monitoring for a week',
-    'Pause for two hours',
-    'Stop creating notes in our workspace',
-    "We don't want any more reviews",
-    'Stop hiring people',
-    'Stop reviewing our notes',
-    'Stop sending me checklists',
-    'Stop monitoring the boathouse',
-    'Stop working on the newsletter and on everything else',
-  ];
-  const oneThing = [
-    'Stop sending letters to Mr Smith',
-    'Cancel the order',
-    'Please cancel my last request',
-    'Cancel the order for paint',
-    'Stop working on the newsletter',
-    'Stop with the newsletter',
-    'Stop the work on the newsletter',
-    'Put the newsletter job on hold',
-    'The mission about the regatta must stop',
-  ];
-  const others = ['Hold on to the receipts', 'Freeze the budget', 'Leave', 'Hold the meeting'];
-  const requests = [...everything, ...oneThing, ...others];
-  assert.deepEqual(requests.filter(isStopOrder), [...everything, ...oneThing]);
-  assert.deepEqual(requests.filter(stopsOneThing), oneThing);
+test('an order to stop is obeyed however it is put, and other talk of stopping is none', () => {
+  for (const [meaning, requests] of Object.entries(REQUESTS)) {
+    for (const request of requests) assert.equal(stopIn(request) ?? 'no order', meaning, request);
+  }
 });

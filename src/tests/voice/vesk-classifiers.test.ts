@@ -87,6 +87,7 @@ test('what people say about stopping is no order to stop', () => {
     ['Please turn off the automatic management', 'stop'],
     ['VESK, that\u2019s enough', 'stop'],
     ['Cancel the order', 'status'],
+    ['How are the missions going?', 'status'],
     ['How do I stop monitoring?', null],
     ['How do we stop monitoring, and start monitoring again?', null],
     ['Remind Ben to stop monitoring the ice', null],

@@ -5,7 +5,7 @@ import { beforeStop, messageOf, textOf } from '../../common/text.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
-import { NOTHING_STOPPED } from '../next-steps.js';
+import { answerWithoutStop } from '../next-steps.js';
 import type { RoutedRequest } from '../request-destination.js';
 import {
   askManager,
@@ -16,7 +16,6 @@ import {
   signedWordsOf,
   teamOf,
 } from '../spoken-answers.js';
-import { stopsOneThing } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 
 export type HudTurnResult = { readonly organizationId: string } & (
@@ -82,7 +81,7 @@ async function manage(
     type: 'manager',
     organizationId,
     intent,
-    text: stopsOneThing(order) ? NOTHING_STOPPED : summaryOf(intent, manager),
+    text: answerWithoutStop(order) || summaryOf(intent, manager),
     manager,
     reviewState: 'human-approval-required',
     voiceSource: 'authenticated-manager-status',

@@ -12,7 +12,7 @@ import {
   adviceOnOrder,
   adviceOnQuestion,
   adviceOnStop,
-  NOTHING_STOPPED,
+  answerWithoutStop,
 } from '../next-steps.js';
 import {
   type OpenQuestion,
@@ -28,7 +28,7 @@ import {
   type Reply,
   signedWordsOf,
 } from '../spoken-answers.js';
-import { isStopOrder, stopsOneThing } from '../stop-order.js';
+import { isStopOrder } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
 import { type Organization, rememberAsker, type VoiceHudOptions } from './options.js';
@@ -192,7 +192,8 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
 }
 
 async function dispatch(turn: Turn, { action, order }: RoutedRequest): Promise<Outcome> {
-  if (stopsOneThing(order)) return { answer: lines(NOTHING_STOPPED), status: '' };
+  const unstopped = answerWithoutStop(order);
+  if (unstopped) return { answer: lines(unstopped), status: '' };
   if (isStopOrder(order)) return manage(turn, 'stop');
   if (await isForProviders(turn)) return coordinate(turn);
   turn.requireCurrent();

@@ -174,6 +174,8 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
   };
   await type('Cancel the order');
   await shows(page, 'veskReply', 'Nothing was stopped.');
+  await type('shut up');
+  await shows(page, 'veskReply', 'VESK’s work goes on.');
   await type('stop it');
   await shows(page, 'veskReply', /management stopped\.$/);
   await shows(page, 'replyAdvice', 'To let it go on, say “Start monitoring”.');

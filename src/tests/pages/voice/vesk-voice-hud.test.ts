@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
-import { adviceOnOrder } from '../../../public/voice/next-steps.js';
+import { adviceOnOrder, adviceOnQuestion } from '../../../public/voice/next-steps.js';
 import { assignmentsFor, mayOnlySpeakOf } from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
 import { SCRIPTED_ANSWER } from '../../support/scripted-model.js';
@@ -286,6 +286,10 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await dialog.getByText('monitoring is enabled').waitFor();
   await ask('Stop sending letters to Mr Smith');
   await dialog.getByText('Nothing was stopped.').waitFor();
+  await ask('cancel the meeting tomorrow');
+  await dialog.getByText('To cancel an event').waitFor();
+  await ask('be quiet please');
+  await dialog.getByText('VESK’s work goes on.').waitFor();
   const held = await holdReply(page, /execute$/);
   await ask(QUESTION);
   await held.arrived;
@@ -423,6 +427,15 @@ test('below an order stands where its text will be, also when something is left 
   const advice = adviceOnOrder('Draft an agenda for the meeting on Friday', { mission: {} });
   assert.match(advice, /among the receipts.* It has put nothing into the calendar/);
   assert.doesNotMatch(adviceOnOrder('Draft an agenda for the meeting', {}), /receipts/);
+});
+
+test('whoever was not understood learns below the answer how to stop VESK', () => {
+  const advised = [
+    'that’s enough work for today',
+    'When does the bus stop?',
+    'Which oars are new?',
+  ].filter((request) => adviceOnQuestion(request).includes('“Stop everything”'));
+  assert.deepEqual(advised, ['that’s enough work for today']);
 });
 
 test('on the desktop the button opens the voice window, whose voice the header then shows', async (t) => {
