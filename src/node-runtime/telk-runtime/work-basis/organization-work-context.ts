@@ -8,7 +8,7 @@ import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { withPlainSigns } from '../../../public/documents/spreadsheet-engine/text.js';
 import { NODE, type StandingOf } from '../../../public/log/authorship.js';
-import { historyOf, itemsByType } from '../../../public/log/core.js';
+import { historyOf, itemsByType, type OperationLog, recordsOf } from '../../../public/log/core.js';
 import { sha256Hex } from '../../common/digests.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { isBenign } from './organization-work-context/benign-text.js';
@@ -142,9 +142,30 @@ function longFields(values: Fields): Fields | null {
 const cellText = (value: string): string =>
   value.startsWith('=') ? withPlainSigns(value).toUpperCase() : value;
 
+const cellsOfLogs = new WeakMap<OperationLog, ReadonlyMap<unknown, readonly string[]>>();
+
+/**
+ * The ids of each sheet's cells, the last changed first. Monitoring may ask for hundreds of sheets in a row,
+ * and each time a look through all cells would hold up the node.
+ */
+function cellIdsBySheet(ops: OperationLog): ReadonlyMap<unknown, readonly string[]> {
+  const known = cellsOfLogs.get(ops);
+  if (known) return known;
+  const bySheet = new Map<unknown, string[]>();
+  for (const { id, values } of itemsByType(ops, 'cell')) {
+    const ids = bySheet.get(values.sheetId);
+    if (ids) ids.push(id);
+    else bySheet.set(values.sheetId, [id]);
+  }
+  // Any other log may still grow.
+  if (Object.isFrozen(ops)) cellsOfLogs.set(ops, bySheet);
+  return bySheet;
+}
+
 function sheetCells(workspace: Workspace, sheetId: string): readonly SampledCell[] | null {
-  const examined = itemsByType(workspace.ops, 'cell')
-    .filter(({ values }) => values.sheetId === sheetId)
+  const find = recordsOf(workspace.ops);
+  const examined = (cellIdsBySheet(workspace.ops).get(sheetId) ?? [])
+    .flatMap((id) => find('cell', id) ?? [])
     .map(({ id, values }) => ({ id, values, address: cleanText(values.address || values.cell) }))
     // A long sheet's headings are older than its other cells.
     .filter((cell, place) => place < EXAMINED_CELLS || isInFirstRow(cell));

@@ -100,18 +100,23 @@ test('an editor who takes the manager’s role away doesn’t have it replaced',
   assert.deepEqual([manager?.id, manager?.values.name, another], [m.managerId, 'VESK', undefined]);
 });
 
-test('an editor who revokes the manager doesn’t have it replaced, and an owner can undo it', async (t) => {
+test('an editor who revokes the manager doesn’t have it replaced, not even by one of their own', async (t) => {
   const m = await openMissions(t);
   const { principal } = await m.addMember('Eve', 'editor');
-  const revoked = { executionState: 'revoked' };
-  await m.writeAs(principal.userId, 'ai-employee', revoked, m.managerId);
-  const present = async () =>
-    presentEmployees(await m.loadOrganization(m.organizationId), isVESK).map(({ id }) => id);
-  const { employeeId, created } = await m.manager.ensureManager(m.asker);
-  assert.deepEqual([employeeId, created, await present()], [m.managerId, false, []]);
-  await m.write('ai-employee', { executionState: 'not-provisioned' }, m.managerId);
-  await m.manager.ensureManager(m.asker);
-  assert.deepEqual(await present(), [m.managerId]);
+  const manager = { name: 'VESK', managementRole: 'universal-ai-manager' };
+  await m.writeAs(principal.userId, 'ai-employee', manager);
+  // Nor does it help to take its role away with the same edit.
+  for (const more of [{}, { managementRole: null, name: 'Tully' }]) {
+    const revoked = { executionState: 'revoked', ...more };
+    await m.writeAs(principal.userId, 'ai-employee', revoked, m.managerId);
+    const { employeeId, created } = await m.manager.ensureManager(m.asker);
+    assert.deepEqual([employeeId, created], [m.managerId, false]);
+    const present = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);
+    assert.deepEqual(
+      present.map(({ id }) => id),
+      [m.managerId],
+    );
+  }
 });
 
 test('an editor who deletes the manager doesn’t have it replaced, and an owner who does has', async (t) => {
@@ -167,6 +172,29 @@ test('no editor brings back a manager whom an owner has made an employee', async
     present.map(({ id }) => id),
     [m.managerId],
   );
+});
+
+test('no editor brings back a manager whom an owner has ended', async (t) => {
+  const m = await openMissions(t);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  const restored = {
+    name: 'VESK',
+    managementRole: 'universal-ai-manager',
+    executionState: 'not-provisioned',
+  };
+  let former = m.managerId;
+  for (const end of [{ executionState: 'revoked' }, null]) {
+    await m.write('ai-employee', end, former);
+    await m.writeAs(editor.userId, 'ai-employee', restored, former);
+    const { employeeId, created } = await m.manager.ensureManager(m.asker);
+    assert.deepEqual([created, employeeId === former], [true, false]);
+    const present = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);
+    assert.deepEqual(
+      present.map(({ id }) => id),
+      [employeeId],
+    );
+    former = employeeId;
+  }
 });
 
 test('the empty room never replaces one that a first push is making', async (t) => {

@@ -327,3 +327,19 @@ test('no text of a member holds up the node', () => {
     assert.ok(timeOf(unit) < 50 * usual + 100, unit);
   }
 });
+
+test('a look at many sheets doesn’t go through all cells for each of them', () => {
+  const { workspace, write, contextOf } = openLog();
+  const sheetIds = ['Boats', 'Oars', 'Vests'].map((title) => write('sheet', { title }));
+  let looks = 0;
+  const value = {
+    get text() {
+      looks += 1;
+      return '12';
+    },
+  };
+  write('cell', { sheetId: randomUUID(), address: 'A1', value });
+  const ops = Object.freeze([...workspace.ops]);
+  for (const id of sheetIds) assert.ok(contextOf('sheet', id, { ops }));
+  assert.equal(looks, 1);
+});

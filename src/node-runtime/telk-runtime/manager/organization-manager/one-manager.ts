@@ -8,7 +8,12 @@ import {
   MANAGER_TEMPLATE,
 } from '../../../../public/workforce/named-employees.js';
 import { isApprovedSource, isRightful } from '../../../../public/workforce/vouched.js';
-import { isManager, isRevoked, presentEmployees } from '../../../workforce/employees.js';
+import {
+  activeEmployee,
+  isManager,
+  isRevoked,
+  presentEmployees,
+} from '../../../workforce/employees.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
@@ -20,87 +25,54 @@ import type { ManagerServices } from './services.js';
 const MOST_AT_ONCE = 10;
 
 /**
- * Whether somebody in charge has made an employee the manager, and only an editor has taken the role away.
- * Another manager in its place would know nothing of what it was taught.
+ * The employees whom those in charge have made the manager and not ended since, the last made first. An
+ * editor may have taken the role away, or revoked or deleted them. Another manager in their place would
+ * know nothing of what they were taught.
  */
-function hasLostRole({ standing }: LoadedOrganization, employee: MaterializedRecord): boolean {
-  const { isGiven, isWritten } = standing('ai-employee', employee.id);
-  return (
-    !isManager(employee) &&
-    isWritten(['managementRole']) === false &&
-    isGiven('managementRole', MANAGER_ROLE) === true
-  );
-}
-
-/**
- * Whether only an editor has revoked the manager. It stays revoked until somebody in charge saves it, as the
- * page tells them to. A new manager in its place would know nothing, and keep them from doing so.
- */
-function isRevokedByEditor({ standing }: LoadedOrganization, each: MaterializedRecord): boolean {
-  const { isUnvouched } = standing('ai-employee', each.id);
-  return (
-    isManager(each) &&
-    isRevoked(each) &&
-    isUnvouched('executionState') === true &&
-    isUnvouched('managementRole') === false
-  );
-}
-
-/**
- * The manager that only an editor has deleted, if there is one. A new one would know nothing of what it was
- * taught.
- */
-function deletedByEditor({ ops, standing }: LoadedOrganization): MaterializedRecord | undefined {
+function chosenManagers({ ops, standing }: LoadedOrganization): MaterializedRecord[] {
   const find = recordsOf(ops);
-  const deletions = ops.filter(
-    ({ entityType, deleted }) => entityType === 'ai-employee' && deleted,
-  );
-  return [...new Set(deletions.map(({ entityId }) => entityId))]
-    .flatMap((id) => find('ai-employee', id) ?? [])
-    .findLast(
-      ({ id, deleted }) =>
-        deleted && standing('ai-employee', id).isLeftAs('managementRole', MANAGER_ROLE),
-    );
+  const ids = ops
+    .filter(
+      ({ entityType, patch }) =>
+        entityType === 'ai-employee' && patch?.managementRole === MANAGER_ROLE,
+    )
+    .map(({ entityId }) => entityId);
+  return [...new Set(ids.reverse())]
+    .filter((id) => standing('ai-employee', id).isLeftAs('managementRole', MANAGER_ROLE))
+    .flatMap((id) => find('ai-employee', id) ?? []);
 }
 
 /**
  * The manager to keep: the one by which an owner has switched monitoring on, or who has a permission, or
- * who was taught. Of equals it is the last changed. Where an editor has deleted the only one, it is that
- * deleted record.
+ * who was taught. Of equals it is the last made. Where an editor has revoked or deleted the only one, it is
+ * that record.
  */
 export async function managerToKeep(
   { authority }: ManagerServices,
   asker: Asker,
   organization: LoadedOrganization,
 ): Promise<MaterializedRecord | null> {
-  const counts = (employee: MaterializedRecord): boolean =>
-    isManager(employee) || hasLostRole(organization, employee);
-  const managers = presentEmployees(organization, counts);
-  if (!managers.some((each) => isRightful(organization.standing, each, counts))) {
-    const employees = itemsByType(organization.ops, 'ai-employee');
-    const revoked = employees.find((each) => isRevokedByEditor(organization, each));
-    const lost = revoked ?? deletedByEditor(organization);
-    if (lost) return lost;
-  }
+  const chosen = chosenManagers(organization);
+  const active = chosen.filter((each) => !each.deleted && !isRevoked(each));
+  // Nobody has chosen these, or whoever did is no longer known.
+  const others = presentEmployees(organization, isManager)
+    // An editor may have brought back one whom those in charge have ended.
+    .filter(({ id }) => activeEmployee(organization, id));
+  const inOrder = [active, chosen, others];
+  const managers = inOrder.find(({ length }) => length > 0) ?? [];
   if (managers.length < 2) return managers[0] ?? null;
   const { grants } = await authority.list(asker);
-  const lessons = itemsByType(organization.ops, 'ai-training');
-  const isMonitoring = ({ id }: MaterializedRecord): boolean =>
-    approvedRecords(organization).some((each) => each.id === id);
-  const isPermitted = ({ id }: MaterializedRecord): boolean =>
-    grants.some(({ employeeId, revokedAt }) => employeeId === id && !revokedAt);
-  const isTaught = ({ id }: MaterializedRecord): boolean =>
-    lessons.some(
-      (lesson) =>
-        lesson.values.employeeId === id && isApprovedSource(organization.standing, lesson) === true,
-    );
-  return (
-    managers.find(isMonitoring) ??
-    managers.find(isPermitted) ??
-    managers.find(isTaught) ??
-    managers[0] ??
-    null
-  );
+  const monitoring = approvedRecords(organization).map(({ id }) => id);
+  const permitted = grants.flatMap(({ employeeId, revokedAt }) => (revokedAt ? [] : employeeId));
+  const taught = itemsByType(organization.ops, 'ai-training')
+    .filter((lesson) => isApprovedSource(organization.standing, lesson) === true)
+    .map(({ values }) => values.employeeId);
+  // Sets, since an editor can make any number of managers.
+  for (const ids of [monitoring, permitted, taught].map((list) => new Set<unknown>(list))) {
+    const found = managers.find(({ id }) => ids.has(id));
+    if (found) return found;
+  }
+  return managers[0] ?? null;
 }
 
 /**

@@ -32,6 +32,7 @@ import {
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import {
+  AWAITING_ENROLLMENT,
   CUSTOM_TEMPLATE,
   employeeChange,
   MOST_EMPLOYEES,
@@ -90,14 +91,15 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
   await ensureRoom(services, asker);
   const outcome = await mutate(services, organizationId, async (organization) => {
     const manager = await managerToKeep(services, asker, organization);
-    if (manager && isRevoked(manager) && !manager.deleted) {
-      return { changes: [], answer: { employeeId: manager.id, created: false } };
-    }
     if (manager) {
-      // An editor may have deleted the manager, or brought back a deleted one, or the owner who made it
-      // may have left. Writing its identity anew makes it this owner's manager.
-      const isOurs = isRightful(organization.standing, manager, isManager);
-      const identity = { name: 'VESK', managementRole: MANAGER_ROLE };
+      // An editor may have deleted or revoked the manager, or brought back a deleted one, or the owner who
+      // made it may have left. Writing its identity anew makes it this owner's manager.
+      const isOurs = !isRevoked(manager) && isRightful(organization.standing, manager, isManager);
+      const identity = {
+        name: 'VESK',
+        managementRole: MANAGER_ROLE,
+        ...(isRevoked(manager) && { executionState: AWAITING_ENROLLMENT }),
+      };
       return {
         changes: [
           ...(isOurs ? [] : [employeeChange(manager.id, identity)]),
