@@ -28,6 +28,16 @@ const ANCHOR = /"[^"]*"?|'[^']*'?|\$(?=[A-Z]{1,3}\$?\d)|(?<=[A-Z])\$(?=\d)/gi;
 export const withoutAnchors = (formula: string): string =>
   formula.replace(ANCHOR, (found) => (found === '$' ? '' : found));
 
+/** Matches ".13" and "13%". Texts and names in quotes are matched first, as above. */
+const SHORT_NUMBER = /"[^"]*"?|'[^']*'?|(?<![\w.])(?:(\d*\.?\d+)%|\.\d+)(?![\w.%])/g;
+
+/** A formula with "0.13" in place of ".13" and "13%", which the calculator doesn't know. */
+export const withWholeNumbers = (formula: string): string =>
+  formula.replace(SHORT_NUMBER, (found, percent?: string) => {
+    if (percent !== undefined) return textOfNumber(Number(percent) / 100);
+    return found.startsWith('.') ? `0${found}` : found;
+  });
+
 /** A number as people read it. The last digits of a fraction are rounding, but not those of a count. */
 export function textOfNumber(number: number): string {
   const isRounded = !Number.isInteger(number) && Math.abs(number) < 10 ** SIGNIFICANT_DIGITS;

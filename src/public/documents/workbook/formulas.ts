@@ -3,7 +3,7 @@
 // number, its last result is imported in its place.
 
 import { isCalculable } from '../formula-texts.js';
-import { textOfNumber } from '../spreadsheet-engine/text.js';
+import { textOfNumber, withWholeNumbers } from '../spreadsheet-engine/text.js';
 import { type CellValue, makeSheetCalculator, ROWS } from '../spreadsheet-engine.js';
 import { addressOf, type Position } from './references.js';
 
@@ -18,14 +18,13 @@ interface FormulaCell extends Position {
 const PIECE = /("[^"]*"?|'[^']*'?|\[[^\]]*\]?)|[^"'[]+/g;
 const WHOLE_COLUMNS = /(?<![\w.:!])([A-Z]{1,2}):([A-Z]{1,2})(?![\w.:(!])/gi;
 const RANGE = /(?<![\w.:!])([A-Z]{1,2})(\d{1,7}):([A-Z]{1,2})(\d{1,7})(?![\w.:(!])/gi;
-const PERCENTAGE = /(?<![\w.])(\d+(?:\.\d+)?)%/g;
 
 /**
  * A formula in the forms that Wovent's calculator knows, which has neither "$A$1" nor "A:A" nor "13%". Ranges
  * such as "B2:B1000" leave room for more lines than the sheet has.
  */
 const inOwnForms = (formula: string): string =>
-  formula.replace(PIECE, (piece, literal?: string) =>
+  withWholeNumbers(formula).replace(PIECE, (piece, literal?: string) =>
     literal !== undefined
       ? piece
       : piece
@@ -33,8 +32,7 @@ const inOwnForms = (formula: string): string =>
           .replace(WHOLE_COLUMNS, (_, first, last) => `${first}1:${last}${ROWS}`)
           .replace(RANGE, (same, first, top, last, bottom) =>
             Number(top) <= ROWS && Number(bottom) > ROWS ? `${first}${top}:${last}${ROWS}` : same,
-          )
-          .replace(PERCENTAGE, (_, percent) => textOfNumber(Number(percent) / 100)),
+          ),
   );
 
 /** Results that differ by less than this share, or by less than this when they are small, are the same. */

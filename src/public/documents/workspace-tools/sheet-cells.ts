@@ -3,8 +3,8 @@
 import { cutText, textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { enteredText } from '../formula-texts.js';
 import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
-import { withoutAnchors, withPlainSigns } from '../spreadsheet-engine/text.js';
 import {
   type CellValue,
   COLS,
@@ -71,13 +71,6 @@ export const cellChange = (sheetId: string, address: string, value: string) =>
     entityId: `${sheetId}:${address}`,
     patch: { sheetId, address, value },
   }) as const satisfies Change;
-
-/**
- * The text that the sheet stores for an entered one. In a formula, printed signs such as "×" become plain
- * ones, because audits and other programs don't know them, and "$A$1" becomes "A1".
- */
-export const enteredText = (text: string): string =>
-  text.startsWith('=') ? withoutAnchors(withPlainSigns(text)) : text;
 
 /** Names cells in a notice: a few one by one, and many by the area in which they lie. */
 export function namesOf(addresses: readonly string[]): string {

@@ -9,6 +9,7 @@ import type { Markup } from '../../ui/markup.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { textsUnder } from '../../workspace/replaced-texts.js';
+import { enteredText } from '../formula-texts.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import { type BlockNote, noteMarkup, noteOn } from './block-note.js';
 import { createCellSteps } from './cell-steps.js';
@@ -20,7 +21,6 @@ import {
   type Block,
   cellChange,
   cellsOf,
-  enteredText,
   fillMatrix,
   namesOf,
   type SheetTexts,
