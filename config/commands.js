@@ -57,6 +57,12 @@ function filesBelow(folder) {
     .sort();
 }
 
+/**
+ * The compiler is another program on each system. A folder that came along from an older computer may have
+ * that computer's, and could not be built any more.
+ */
+const compiler = `node_modules/@typescript/typescript-${process.platform}-${process.arch}`;
+
 /** Whether node_modules holds what the lock file names, whoever installed it. */
 function isInstalled() {
   const packagesOf = (name) => JSON.parse(readFileSync(join(home, name), 'utf8')).packages;
@@ -68,8 +74,10 @@ function isInstalled() {
   }
   return Object.entries(packagesOf('package-lock.json')).every(
     ([name, { version, optional }]) =>
-      // Optional packages are mostly those of other systems.
-      name === '' || (optional && !present[name]) || present[name]?.version === version,
+      // Other optional packages are mostly those of other systems.
+      name === '' ||
+      (optional && !present[name] && name !== compiler) ||
+      present[name]?.version === version,
   );
 }
 

@@ -16,16 +16,17 @@ export interface RequestHandler extends RequestListener {
   settled(): Promise<unknown>;
 }
 
+/**
+ * Reads a request's target. A URL leaves out `x/..` and whatever follows a `#`, and takes a backslash for a
+ * slash. A gateway that guards a path by its name may see another path there, and let the request pass, so
+ * only a path that stays as it was sent is served. Browsers send no other.
+ */
 function requestUrl({ url: target = '' }: IncomingMessage): URL {
-  const invalid = () => refusal(400, 'Invalid request target');
-  // A URL reads a backslash as a slash. A gateway that guards a path by its name does not.
-  if (/^[^?]*\\/.test(target)) throw invalid();
-  try {
-    // The target is joined as text: resolved against a base, "//x" would name another host.
-    return new URL(`http://node${target}`);
-  } catch {
-    throw invalid();
-  }
+  // The target is joined as text: resolved against a base, "//x" would name another host.
+  const url = URL.canParse(`http://node${target}`) && new URL(`http://node${target}`);
+  if (!url) throw refusal(400, 'Invalid request target');
+  if (url.pathname !== target.split('?', 1)[0]) throw refusal(403, 'Invalid path');
+  return url;
 }
 
 /**

@@ -9,16 +9,25 @@ const EMPTY_SIGN = '\u2800';
 /** Behind one of these, letters stand in another order than they are written in. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/** Cyrillic and Greek letters and digits, each with the Latin letter that looks like it, small or capital. */
+/**
+ * Letters of other scripts, rare Latin ones, digits and a sign, each with the Latin letter that looks like
+ * it, small or capital.
+ */
 const LOOKALIKES: ReadonlyMap<string, string> = new Map(
-  'аa вb еe ёë кk мm нh оo рp сc тt уy хx ѕs іi їï јj αa βb εe ζz ηh ιi κk μm νn οo ρp τt υy χx 0o 1l'
-    .split(' ')
+  [
+    'аa вb гr еe ёë кk мm нh оo рp сc тt уy хx ѕs іi їï јj һh ӏl ѵv ԁd ԛq ԝw',
+    'αa βb εe ζz ηh ιi κk μm νn οo ρp τt υy χx հh ոn սu ցg օo ɑa ɡg ıi 0o 1l |l',
+  ]
+    .flatMap((pairs) => pairs.split(' '))
     .map(([other = '', latin = '']) => [other, latin]),
 );
 
-/** A capital "I" within a word passes for a small "l", and a small "l" at its beginning for an "I". */
+/**
+ * A capital "I" within a word passes for a small "l", also that of another script, and a small "l" at its
+ * beginning for an "I".
+ */
 const withPlainL = (word: string): string =>
-  /\p{Ll}/u.test(word) ? word.replace(/(?!^)I/g, 'l').replace(/^l/, 'I') : word;
+  /\p{Ll}/u.test(word) ? word.replace(/(?!^)[I\u0399\u0406]/g, 'l').replace(/^l/, 'I') : word;
 
 const ordinal = (place: number): string => ['1st', '2nd', '3rd'][place - 1] ?? `${place}th`;
 /** What `numbered` has added, or somebody who wants to be taken for the first of a name. */

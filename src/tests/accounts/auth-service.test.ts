@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { plainEmail } from '../../node-runtime/accounts/auth-service/people.js';
 import type {
   AccountDatabase,
   UserRecord,
@@ -130,9 +131,19 @@ test('neither wrong passwords nor changes by the dozen keep others waiting', asy
     call('POST', '/api/auth/login', undefined, { email, password });
   const rename = (token: string) =>
     call('PATCH', '/api/auth/profile', token, { displayName: 'Robin', preferredName: 'Robin' });
+  const sessions: unknown[] = [];
+  while (sessions.length <= 20) sessions.push((await signIn(ada.email, PASSWORD)).token);
+  const thief = sessions.pop();
+  const changePassword = (token: unknown, currentPassword: string) =>
+    call('POST', '/api/auth/password', String(token), {
+      currentPassword,
+      newPassword: `${PASSWORD} 2`,
+    });
   for (const [send, sendOnce] of [
     [() => signIn(ada.email, 'a wrong password'), () => signIn(ben.email, PASSWORD)],
-    [() => rename(ada.token), () => rename(ben.token)],
+    [() => rename(String(sessions.pop())), () => rename(ben.token)],
+    // Whoever has stolen her phone doesn't have her password.
+    [() => changePassword(thief, 'a wrong password'), () => changePassword(ada.token, PASSWORD)],
   ] as const) {
     let answered = 0;
     const count = () => {
@@ -180,6 +191,22 @@ test('a new password signs out everybody else who used the old one', async (t) =
   await refuses(call('GET', '/api/auth/me', String(other.token)), 401, SIGN_IN_REQUIRED);
   await call('POST', '/api/auth/logout', ada.token);
   await refuses(call('GET', '/api/auth/me', ada.token), 401, SIGN_IN_REQUIRED);
+});
+
+test('whoever keeps changing somebody’s name doesn’t keep them from signing in', async (t) => {
+  const { call, register } = openAccounts(t);
+  const { token: thief, ...ada } = await register('Ada');
+  const signedIn = new AbortController();
+  const signIn = call('POST', '/api/auth/login', undefined, {
+    email: ada.email,
+    password: PASSWORD,
+  }).finally(() => signedIn.abort());
+  for (let count = 0; count < 3000 && !signedIn.signal.aborted; count += 1) {
+    const names = { displayName: `Ada ${count}`, preferredName: 'Ada' };
+    await call('PATCH', '/api/auth/profile', thief, names);
+  }
+  assert.ok(signedIn.signal.aborted);
+  await signIn;
 });
 
 test('a recovery code sets a new password once and ends every session', async (t) => {
@@ -303,6 +330,11 @@ test('an address with letters of other scripts is the same one from every browse
     const newPassword = `${PASSWORD} 2`;
     await call('POST', '/api/auth/recover', undefined, { email: here, recoveryCode, newPassword });
   }
+});
+
+test('an endless address is not brought into its one form, which would take seconds', () => {
+  const endless = `ann@${'ü'.repeat(300)}.de`;
+  assert.equal(plainEmail(endless), endless);
 });
 
 test('an address that only resembles somebody’s opens none of their invitations', async (t) => {

@@ -5,6 +5,7 @@ import {
   appendFileSync,
   cpSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -115,6 +116,22 @@ test('a later start waits for the packages of an earlier one, also when that was
   assert.doesNotMatch(second.output, /Installing/);
   assert.match(second.output, /Building/);
   assert.ok(!existsSync(join(clone, 'dist/.starting')));
+});
+
+test('a folder that came along from another kind of computer gets the packages of this one', async (t) => {
+  const { clone } = await cloned(t);
+  const installed = 'node_modules/.package-lock.json';
+  const list = readFileSync(join(HOME, installed), 'utf8');
+  rmSync(join(clone, 'node_modules'));
+  mkdirSync(join(clone, 'node_modules'));
+  const own = `typescript-${process.platform}-${process.arch}`;
+  writeFileSync(join(clone, installed), list.replaceAll(own, 'typescript-another-computer'));
+  const npm = join(clone, 'npm.cjs');
+  writeFileSync(npm, 'process.exit(3)');
+  const { status } = spawnSync(process.execPath, [join(clone, 'run.js'), 'build'], {
+    env: { ...process.env, npm_execpath: npm },
+  });
+  assert.equal(status, 3, 'npm was not asked');
 });
 
 test('of two starts that find an abandoned sign at once, one waits for the other', async (t) => {

@@ -96,10 +96,14 @@ test('hostile requests get their refusal and the node goes on', async (t) => {
     ['//', 403],
     ['/%zz', 500],
     [':99999999', 400],
-    ['/api\\health', 400],
-    ['/api/health?\\', 200],
+    // A gateway may read another path there than the node.
+    ['/api\\health', 403],
+    ['/api/a%2fb/../health', 403],
+    ['/api/a%2fb/%2E%2e/health', 403],
+    ['/api/./health', 403],
+    ['/api/health#/../x', 403],
+    ['/api/health?\\/../#', 200],
     ['/api/%00', 404],
-    ['/api/workspaces/%2e%2e', 404],
   ] as const) {
     const answer = await raw(`GET ${target} HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n`);
     assert.match(answer, new RegExp(`^HTTP/1.1 ${status} `), target);

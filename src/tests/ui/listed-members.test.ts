@@ -21,6 +21,9 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Robin · 1st of this name',
     'Lisa McIntyre',
     'lisa mcintyre',
+    'Ruth Hill',
+    'Rut\u04bb Hi\u04cf\u04cf',
+    'Ruth Hi\u0406\u0406',
   ];
   const members = names.map((displayName, place) => ({
     id: `00000000-0000-4000-8000-0000000000${10 + place}`,
@@ -43,6 +46,9 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Robin · 1st of this name · 2nd of this name',
     'Lisa McIntyre · 1st of this name',
     'lisa mcintyre · 2nd of this name',
+    'Ruth Hill · 1st of this name',
+    'Rut\u04bb Hi\u04cf\u04cf · 2nd of this name',
+    'Ruth Hi\u0406\u0406 · 3rd of this name',
   ];
   for (const read of [readMembers, membersOf]) {
     assert.deepEqual(

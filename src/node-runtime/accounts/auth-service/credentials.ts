@@ -2,7 +2,6 @@
 
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { type Fields, fieldsOf } from '../../../public/common/fields.js';
 import { isKeyText } from '../../../public/common/identifiers.js';
 import { sameSecret, sha256Hex } from '../../common/digests.js';
@@ -36,8 +35,9 @@ interface HashedChange<Hashed, Answer> {
 
 export function createCredentials(root: string, accounts: AccountStore, from: Sources) {
   /**
-   * Hashing takes long, so it happens while others use the accounts. If the user's record changed
-   * meanwhile, what was checked may no longer hold, and all of it is done again.
+   * Hashing takes long, so it happens while others use the accounts. If the password changed meanwhile,
+   * what was checked no longer holds, and all of it is done again. Nothing else counts: by changing their
+   * name without a pause, whoever has somebody's phone could keep them from signing in for good.
    */
   async function change<Hashed, Answer>(order: HashedChange<Hashed, Answer>): Promise<Answer> {
     for (;;) {
@@ -45,7 +45,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
       const hashed = await order.hash(user);
       const done = await accounts.guard(async (database) => {
         const current = await order.find(database);
-        if (!isDeepStrictEqual(current, user)) return { save: false, answer: null };
+        if (current.passwordHash !== user.passwordHash) return { save: false, answer: null };
         const answer = { value: order.apply(database, current, hashed) };
         return { save: true, answer, afterSave: async () => order.afterSave?.(current) };
       });
@@ -151,14 +151,10 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
   }
 
   async function changePassword(request: CallerRequest, body: Fields): Promise<unknown> {
-    const find = (database: Readonly<AccountDatabase>): UserRecord =>
-      authenticate(database, request, from.now());
-    // Whoever is not signed in is told that, and nothing about their input.
-    find(await accounts.read());
     const { newPassword } = body;
     if (!isNewPassword(newPassword)) throw refusal(400, 'Use a new password of 12–256 characters');
     return change({
-      find,
+      find: (database) => authenticate(database, request, from.now()),
       async hash(user) {
         if (!(await matchesPassword(givenText(body.currentPassword), user))) {
           throw refusal(403, 'Current password incorrect');

@@ -27,8 +27,11 @@ export const cleanEmail = (value: unknown): string => givenText(value).trim().to
 
 export const emailOk = (email: string): boolean => email.length <= 254 && EMAIL_FORM.test(email);
 
-/** Node's functions on domains leave out what can't belong to one, and decode what is percent-encoded. */
-const WHOLE_DOMAIN = /(?<=@)[^@/\\?#%:]+$/;
+/**
+ * Node's functions on domains leave out what can't belong to one, and decode what is percent-encoded. A
+ * domain longer than any address would keep them, and with them the whole node, busy for seconds.
+ */
+const WHOLE_DOMAIN = /(?<=@)[^@/\\?#%:]{1,254}$/;
 
 /**
  * An address in the one form that is the same from every browser. Of "ann@müller.de" Chromium makes

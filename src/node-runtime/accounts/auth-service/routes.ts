@@ -81,6 +81,13 @@ export function createAccountRoutes(root: string, accounts: AccountStore, from: 
 
   return async (request: AccountRequest, url: URL, body?: unknown): Promise<unknown> => {
     const path = url.pathname;
+    // Of each person one change waits for its turn. Otherwise whoever sends hundreds of them would keep
+    // everybody else from signing in. And of each session only one waits behind that, or whoever has
+    // stolen a phone could keep its owner from a new password.
+    const inTurn = async <Answer>(change: () => Promise<Answer>): Promise<Answer> => {
+      const { id } = authenticate(await accounts.read(), request, from.now());
+      return withLock(presentedHash(request) ?? '', () => withLock(id, change));
+    };
     switch (`${request.method} ${path}`) {
       case 'POST /api/auth/register':
         return credentials.register(fieldsOf(body));
@@ -89,13 +96,11 @@ export function createAccountRoutes(root: string, accounts: AccountStore, from: 
       case 'POST /api/auth/recover':
         return credentials.recover(fieldsOf(body));
       case 'POST /api/auth/password':
-        return credentials.changePassword(request, fieldsOf(body));
+        return inTurn(() => credentials.changePassword(request, fieldsOf(body)));
       default:
     }
     if (request.method === 'GET') return serve({ ...(await accounts.read()) }, request, path, body);
-    // Of each session one change waits for its turn. Otherwise whoever sends hundreds of them would keep
-    // everybody else from signing in.
-    return withLock(presentedHash(request) ?? '', () =>
+    return inTurn(() =>
       accounts.guard((database) => ({
         save: true,
         answer: serve(database, request, path, body),

@@ -1,8 +1,10 @@
 // Creating an organization, or joining one with an invitation.
 
+import { messageOf } from '../../common/text.js';
 import { lineWriter, onSubmit, whenClosed } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
 import { html } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
@@ -63,6 +65,14 @@ export function createOrganizationDialog({
     (joins ? invitation : name).focus();
   }
 
+  /** Many open the link of their invitation again: on another device, or as their way to Wovent. */
+  function explainUsed(error: unknown): never {
+    if (statusOf(error) !== 400 || session.organizations.length === 0) throw error;
+    throw new Error(
+      `${messageOf(error)}. If you have joined with it yourself, you belong to that organization already: close this window and go on there.`,
+    );
+  }
+
   const obtain = createOrganizationRequests(session);
   const sayReady = (organization: OrganizationView): void =>
     notify(`${organization.name} is ready. Switch to it whenever you like.`);
@@ -94,7 +104,7 @@ export function createOrganizationDialog({
       brings: ({ role }) => role !== 'owner',
       send: async () =>
         readOrganization(await session.request('/api/invitations/redeem', 'POST', { code })),
-    });
+    }).catch(explainUsed);
     session.activate(organization.id);
     invitation.value = '';
     if (earlier.has(organization.id)) {

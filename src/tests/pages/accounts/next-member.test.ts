@@ -65,6 +65,11 @@ test('whoever opens an invitation reads who joins with it, and whether it is use
   await dialog.getByRole('button', { name: 'Join organization' }).click();
   await dialog.getByText('You belonged to “Rowing club” already.').waitFor();
 
+  // The link of one's own invitation, opened again.
+  await dialog.getByLabel('invitation code').fill(String(code));
+  await dialog.getByRole('button', { name: 'Join organization' }).click();
+  await dialog.getByText('If you have joined with it yourself, you belong to that').waitFor();
+
   // Whoever it was meant for signs in here instead, and finds it.
   const { code: next } = await node.call('POST', choir, owner, {});
   await dialog.getByLabel('invitation code').fill(String(next));
