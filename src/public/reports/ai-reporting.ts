@@ -73,9 +73,9 @@ export function makeAIReporting(options: ReportingOptions) {
   let status = VERIFYING;
   let missing = '';
   let isGenerating = false;
-  let isChecking = false;
-  /** Ends when the node has been asked for this member's schedule, also if they never open the page. */
-  let asked: Promise<void> | undefined;
+  let checking: Promise<void> | undefined;
+  /** Whether the node was asked for this member's schedule, also if they never open the page. */
+  let isAsked = false;
 
   const ownReport = (id: string) =>
     reportsOf(currentMember(options)).find((report) => report.id === id);
@@ -103,10 +103,9 @@ export function makeAIReporting(options: ReportingOptions) {
     return bridge.state() ?? state;
   }
 
-  async function checkSchedule(): Promise<void> {
+  async function askNode(): Promise<void> {
     const member = currentMember(options);
-    if (!member || isChecking) return;
-    isChecking = true;
+    if (!member) return;
     const text = await scheduleOnNode().then(
       ({ enabled, slots }) => {
         if (!enabled) return 'Background scheduler is off';
@@ -116,10 +115,17 @@ export function makeAIReporting(options: ReportingOptions) {
       },
       (error: unknown) => `Background schedule unavailable: ${cutText(messageOf(error), 100)}`,
     );
-    isChecking = false;
-    if (!member.isCurrent()) return checkSchedule();
+    if (!member.isCurrent()) return askNode();
     writeLine(SCHEDULE_STATUS, text);
     status = text;
+  }
+
+  /** One check at a time, for which all wait. */
+  function checkSchedule(): Promise<void> {
+    checking ??= askNode().finally(() => {
+      checking = undefined;
+    });
+    return checking;
   }
 
   async function store(mode: ReportMode, scheduled: boolean): Promise<void> {
@@ -185,11 +191,16 @@ export function makeAIReporting(options: ReportingOptions) {
 
   /**
    * Called at intervals. Until the node has said that it makes the briefings, this page would make them too,
-   * and go to each. So whoever has a schedule needn't open the page for the node to be asked, once.
+   * and go to each. So whoever has a schedule needn't open the page for the node to be asked: once, and again
+   * before the page makes one. It may have been there before the node, or before the connection.
    */
   async function keepUp(): Promise<void> {
     const member = currentMember(options);
-    if (member && 'enabled' in savedSchedule(member)) await (asked ??= checkSchedule());
+    const isMaking = member && !bridge.backgroundEnabled() && dueFor(member).length > 0;
+    if (member && 'enabled' in savedSchedule(member) && (!isAsked || isMaking)) {
+      isAsked = true;
+      await checkSchedule();
+    }
     await tick();
   }
 
@@ -261,7 +272,7 @@ export function makeAIReporting(options: ReportingOptions) {
     reset(): void {
       lists.reset();
       status = VERIFYING;
-      asked = undefined;
+      isAsked = false;
       arrivals.drop();
       missing = '';
       missingBriefing.reset();

@@ -66,21 +66,23 @@ export function weekLine(ended: readonly EndedWeek[]): string {
 
 /**
  * Whether a scheduled job failed because its employee's week was over. The queue keeps only the node's
- * refusal, which doesn't say so.
+ * refusal, which doesn't say so. A computer that was off when the job was due tries it once it is on again,
+ * so what counts is when the job failed.
  */
 export function missedForPermission(
   job: Readonly<Record<string, unknown>>,
   nodes: unknown,
 ): boolean {
-  const { status, error, employeeId, dueAt } = job;
-  const due = Date.parse(textOf(dueAt));
+  const { status, error, employeeId, completedAt } = job;
+  const failedAt = Date.parse(textOf(completedAt));
   return (
     status === 'failed' &&
     textOf(error).includes('node is not enrolled for') &&
     listOf(fieldsOf(nodes).grants)
       .filter(Grant)
       .some(
-        (grant) => grant.employeeId === employeeId && !grant.revokedAt && grant.expiresAt <= due,
+        (grant) =>
+          grant.employeeId === employeeId && !grant.revokedAt && grant.expiresAt <= failedAt,
       )
   );
 }

@@ -139,6 +139,25 @@ test('a day’s events stand in their order, and approved work is dated and done
   assert.doesNotMatch(transcript, /Reminder/);
 });
 
+test('what monitoring has done hides neither a person’s orders nor their results', () => {
+  const state = 'awaiting-executor';
+  const { sections, counts } = compose([
+    ['ai-assignment', 'agenda', { title: 'Agenda', state }],
+    worklog('agenda', { assignmentId: 'agenda' }),
+    ...Array.from({ length: 9 }, (_, place): readonly Row[] => [
+      ['ai-assignment', `${place}`, { title: 'Review', state, managerSourceId: `task ${place}` }],
+      worklog(`${place}`, { assignmentId: `${place}` }),
+    ]).flat(),
+  ]);
+  const [orders, results] = sections.map(({ items }) => items);
+  assert.deepEqual(
+    orders?.map(({ text }) => text),
+    ['AI employee: Agenda; awaiting-executor'],
+  );
+  assert.deepEqual([results?.[0]?.source.id, results?.length], ['agenda', 4]);
+  assert.equal(counts.pendingAIReceipts, 10);
+});
+
 test('a workspace without records still gives a briefing', () => {
   const report = compose([], { mode: 'weekly' });
   assert.deepEqual(report.transcript.split('\n').slice(2), [

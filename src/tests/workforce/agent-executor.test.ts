@@ -255,7 +255,7 @@ test('a review that only repeats its draft is refused, and follow-up work that d
 test('a request that is too long loses its lowest-ranked evidence, not its reviewed experience', async (t) => {
   const { run, model, inform, organizationId, employeeId, lessonId } = await open(t);
   for (let count = 0; count < 6; count += 1) {
-    await inform(employeeId, '\u0001'.repeat(600), { title: 'Oars' });
+    await inform(employeeId, '\u0001'.repeat(600) + count, { title: 'Oars' });
   }
   const row = {
     organizationId,

@@ -130,6 +130,21 @@ test('the source that answers a question goes with it, however old and in whatev
   }
 });
 
+test('what was taught again with every approval takes no place from other sources', async (t) => {
+  const { hire, inform, prepare } = await open(t);
+  const vesk = await hire({ name: 'VESK' });
+  const refunds = await inform(vesk, 'Refunds are granted within 30 days.');
+  const title = 'Reviewed Mara work';
+  const taught = (remark: string) =>
+    inform(vesk, `“Invoices are due within 14 days.”\n\nNot mentioned there: ${remark}.`, {
+      title,
+    });
+  for (const remark of ['letter', 'letter', 'letter', 'letter', 'customer']) await taught(remark);
+  const latest = await taught('bank');
+  const { evidence } = await prepare(vesk, { text: 'When are invoices due, and refunds granted?' });
+  assert.deepEqual(evidence.map(({ id }) => id).sort(), [latest, refunds].sort());
+});
+
 test('an employee without sources says what is missing', async (t) => {
   const { hire, teach, write, load, prepare } = await open(t);
   const employeeId = await hire({ templateId: 'vesk-universal' });

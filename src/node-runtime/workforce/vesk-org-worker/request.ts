@@ -14,12 +14,14 @@ import { assignmentOf, isManager } from '../employees.js';
 import type { Features } from '../features.js';
 import { professionalStandards } from '../occupational-standards.js';
 import {
+  type EvidenceItem,
   LONGEST_QUESTION,
   LONGEST_REQUEST,
   type ReasoningKind,
   type ReasoningRequest,
   type RequestingPerson,
 } from '../reasoning.js';
+import { taughtText } from '../taught-text.js';
 import { approvedEvidence } from './evidence.js';
 import { rankApprovedEmployeeEvidence } from './ranking.js';
 import { employeeSourceReadiness, requireScope } from './readiness.js';
@@ -89,6 +91,19 @@ function assignmentTitle(
     : cutText(title, LONGEST_TITLE);
 }
 
+/**
+ * Keeps the first of the sources that say the same. Whoever approves the same work every week teaches it to
+ * the manager each time, and the copies would leave no place for other sources. A word that many sources
+ * have also counts for little, so what was taught five times would not even be found.
+ */
+function withoutCopies(sources: readonly EvidenceItem[]): EvidenceItem[] {
+  const known = new Set<string>();
+  return sources.filter(({ title, content }) => {
+    const said = JSON.stringify([title, taughtText(content)]);
+    return !known.has(said) && known.add(said);
+  });
+}
+
 /** The request may be too long for a model; `fitRequest` sees to that. */
 export function prepareRequest(
   organization: LoadedOrganization,
@@ -108,7 +123,7 @@ export function prepareRequest(
   const approved = approvedEvidence(organization, employee.id, Number.POSITIVE_INFINITY);
   const title = assignmentTitle(organization, employee, assignmentId);
   const subject = title ? `${question}\n${title}` : question;
-  const evidence = rankApprovedEmployeeEvidence(approved, subject, SENT_ROWS);
+  const evidence = rankApprovedEmployeeEvidence(withoutCopies(approved), subject, SENT_ROWS);
   const roleStandards = professionalStandards(employee.values.templateId, question);
   if (evidence.length === 0 && roleStandards.length === 0) {
     const { message, code, employeeId, pendingTrainingCount } = employeeSourceReadiness(

@@ -106,10 +106,17 @@ export function reportSections(options: {
   const pending = worklogs.filter(
     (worklog) => !reviewed.includes(worklog) && !DECIDED_REVIEWS.has(worklog.values.reviewState),
   );
+  // Monitoring orders two reviews of every record and has them done itself. Beside them, people's own orders
+  // and the results of these would have no place.
+  const reviews = new Set<unknown>(
+    assignments.filter(({ values }) => values.managerSourceId).map(({ id }) => id),
+  );
+  const isOrdered = ({ values }: MaterializedRecord): boolean => !reviews.has(values.assignmentId);
+  const waiting = [...pending.filter(isOrdered), ...pending.filter((each) => !isOrdered(each))];
   // Until an approval also closed the assignment, that kept its first state.
   const finished = new Set(reviewed.map(({ values }) => values.assignmentId));
   const isUnfinished = ({ id, values }: MaterializedRecord): boolean =>
-    !isFinished(values.state) && !finished.has(id);
+    !reviews.has(id) && !isFinished(values.state) && !finished.has(id);
   const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
 
   const names = new Map<unknown, string>(
@@ -153,7 +160,7 @@ export function reportSections(options: {
     section(
       'AI results awaiting human review',
       4,
-      pending,
+      waiting,
       (worklog) => `${employeeOf(worklog)} has an unapproved result awaiting review`,
     ),
     section('Financial records requiring review', MOST_EXPENSES, expenses, (expense) => {

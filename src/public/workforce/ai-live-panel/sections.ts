@@ -12,7 +12,7 @@ import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
 import { colleagueLine } from '../taught-colleague.js';
 import { isManagersOrder, readWork } from '../work-text.js';
 import { askedLine, badge, emptySection, heading } from '../workbench/markup.js';
-import type { Roster, Worklog } from '../workbench/roster.js';
+import { orderedFirst, type Roster, type Worklog } from '../workbench/roster.js';
 import { idleReceipts, waitsIdly } from './idle-receipts.js';
 
 const MOST_RECEIPTS = 10;
@@ -168,7 +168,10 @@ export function receiptsSection(
 ): Markup {
   const { logs, creditOf } = roster;
   const isMembers = (log: Worklog): boolean => log.isGenuine === false;
-  const receipts = logs.filter((log) => !isMembers(log));
+  const receipts = orderedFirst(
+    logs.filter((log) => !isMembers(log)),
+    roster.assignments,
+  );
   const pending = receipts.filter((log) => stateOf(log) === 'pending');
   const idle = pending.filter((log) => waitsIdly(log, verifiedId));
   const waiting = pending.filter((log) => !idle.includes(log));

@@ -16,6 +16,7 @@ import {
   employeeOf,
   isPending,
   nameOf,
+  orderedFirst,
   type Records,
   type Roster,
   type Worklog,
@@ -99,7 +100,7 @@ function experienceRow(
 }
 
 export function experienceBoard(
-  { logs, creditOf }: Roster,
+  { logs, assignments, creditOf }: Roster,
   organizationId: string,
   canManage: boolean,
   longList: DrawLongList,
@@ -110,7 +111,10 @@ export function experienceBoard(
   );
   const done = all.filter(({ id }) => reviewed.has(id));
   const idle = all.filter((log) => !done.includes(log) && foundNothing(log));
-  const waiting = all.filter((log) => !done.includes(log) && !idle.includes(log));
+  const waiting = orderedFirst(
+    all.filter((log) => !done.includes(log) && !idle.includes(log)),
+    assignments,
+  );
   const title = 'VESK · learn from verified work';
   const history =
     canManage &&

@@ -66,7 +66,7 @@ function asCounted<Item extends MaterializedRecord>(
 /** What the page repeats of a record as the word of the node or of somebody in charge. */
 const CLAIMS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
   'ai-employee': ['status', 'trainingPlan', 'managerCreated', 'executionState'],
-  'ai-assignment': ['assignmentKind'],
+  'ai-assignment': ['assignmentKind', 'managerSourceId'],
   'ai-training': ['delegationAssignmentId', 'delegationReviewerId', 'delegationPrecheck'],
 };
 
@@ -144,6 +144,16 @@ export function byOrigin(assignments: Records) {
     ordered: assignments.filter((assignment) => !isReview(assignment)),
     reviews: assignments.filter(isReview),
   };
+}
+
+/**
+ * Results in their order, those of monitoring's reviews last. After an afternoon these would hide the one
+ * letter that somebody has ordered.
+ */
+export function orderedFirst(logs: readonly Worklog[], assignments: Records): readonly Worklog[] {
+  const reviews = new Set<unknown>(byOrigin(assignments).reviews.map(({ id }) => id));
+  const isReview = ({ values }: Worklog): boolean => reviews.has(values.assignmentId);
+  return [...logs.filter((log) => !isReview(log)), ...logs.filter(isReview)];
 }
 
 /** Assignments to choose from. */

@@ -173,24 +173,37 @@ test('a briefing that the node fails to make is missed by name', async (t) => {
   }, 0);
 });
 
+/** A time zone in which the day has just begun, so that no test gets into the next one. */
+function zoneAfterMidnight(): string {
+  const hour = new Date().getUTCHours();
+  return hour > 12 ? `Etc/GMT-${24 - hour}` : `Etc/GMT+${hour}`;
+}
+
 test('a briefing that the node makes is left to it by a page that shows something else', async (t) => {
   const { owner, node, write, openWindow } = await openOrganization(t, browser);
   const { user } = (await node.call('GET', '/api/auth/me', owner)) as { user: { id: string } };
-  const schedule = { enabled: true, timeZone: 'UTC', slots: [{ mode: 'morning', at: '00:00' }] };
+  const slots = [{ mode: 'morning', at: '01:00' }];
+  const schedule = { enabled: true, timeZone: zoneAfterMidnight(), slots };
   await write(['ai-report-config', user.id, schedule], ['task', 'oars', { title: 'Oars' }]);
   let asked = 0;
   const { page } = await openWindow(owner, 'tasks', async (opened) => {
     await opened.clock.install();
     await opened.route('**/reports/schedule', (route) => {
       asked += 1;
-      return route.fulfill({ json: { ...schedule, backgroundMode: 'owner-local-server' } });
+      // A browser may bring its windows back before the node runs.
+      return asked === 1
+        ? route.abort()
+        : route.fulfill({ json: { ...schedule, backgroundMode: 'owner-local-server' } });
     });
   });
   await page.getByText('Oars').waitFor();
-  await eventually(async () => {
+  const hasAsked = async () => {
     await page.clock.runFor(9000);
     return asked;
-  }, 1);
+  };
+  await eventually(hasAsked, 1);
+  await page.clock.fastForward(3_600_000);
+  await eventually(hasAsked, 2);
   await page.clock.runFor(27_000);
   await page.getByText('Oars').waitFor();
   await openReports(page);
@@ -244,12 +257,6 @@ test('a scheduled report leaves whoever types or meets alone, and needs no sound
     return saved?.values.timeZone;
   }, Intl.DateTimeFormat().resolvedOptions().timeZone);
 });
-
-/** A time zone in which the day has just begun, so that no test gets into the next one. */
-function zoneAfterMidnight(): string {
-  const hour = new Date().getUTCHours();
-  return hour > 12 ? `Etc/GMT-${24 - hour}` : `Etc/GMT+${hour}`;
-}
 
 /** Two briefings are due that are to be spoken, and the page makes them itself. */
 async function openWithTwoDue(t: TestContext, job: { state: string }) {

@@ -108,6 +108,26 @@ test('people’s own employees stay in view, and members read who may ask them',
   );
   await page.getByText('Learning & review center').click();
   await page.locator('#aiAssignments').getByText('Paint the shed').waitFor();
+  // Nor do the results of monitoring take the place of the one that somebody waits for.
+  const result = (id: string, assignmentId: string): Seed => [
+    'ai-worklog',
+    id,
+    { assignmentId, response: `What ${id} brought`, reviewState: 'pending' },
+  ];
+  const reviews = Array.from({ length: 12 }, (_, place) => `review ${place}`);
+  await write(
+    ['ai-assignment', 'check', { employeeId, managerSourceId: 'monitored' }],
+    result('the order', 'paint'),
+    ...reviews.map((id) => result(id, 'check')),
+  );
+  await page.getByText('13 waiting').waitFor();
+  const first = page.locator('.receipt').first();
+  await first.getByText('What the order brought').waitFor();
+  // Once all are decided on, the approved one is still to be handed on to somebody.
+  await write(['ai-worklog', 'the order', { reviewState: 'approved' }]);
+  await write(...reviews.map((id): Seed => ['ai-worklog', id, { reviewState: 'rejected' }]));
+  await page.getByText(/\d+ waiting/).waitFor({ state: 'detached' });
+  await first.getByText('What the order brought').waitFor();
   // Nobody gets out of sight because an editor says that VESK has hired them.
   await writeAs(editor, ['ai-employee', employeeId, { managerCreated: true, role: 'Bosun' }]);
   await cardOf(page, 'Mara').getByText('Bosun').waitFor();
@@ -134,7 +154,9 @@ test('whose week is over is said where they are missed, with what was not done',
     employeeId,
     assignmentId: reminder,
     status: 'failed',
-    dueAt: new Date().toISOString(),
+    // The computer was off then, and the week ended before it was on again.
+    dueAt: new Date(Date.now() - 86_400_000).toISOString(),
+    completedAt: new Date().toISOString(),
     error: 'VESK node is not enrolled for this organization, employee and permission',
   };
   await page.route('**/jobs', (route) => route.fulfill({ json: { items: [job] } }));
