@@ -1,5 +1,5 @@
 // Wovent's own adapter for the model on this machine: one request on standard input, one receipt on
-// standard output. With a language model set up it asks that; without one it quotes.
+// standard output. Questions are answered with quotes, and other work by a language model if one is set up.
 //
 //   node local-adapter.js MANIFEST < request.json
 
@@ -8,7 +8,7 @@ import { isMainModule } from '../common/main-module.js';
 import { failureClassOf } from './local-adapter/failure.js';
 import { readInstalledModel } from './local-adapter/installed-model.js';
 import { answerWithModel } from './local-adapter/model-answer.js';
-import { answerByQuoting } from './local-adapter/quoted-answer.js';
+import { answerByQuoting, answerByWords } from './local-adapter/quoted-answer.js';
 import { openLanguageModel } from './local-adapter/runtime.js';
 import { type Draft, readRequest } from './local-adapter/sources.js';
 import { REASONING_SCHEMA, type ReasoningReceipt, type ReasoningRequest } from './reasoning.js';
@@ -16,6 +16,9 @@ import { REASONING_SCHEMA, type ReasoningReceipt, type ReasoningRequest } from '
 const READER_PROBE_MS = 500;
 
 async function draftFor(request: ReasoningRequest, manifest: string): Promise<Draft> {
+  // Loading a model takes seconds, and most questions have the words of their lesson.
+  const found = answerByWords(request);
+  if (found) return found;
   const installed = await readInstalledModel(manifest);
   if (!installed) return answerByQuoting(request);
   return answerWithModel(request, await openLanguageModel(installed));

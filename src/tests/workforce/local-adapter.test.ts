@@ -30,11 +30,14 @@ test('a fresh installation answers from a lesson, signed, and names only what it
   const result = await node.execute({ question: 'Are boats rinsed with soap?' });
   assert.equal(
     result.response,
-    `No language model is set up, so I can only quote what I was taught.\n\nRole teaching: Boat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
+    `In what I was taught, this fits your question best:\n\nRole teaching: Boat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
   );
-  assert.equal(result.citationStatus, 'quoted_sources_no_model');
+  assert.equal(result.citationStatus, 'quoted_sources');
   assert.deepEqual(result.sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
   assert.equal(result.modelCpuOnly, true);
+  const notice = await node.execute({ question: 'Write a notice on how boats are rinsed' });
+  assert.match(notice.response, /^No language model is set up.*\n\n.*\n“Boats/s);
+  assert.equal(notice.citationStatus, 'quoted_sources_no_model');
 });
 
 test('it quotes what answers a question, and nothing that merely shares a word with it', () => {
@@ -280,7 +283,7 @@ test('a model that has no word by the end of its time is called too slow, not br
       };`,
   });
   const manifest = join(folder, 'model.json');
-  const asked = runPinnedVESK(requestAbout(club, 'Who issues keys?'), { manifest });
+  const asked = runPinnedVESK(requestAbout(club, 'Write a notice'), { manifest });
   await assert.rejects(asked, { status: 503, message: /\(TimeoutError\)$/ });
 });
 
@@ -297,7 +300,7 @@ test('an adapter that is busy with its model ends when whoever asked it is kille
     [`node_modules/${RUNTIME_PACKAGE}/index.js`]: `exports.getLlama = () =>
       new Promise(() => require('node:net').connect(${port}, '127.0.0.1').resume());`,
   });
-  const order = [requestAbout(club, 'Who issues keys?'), { manifest: join(folder, 'model.json') }];
+  const order = [requestAbout(club, 'Write a notice'), { manifest: join(folder, 'model.json') }];
   const asking = `import('${new URL('../../node-runtime/workforce/local-model.js', import.meta.url)}')
     .then(({ runPinnedVESK }) => runPinnedVESK(...${JSON.stringify(order)}))`;
   const asker = spawn(process.execPath, ['--eval', asking], { stdio: 'ignore' });

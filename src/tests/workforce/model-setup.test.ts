@@ -138,16 +138,16 @@ test('after the setup the real runtime answers, and what is wrong with a model i
     await assert.rejects(setUpModel({ ...setup, ownFile }), /The file is damaged.*not put to use/);
   }
   assert.equal(existsSync(manifest), false);
-  assert.equal((await node.execute()).citationStatus, 'quoted_sources_no_model');
+  const letter = { question: 'Write a letter about the boats' };
+  assert.equal((await node.execute(letter)).citationStatus, 'quoted_sources_no_model');
 
   const leave = await watchFlushes(t, folder);
   await setUpModel({ ...setup, offered: (await serveModel(t)).pinned });
   const left = await folderWith(t);
   leave(left);
   assert.ok(MODEL.equals(await readFile(join(left, 'tiny.gguf'))), 'a power cut leaves it whole');
-  // It knows nothing, so its answer is withheld.
-  const { citationStatus, sourceHashes } = await node.execute();
-  assert.equal(citationStatus, 'quoted_sources_no_supported_answer');
+  const { citationStatus, sourceHashes } = await node.execute(letter);
+  assert.equal(citationStatus, 'professional_unverified');
   assert.deepEqual(sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
   const { answer } = await runPinnedVESK(planRequest(), { environment });
   assert.deepEqual(JSON.parse(answer).steps, [
@@ -160,7 +160,9 @@ test('after the setup the real runtime answers, and what is wrong with a model i
   await assert.rejects(requireUsableModel(installed, 100_000_000), /MemoryError/);
   // One changed weight: the runtime itself would load this without a word.
   await writeFile(installed.file, Buffer.concat([MODEL.subarray(0, -4), Buffer.alloc(4)]));
-  await assert.rejects(node.execute(), /engine unavailable \(ModelFileDamaged\)/);
+  await assert.rejects(node.execute(letter), /engine unavailable \(ModelFileDamaged\)/);
   await rm(installed.file);
-  await assert.rejects(node.execute(), /engine unavailable \(ModelFileMissing\)/);
+  await assert.rejects(node.execute(letter), /engine unavailable \(ModelFileMissing\)/);
+  // Most questions need no model.
+  assert.equal((await node.execute()).citationStatus, 'quoted_sources');
 });

@@ -76,7 +76,8 @@ function trialRequest(): ReasoningRequest {
     organizationName: 'Trial',
     employeeId: randomUUID(),
     kind: 'organizational_assistant',
-    question: 'When does the boathouse open on Sunday?',
+    // A question with the words of its source would be answered without the model.
+    question: 'Write one sentence for the door: when is the boathouse open?',
     evidence: [
       { organizationId, id: randomUUID(), title: 'Opening hours', content, approved: true },
     ],

@@ -4,14 +4,24 @@
 import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
-/** When the model found no answer, or one that no source supports. */
+/** Above the quotes that answer a question. They may speak of something near it. */
+export const FITS_BEST = 'In what I was taught, this fits your question best:';
+/** When neither the question's words nor the model led to an answer. */
 export const WITHHELD =
   'I found no answer that my sources bear out, so I can only quote what I was taught.';
 export const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
 export const NOT_MENTIONED = 'Not mentioned there: ';
 export const TO_CHECK = 'To check, since neither the task nor a source has it: ';
 
-const NOTES = [NO_MODEL, WITHHELD, NOTHING_MATCHES, ONLY_ONE_LEARNS, NOT_MENTIONED, TO_CHECK];
+const NOTES = [
+  NO_MODEL,
+  FITS_BEST,
+  WITHHELD,
+  NOTHING_MATCHES,
+  ONLY_ONE_LEARNS,
+  NOT_MENTIONED,
+  TO_CHECK,
+];
 
 export const withoutNotes = (answer: string): string =>
   answer

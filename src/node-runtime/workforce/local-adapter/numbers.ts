@@ -56,7 +56,7 @@ export const withPlainDigits = (text: string): string =>
     .replace(/(?!\d)\p{Nd}/gu, plainDigit);
 
 /** Also writes the number words as digits. */
-export const withPlainNumbers = (text: string): string =>
+const withPlainNumbers = (text: string): string =>
   withPlainDigits(text)
     .replace(HAN_NUMBER, (numeral) => (numeral === '一' ? numeral : hanValue(numeral)))
     .replace(/[\p{L}\p{M}]+/gu, (run) =>
@@ -85,3 +85,8 @@ export const isNumber = (word: string): boolean =>
   /^\d+$/.test(word) ||
   NUMBER_WORDS.has(word) ||
   (word !== '一' && word.replace(HAN_NUMBER, '') === '');
+
+const MONEY = /[$€£¥￥฿]|円|元|บาท|\b(?:dollars?|euros?|CAD|USD|EUR)\b/i;
+
+/** "The membership is $45" says what it costs, without the word. */
+export const namesPrice = (text: string): boolean => MONEY.test(text) && /\p{Nd}/u.test(text);

@@ -2,7 +2,7 @@
 // matches", so a passage must carry a real share of what was asked, not just one of its words.
 
 import { taughtText } from '../taught-text.js';
-import { namesPrice } from './figures.js';
+import { namesPrice } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
 import { COST, finderOf, isAmong, stemsOf } from './terms.js';
@@ -15,6 +15,8 @@ const MOST_OTHERS = 3;
  * than the passage.
  */
 const TITLE_WEIGHT = 0.7;
+/** The weight of a word that only other passages of the same source have. */
+const CONTEXT_WEIGHT = 0.5;
 /** A passage must have this share of the weight of the question's words. */
 const LEAST_SHARE = 0.45;
 /**
@@ -90,7 +92,7 @@ export function scorePassages<From extends Text>(
     const score = weightOf(inText) + weightOf(onlyInTitle) * TITLE_WEIGHT;
     return { passage, score, inText, found: [...inText, ...onlyInTitle] };
   });
-  return { whole: weightOf(asked), scored };
+  return { weightOf, scored };
 }
 
 /**
@@ -118,9 +120,12 @@ function withOthersAsked(chosen: readonly Passage[], scored: readonly Scored[]):
   return all;
 }
 
-/** Up to three passages, best first, and then what their sources say on the question's other words. */
-export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
-  const { whole, scored } = scorePassages(sources, asked);
+/** Up to three passages that have enough of the question's words, best first. */
+function fittingPassages(
+  scored: readonly Scored[],
+  whole: number,
+  asked: readonly string[],
+): Passage[] {
   const ranked = scored
     .filter(({ score, found }) => {
       if (found.length === 0 || found.length < Math.min(2, asked.length)) return false;
@@ -141,5 +146,41 @@ export function bestPassages(sources: readonly Source[], asked: readonly string[
     for (const stem of found) covered.add(stem);
     if (chosen.push(passage) === MOST_PASSAGES) break;
   }
-  return withOthersAsked(chosen, scored);
+  return chosen;
+}
+
+/** Up to three passages, best first, and then what their sources say on the question's other words. */
+export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
+  const { weightOf, scored } = scorePassages(sources, asked);
+  return withOthersAsked(fittingPassages(scored, weightOf(asked), asked), scored);
+}
+
+/**
+ * The passages that answer a question. Where they lack one of its words that some lesson has, the words around
+ * a passage count too: "Almonds and peanuts are fine for her" doesn't name the child that it is about, and
+ * "Ines feeds the cat" has more words of "Can Ines eat peanuts?"
+ */
+export function answeringPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
+  const { weightOf, scored } = scorePassages(sources, asked);
+  const whole = weightOf(asked);
+  const askedIn = (quoted: readonly Source[]): ReadonlySet<string> => {
+    const own = scored.filter(({ passage }) => quoted.includes(passage.source));
+    return new Set(own.flatMap(({ inText }) => inText));
+  };
+  const best = fittingPassages(scored, whole, asked);
+  const isComplete = askedIn(best.map(({ source }) => source)).size === askedIn(sources).size;
+  if (best.length > 0 && isComplete) return withOthersAsked(best, scored);
+
+  const inContext = scored
+    .filter(({ inText }) => inText.length > 0)
+    .map(({ passage, score, inText, found }): Scored => {
+      const around = [...askedIn([passage.source])].filter((stem) => !found.includes(stem));
+      return {
+        passage,
+        score: score + weightOf(around) * CONTEXT_WEIGHT,
+        inText,
+        found: [...found, ...around],
+      };
+    });
+  return withOthersAsked(fittingPassages(inContext, whole, asked), scored);
 }

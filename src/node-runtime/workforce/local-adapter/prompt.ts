@@ -36,7 +36,7 @@ interface Wording {
 
 const WORDINGS: Readonly<Record<Order['kind'], Wording>> = {
   question: {
-    system: `You are an AI employee and answer the questions of your colleagues from the notes alone. Write one to three whole sentences, in the language of the question, that also make sense to somebody who has not read it. If the notes do not answer the question, write only: ${UNANSWERED}`,
+    system: `You are an AI employee and answer the questions of your colleagues from the notes alone. Write one to three whole sentences, in the words of the notes. If the notes do not answer the question, write only: ${UNANSWERED}`,
     ask: (task) => `# Question\n${task}`,
   },
   text: {

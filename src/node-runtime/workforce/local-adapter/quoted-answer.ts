@@ -1,24 +1,42 @@
-// The answer without a language model: the passages that match best, word for word. It says what it
-// could not find, and pretends neither to review nor to plan.
+// The answer to a question: the passages of its sources that match best, word for word. A sentence that a
+// language model makes of them can have every word of a lesson and still say the opposite, so none is shown.
+// Without a model, other work gets quotes as well.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
 import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
-import { NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
-import { namesPrice } from './figures.js';
+import { FITS_BEST, NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
+import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';
-import { bestPassages, type Passage } from './passages.js';
+import { answeringPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
 import { askedTerms, COST, isAmong, stemsOf } from './terms.js';
 
-const MODEL = 'Wovent quotation (no language model)';
-const INSTEAD_OF_MODEL = {
+interface Manner {
+  /** Stands above the quotes, or above the line that there are none. */
+  readonly opening: string;
+  readonly model: string;
+  readonly citationStatus: string;
+}
+
+const WITHOUT_MODEL: Manner = {
+  opening: NO_MODEL,
+  model: 'Wovent quotation (no language model)',
+  citationStatus: QUOTED,
+};
+const ANSWERED: Manner = {
+  opening: FITS_BEST,
+  model: 'Wovent quotation (word for word)',
+  citationStatus: 'quoted_sources',
+};
+const UNANSWERED: Manner = {
   opening: WITHHELD,
   model: 'Wovent quotation (the language model had no supported answer)',
   citationStatus: 'quoted_sources_no_supported_answer',
 };
+
 const LONGEST_QUOTE = 600;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
@@ -28,13 +46,11 @@ const WORDS_BEFORE = 12;
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
 
-type Quotable = Pick<Passage, 'source' | 'text'>;
-
 /**
  * Shortens a long passage to its first line, which may lead into a list, and the part that has the
  * words of the question.
  */
-function quoteOf({ text }: Quotable, asked: ReadonlyMap<string, string>): string {
+function quoteOf({ text }: Passage, asked: ReadonlyMap<string, string>): string {
   if (text.length <= LONGEST_QUOTE) return text;
   const askedIn = (part: string): number =>
     [...stemsOf(part)].filter((stem) => asked.has(stem)).length;
@@ -51,8 +67,8 @@ function quoteOf({ text }: Quotable, asked: ReadonlyMap<string, string>): string
 }
 
 /** The passages word for word, under the titles of their sources. */
-export function quoteBlocks(
-  passages: readonly Quotable[],
+function quoteBlocks(
+  passages: readonly Passage[],
   asked: ReadonlyMap<string, string>,
   inFewLines: boolean,
 ): string[] {
@@ -66,7 +82,7 @@ export function quoteBlocks(
 }
 
 /** Names the words of a question that the quoted sources don't have. */
-export function gapLine(missing: readonly string[]): string[] {
+function gapLine(missing: readonly string[]): string[] {
   const named = missing.slice(0, MOST_MISSING_WORDS).map((word) => cutText(word, 30));
   const more = missing.length > named.length ? ' and more' : '';
   return named.length > 0 ? [`${NOT_MENTIONED}${named.join(', ')}${more}.`] : [];
@@ -92,21 +108,35 @@ function answerText(
 
 function quotedAnswer(
   request: ReasoningRequest,
-  { opening, model, citationStatus }: typeof INSTEAD_OF_MODEL,
+  found: readonly Passage[],
+  { opening, model, citationStatus }: Manner,
 ): Draft {
   const asked = askedTerms(readOrder(request).task);
-  const passages = bestPassages(taughtSources(request), [...asked.keys()]);
+  const passages = [...found];
   const text = (): string => answerText(opening, passages, asked, isSpoken(request));
   while (text().length > longestAnswerTo(request)) passages.pop();
   return { answer: text(), model, cited: passages.map(({ source }) => source), citationStatus };
 }
 
-/** The quotes that a question gets in place of a model's answer. */
-export const answerInsteadOfModel = (request: ReasoningRequest): Draft =>
-  quotedAnswer(request, INSTEAD_OF_MODEL);
+function passagesFor(request: ReasoningRequest): Passage[] {
+  const asked = askedTerms(readOrder(request).task);
+  return answeringPassages(taughtSources(request), [...asked.keys()]);
+}
 
+/** The answer to a question with the passages that were found for it. */
+export const answerWithPassages = (request: ReasoningRequest, found: readonly Passage[]): Draft =>
+  quotedAnswer(request, found, found.length > 0 ? ANSWERED : UNANSWERED);
+
+/** The answer to a question whose own words lead to it; null for any other work. */
+export function answerByWords(request: ReasoningRequest): Draft | null {
+  if (isPlannerRequest(request) || readOrder(request).kind !== 'question') return null;
+  const found = passagesFor(request);
+  return found.length > 0 ? answerWithPassages(request, found) : null;
+}
+
+/** The answer while no language model is set up. */
 export function answerByQuoting(request: ReasoningRequest): Draft {
-  const unquoted = { model: MODEL, cited: [] };
+  const unquoted = { model: WITHOUT_MODEL.model, cited: [] };
   if (isPlannerRequest(request)) {
     const answer = 'Planning needs a language model, and none is set up.';
     return { ...unquoted, answer, citationStatus: QUOTED };
@@ -115,5 +145,5 @@ export function answerByQuoting(request: ReasoningRequest): Draft {
     const answer = 'Judging a draft needs a language model, and none is set up.';
     return { ...unquoted, answer, citationStatus: BLOCKED_OUTPUT };
   }
-  return quotedAnswer(request, { opening: NO_MODEL, model: MODEL, citationStatus: QUOTED });
+  return quotedAnswer(request, passagesFor(request), WITHOUT_MODEL);
 }

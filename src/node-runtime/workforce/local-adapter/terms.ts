@@ -89,6 +89,7 @@ const ALIKE = [
   'holiday vacation',
   'staff employee',
   'food feed fed eat ate eaten',
+  'allergy allergic',
 ];
 
 const firstAlike: ReadonlyMap<string, string> = new Map(
@@ -136,12 +137,6 @@ export const stemsOf = (text: string): ReadonlySet<string> =>
 
 /** The stem of "cost", "price" and "fee". */
 export const [COST = ''] = stemsOf('cost');
-
-/** Words that go with any number, those for anybody who asks or pays, and verbs that say little. */
-export const PLAIN_WORDS = stemsOf(`
-  kg kilo km kilometre minute hour day night week month year date number amount total
-  cost pay owe person people customer client come see find put keep late early
-  一 時間 週間 日 円 料金 費用 人 个人 個人 小时 小時 天 元 价格 價格 ค่า ราคา บาท`);
 
 /** What comes before it is Latin. */
 const FIRST_OTHER_LETTER = '\u0370';
