@@ -5,8 +5,9 @@ import { roomProof, sealOperation } from '../../../node-runtime/common/envelopes
 import { presentEmployees } from '../../../node-runtime/workforce/employees.js';
 import type { RoomChange } from '../../../node-runtime/workspace/room-writer.js';
 import { RELAY_ORIGIN } from '../../../node-runtime/workspace/workspace-rooms.js';
-import { itemsByType, newOperation } from '../../../public/log/core.js';
+import { getRecord, itemsByType, newOperation } from '../../../public/log/core.js';
 import { isVESK } from '../../../public/workforce/named-employees.js';
+import { vouchedText } from '../../../public/workforce/vouched.js';
 import { refuses, requestOf } from '../../support/accounts.js';
 import { type Missions, openMissions } from '../../support/missions.js';
 
@@ -119,6 +120,23 @@ test('an editor who revokes the manager doesn’t have it replaced, not even by 
   }
 });
 
+test('a manager whom an editor has revoked works on as the owner has told it to', async (t) => {
+  const m = await openMissions(t);
+  const { principal } = await m.addMember('Eve', 'editor');
+  const told = { name: 'Rita', instructions: 'Answer every question in French.' };
+  await m.write('ai-employee', told, m.managerId);
+  // Its role is the editor's word, and doesn't count.
+  const revoked = { executionState: 'revoked', role: 'Spy' };
+  await m.writeAs(principal.userId, 'ai-employee', revoked, m.managerId);
+  await m.manager.ensureManager(m.asker);
+  const { ops, standing } = await m.loadOrganization(m.organizationId);
+  const manager = getRecord(ops, 'ai-employee', m.managerId) ?? assert.fail();
+  assert.deepEqual(
+    ['name', 'instructions', 'role'].map((field) => vouchedText(standing, manager, field)),
+    [told.name, told.instructions, ''],
+  );
+});
+
 test('an editor who deletes the manager doesn’t have it replaced, and an owner who does has', async (t) => {
   const m = await openMissions(t);
   const { principal } = await m.addMember('Eve', 'editor');
@@ -174,7 +192,7 @@ test('no editor brings back a manager whom an owner has made an employee', async
   );
 });
 
-test('no editor brings back a manager whom an owner has ended', async (t) => {
+test('no editor decides who follows a manager whom an owner has ended', async (t) => {
   const m = await openMissions(t);
   const { principal: editor } = await m.addMember('Eve', 'editor');
   const restored = {
@@ -185,7 +203,10 @@ test('no editor brings back a manager whom an owner has ended', async (t) => {
   let former = m.managerId;
   for (const end of [{ executionState: 'revoked' }, null]) {
     await m.write('ai-employee', end, former);
-    await m.writeAs(editor.userId, 'ai-employee', restored, former);
+    // Neither the former one, nor an employee whom the owner has hired for other work.
+    for (const id of [former, m.employeeId]) {
+      await m.writeAs(editor.userId, 'ai-employee', restored, id);
+    }
     const { employeeId, created } = await m.manager.ensureManager(m.asker);
     assert.deepEqual([created, employeeId === former], [true, false]);
     const present = presentEmployees(await m.loadOrganization(m.organizationId), isVESK);

@@ -1,6 +1,7 @@
 // An organization has one manager, and VESK's voice window serves no other. Two people may still have made
 // one each, such as on devices that hadn't heard of each other.
 
+import type { Fields } from '../../../../public/common/fields.js';
 import { itemsByType, type MaterializedRecord, recordsOf } from '../../../../public/log/core.js';
 import {
   isVESK,
@@ -10,6 +11,7 @@ import {
 import { isApprovedSource, isRightful } from '../../../../public/workforce/vouched.js';
 import {
   activeEmployee,
+  hiredEmployees,
   isManager,
   isRevoked,
   presentEmployees,
@@ -18,7 +20,7 @@ import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import { approvedRecords } from '../../work-basis/standing-approval.js';
-import { CUSTOM_TEMPLATE, employeeChange } from './employee-records.js';
+import { AWAITING_ENROLLMENT, CUSTOM_TEMPLATE, employeeChange } from './employee-records.js';
 import type { ManagerServices } from './services.js';
 
 /** One write to a room is limited. The owner's next visit deals with any that are left. */
@@ -54,10 +56,12 @@ export async function managerToKeep(
 ): Promise<MaterializedRecord | null> {
   const chosen = chosenManagers(organization);
   const active = chosen.filter((each) => !each.deleted && !isRevoked(each));
+  const hired = new Set(hiredEmployees(organization).map(({ id }) => id));
   // Nobody has chosen these, or whoever did is no longer known.
   const others = presentEmployees(organization, isManager)
-    // An editor may have brought back one whom those in charge have ended.
-    .filter(({ id }) => activeEmployee(organization, id));
+    // An editor may have brought back one whom those in charge have ended, or promoted one whom they have
+    // hired for other work.
+    .filter(({ id }) => activeEmployee(organization, id) && !hired.has(id));
   const inOrder = [active, chosen, others];
   const managers = inOrder.find(({ length }) => length > 0) ?? [];
   if (managers.length < 2) return managers[0] ?? null;
@@ -73,6 +77,26 @@ export async function managerToKeep(
     if (found) return found;
   }
   return managers[0] ?? null;
+}
+
+/** What says who the manager is and how it works. */
+const PROFILE = ['name', 'role', 'templateId', 'department', 'instructions', 'knowledgeScope'];
+
+/**
+ * What makes a record the manager. It repeats what those in charge have left in its profile. Once an editor
+ * has deleted or revoked the manager, nobody answers for that any more, and it would work without its
+ * instructions.
+ */
+export function identityOf({ standing }: LoadedOrganization, manager: MaterializedRecord): Fields {
+  const { id, values } = manager;
+  const { isLeftAs } = standing('ai-employee', id);
+  const left = PROFILE.filter((name) => isLeftAs(name, values[name]));
+  return {
+    name: 'VESK',
+    ...Object.fromEntries(left.map((name) => [name, values[name]])),
+    managementRole: MANAGER_ROLE,
+    ...(isRevoked(manager) && { executionState: AWAITING_ENROLLMENT }),
+  };
 }
 
 /**

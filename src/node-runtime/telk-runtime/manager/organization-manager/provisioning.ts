@@ -32,7 +32,6 @@ import {
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { RoomChange } from '../../../workspace/room-writer.js';
 import {
-  AWAITING_ENROLLMENT,
   CUSTOM_TEMPLATE,
   employeeChange,
   MOST_EMPLOYEES,
@@ -40,7 +39,7 @@ import {
   profileFields,
   specialistProfile,
 } from './employee-records.js';
-import { managerToKeep, othersStepAside } from './one-manager.js';
+import { identityOf, managerToKeep, othersStepAside } from './one-manager.js';
 import { type ManagerServices, managerRefusal, mutate, requireAuthority } from './services.js';
 
 const trimmedText =
@@ -95,14 +94,9 @@ export async function ensureManager(services: ManagerServices, asker: Asker) {
       // An editor may have deleted or revoked the manager, or brought back a deleted one, or the owner who
       // made it may have left. Writing its identity anew makes it this owner's manager.
       const isOurs = !isRevoked(manager) && isRightful(organization.standing, manager, isManager);
-      const identity = {
-        name: 'VESK',
-        managementRole: MANAGER_ROLE,
-        ...(isRevoked(manager) && { executionState: AWAITING_ENROLLMENT }),
-      };
       return {
         changes: [
-          ...(isOurs ? [] : [employeeChange(manager.id, identity)]),
+          ...(isOurs ? [] : [employeeChange(manager.id, identityOf(organization, manager))]),
           ...othersStepAside(organization, manager.id),
         ],
         answer: { employeeId: manager.id, created: false },
