@@ -1,5 +1,5 @@
 // Amounts as people and banks write them: "1,200.00", "-$1,200", "1.200,50 €", "(1 200,50)". What could
-// just as well be something else, such as "1,2", "1.2.3" or a telephone number, is none.
+// just as well be something else, such as "1,2,3", "1.2.3" or a telephone number, is none.
 
 export interface Amount {
   /** Its value as the calculator reads it, such as "-1200.50", or "13e-2" for 13%. */
@@ -52,9 +52,8 @@ const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
 const WITH_COMMAS = /^(?:[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d?(?:,\d{2})+,\d{3})(?:\.\d+)?$/;
 const WITH_POINTS = /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d+)?$/;
 const WITH_BLANKS = new RegExp(`^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3})*(?:[.,]\\d+)?$`);
-const DECIMAL_COMMA = /^(?:0|[1-9]\d*),\d{1,2}$/;
-/** Four decimals, as in rates of exchange, are no thousands. "2025,2026" is two years. */
-const FOUR_DECIMALS = /^(?:0|[1-9]\d{0,2}),\d{4}$/;
+/** What is left when amounts with thousands have been read. "2025,2026" is two years. */
+const DECIMAL_COMMA = /^(?:0,\d+|[1-9]\d*,\d{1,3}|[1-9]\d{0,2},\d{4,})$/;
 const ONE_GROUP = /^\d+[.,]\d{3}$/;
 /** A euro sign stands behind the number only where the comma is the decimal sign. */
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
@@ -76,10 +75,7 @@ function plainDigits(number: string, before: string, after: string): string | nu
     return isCertain ? number.replaceAll('.', '').replace(',', '.') : null;
   }
   if (WITH_BLANKS.test(number)) return number.replace(/[^\d.,]/g, '').replace(',', '.');
-  if (DECIMAL_COMMA.test(number)) {
-    return hasCurrency || number.at(-3) === ',' ? number.replace(',', '.') : null;
-  }
-  if (FOUR_DECIMALS.test(number)) return number.replace(',', '.');
+  if (DECIMAL_COMMA.test(number)) return number.replace(',', '.');
   return PLAIN.test(number) ? number : null;
 }
 

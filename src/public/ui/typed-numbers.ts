@@ -89,12 +89,12 @@ const digitsOf = (text: string): string => text.replace(/\D/g, '');
 function readPasted({ target: field, data, isComposing }: InputEvent): void {
   if (!isNumberField(field) || !data || data.length === 1 || isComposing) return;
   if (!data.includes(',') && !(data.includes('.') && hasPointsInThousands())) return;
-  const text = data.replace(NO_PART_OF_A_NUMBER, '').trim();
-  // Elsewhere "1,5" may be something else than a number, and "0,125" too.
-  const [, sign, lessThanOne] = /^(-?)0?,(\d+)$/.exec(text) ?? [];
-  const number = lessThanOne
-    ? `${sign}0.${lessThanOne}`
-    : (readAmount(text) ?? readAmount(`${text} €`))?.digits;
+  // ",5" is half of one.
+  const text = data
+    .replace(NO_PART_OF_A_NUMBER, '')
+    .trim()
+    .replace(/^-?(?=,)/, '$&0');
+  const number = (readAmount(text) ?? readAmount(`${text} €`))?.digits;
   // The text goes in after this event.
   setTimeout(() => {
     const isAllOfIt = digitsOf(field.value) === digitsOf(data);

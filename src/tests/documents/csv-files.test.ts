@@ -82,7 +82,11 @@ test('a bank’s file gives its rows, whatever the country writes between them',
       [undefined, 'Tasks', 'Buy rope; 5 m', 'Paint the boat'],
     ],
     // Nor has a list of amounts.
-    [['Betrag\n12,50\n€ 1.250,00'], [undefined, 'Betrag', '12,50', '€ 1.250,00']],
+    [
+      ['Betrag\n12,50\n€ 1.250,00', 'de'],
+      [undefined, 'Betrag', '12,50', '€ 1.250,00'],
+    ],
+    [['Results\n1,20\n2,30'], [undefined, 'Results', '1|20', '2|30']],
     [
       ['12,50\n8,90', 'de'],
       [undefined, '12,50', '8,90'],
@@ -131,9 +135,9 @@ test('the numbers of a file count as its writer meant them', async () => {
     ['Ort;Grad\nBad;21.5\nFlur;20.125\n', 'de-DE', '21.5 20.125'],
     ['Part;Price;Pieces\nBolt;0.15;1,200\nNut;0.05;850\n', 'en-GB', '1200 850'],
     ['Rooms,kg\n"10,12",1.250\n"3,4",2.125\n', 'en-CA', '1.25 2.125'],
+    // Blanks divide the thousands of the French, so this is a room.
+    ['Loyer;Salle\n612,50;2.114\n', 'fr-FR', '2.114'],
     ['Gerät;Adresse\nDrucker;192.168.178.100\n', 'de-DE', '0'],
-    // The ages of children are no numbers of years.
-    ['Familie;Kinder\nMeier;3,5\nKurz;2,6,8\n', 'de-DE', '0 0'],
   ];
   for (const [file, language, numbers] of cases) {
     const { rows } = await readCsvFile(new Blob([file]), language);

@@ -117,7 +117,7 @@ test('what only Wovent takes for a formula doesn’t spoil the file either', asy
 
 test('other programs get amounts as numbers that they show as they were typed', async () => {
   const texts =
-    '$1,200.00|(950)|1 200,50 €|$2,430.50| 12.50\u00a0|12.5 %|+60.20|+14165550199|1,2'.split('|');
+    '$1,200.00|(950)|1 200,50 €|$2,430.50| 12.50\u00a0|12.5 %|+60.20|+14165550199|1,2,3'.split('|');
   const file = writeWorkbook('', [texts.map((text) => ({ text, value: text }))]);
   const stored = await file.text();
   const formats = [...stored.matchAll(/formatCode="(.*?)"/g)].map(([, code = '']) =>
@@ -137,7 +137,7 @@ test('other programs get amounts as numbers that they show as they were typed', 
     ],
   );
   assert.deepEqual((await readWorkbook(file)).rows, [
-    ['1200', '-950', '1200.5', '2430.5', '12.5', '0.125', '60.2', '+14165550199', '1,2'],
+    ['1200', '-950', '1200.5', '2430.5', '12.5', '0.125', '60.2', '+14165550199', '1,2,3'],
   ]);
 });
 

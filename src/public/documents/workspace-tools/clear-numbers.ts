@@ -1,17 +1,18 @@
-// "7,5", "1,250" and "1.250" are different numbers in different countries, and everybody sees the same sheet. So
-// they are written into it in a way that can be read only as they are meant. Left as they are, a total would
-// leave them out, or take them for a thousand times more or less.
+// "1,250" and "1.250" are different numbers in different countries, and everybody sees the same sheet. So they
+// are written into it in a way that can be read only as they are meant. Left as they are, a total would take
+// them for a thousand times more or less.
 
 import { readAmount } from '../../common/amounts.js';
 import { hasDecimalComma, hasPointsInThousands } from '../../common/number-signs.js';
-import type { Rows, SheetTexts } from './sheet-cells.js';
+import type { Rows } from './sheet-cells.js';
 
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
 /** "192.168.178.100" is no number but a computer's address. */
 const THOUSANDS = /^([^\d+]{0,5})([1-9]\d{0,2}(?:\.\d{3}){1,2})(\D{0,5})$/;
 
-/** "7,5" becomes "7,50", which looks like the "12,50" beside it. */
+/** "1,250" becomes "1,2500". */
 function withClearComma(text: string): string {
+  if (!DECIMAL_COMMA.test(text.trim())) return text;
   const plain = text.trim().replace('−', '-').replace(',', '.');
   const isClear = (other: string): boolean => Number(readAmount(other)?.digits) === Number(plain);
   return [text, `${text.trim()}0`].find(isClear) ?? plain;
@@ -26,28 +27,17 @@ function withoutPoints(text: string): string {
 }
 
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
-export function withClearNumber(
-  text: string,
-  seen: string,
-  texts: SheetTexts,
-  language: string,
-): string {
-  if (DECIMAL_COMMA.test(text.trim())) {
-    return hasDecimalComma(language) && text !== seen ? withClearComma(text) : text;
-  }
-  // Whoever corrects or copies the sheet's "1.759" means its point as it is meant there.
-  const isMeantAsSeen = withoutPoints(seen) !== seen || Object.values(texts).includes(text);
-  return hasPointsInThousands(language) && !isMeantAsSeen ? withoutPoints(text) : text;
+export function withClearNumber(text: string, seen: string, language: string): string {
+  const isUsual = text.includes(',') ? hasDecimalComma : hasPointsInThousands;
+  const clear = text.includes(',') ? withClearComma : withoutPoints;
+  // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
+  return isUsual(language) && clear(seen) === seen ? clear(text) : text;
 }
 
 /** "12,50", "0,125" or "1.200,5 €", in which the comma can only be the decimal sign. */
 const CERTAIN_COMMA = /^[-+−]?(?:\d+,\d\d|0,\d+|\d{1,3}(?:[.'’\s]\d{3})+,\d+)\D{0,5}$/;
 /** "12.5", "0.125" or "1,200.50". */
 const CERTAIN_POINT = /^[-+−]?(?:0\.\d+|(?:[1-9]\d*|\d{1,3}(?:[,'’]\d{3})+)\.(?:\d\d?|\d{4,}))$/;
-/** It can't be thousands, so that less is enough to tell. */
-const ONE_DECIMAL = /,\d$/;
-/** "1,2,5" names several things, and so does "1,2" above it. */
-const LIST = /^\d+(?:,\d+){2,}$/;
 
 /** Whether "1,250" is little more than 1 in a table, and "1.250" more than a thousand. */
 function isCommaDecimal(cells: readonly string[], separator: string, language: string): boolean {
@@ -62,18 +52,16 @@ export function withClearNumbers(rows: Rows, separator: string, language: string
   // Only programs of countries with a decimal comma write semicolons.
   if (separator !== ';' && !hasDecimalComma(language)) return rows;
   const bare = rows.map((row) => row.map((cell) => cell.trim()));
-  const isCertain = isCommaDecimal(bare.flat(), separator, language);
-  const columnsWith = (pattern: RegExp): ReadonlySet<number> =>
-    new Set(bare.flatMap((row) => row.flatMap((cell, at) => (pattern.test(cell) ? [at] : []))));
-  const [lists, points] = [columnsWith(LIST), columnsWith(CERTAIN_POINT)];
-  return rows.map((row, index) =>
+  if (!isCommaDecimal(bare.flat(), separator, language)) return rows;
+  const withPoints = new Set(
+    bare.flatMap((row) => row.flatMap((cell, at) => (CERTAIN_POINT.test(cell) ? [at] : []))),
+  );
+  // In French or Polish, blanks divide the thousands, and "2.114" is a room.
+  const mayHavePoints = hasPointsInThousands(language) || !hasDecimalComma(language);
+  return rows.map((row) =>
     row.map((cell, column) => {
-      const text = bare[index]?.[column] ?? '';
-      if (!DECIMAL_COMMA.test(text)) {
-        return isCertain && !points.has(column) ? withoutPoints(cell) : cell;
-      }
-      const isNumber = ONE_DECIMAL.test(text) ? !lists.has(column) : isCertain;
-      return isNumber ? withClearComma(cell) : cell;
+      const clear = withClearComma(cell);
+      return mayHavePoints && !withPoints.has(column) ? withoutPoints(clear) : clear;
     }),
   );
 }

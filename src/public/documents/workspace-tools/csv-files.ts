@@ -97,13 +97,10 @@ function separatorOfTable([headings = '', ...rows]: readonly string[]): string |
 /** One amount, with its sign or currency on either side. */
 const DECIMAL_COMMA = /^[^\d,;\t|]{0,5}\d[\d.'’\p{Zs}]*,\d+[^\d,;\t|]{0,5}$/u;
 
-/** Whether there is only one column, so that all commas belong to its amounts. */
-function isOneColumn(lines: readonly string[], language: string): boolean {
-  const others = lines.filter((line) => !DECIMAL_COMMA.test(line));
-  if (lines.length === 0 || others.some((line) => SEPARATOR.test(line))) return false;
-  // Without a heading they may be two columns of numbers.
-  return others[0] === lines[0] || hasDecimalComma(language);
-}
+/** Whether there is only one column, so that all commas belong to its amounts. Elsewhere they make two of it. */
+const isOneColumn = (lines: readonly string[], language: string): boolean =>
+  hasDecimalComma(language) &&
+  lines.every((line) => DECIMAL_COMMA.test(line) || !SEPARATOR.test(line));
 
 /**
  * The sign between a text's cells, or '' if there is only one column. Where the comma is the decimal sign, it

@@ -66,6 +66,9 @@ const GRID = html`<form class="formula-bar">
     )}
   </div>`;
 
+/** The cell's text that was last copied or cut. In another cell, and in another sheet, it means the same. */
+let copied = '';
+
 export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   append(host, GRID);
   const [barInput, ...inputs] = host.querySelectorAll('input');
@@ -151,7 +154,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
-    const text = withClearNumber(typed, seen, texts, navigator.language);
+    const text = typed === copied ? typed : withClearNumber(typed, seen, navigator.language);
     sheet.write(selected.address, text, seen);
     update();
   }
@@ -236,6 +239,13 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     event.preventDefault();
     moveTo(selected);
   });
+
+  for (const type of ['copy', 'cut']) {
+    host.addEventListener(type, () => {
+      // What the member is typing is still to be read as they mean it.
+      copied = typedText() === null ? selectedText() : '';
+    });
+  }
 
   host.addEventListener('paste', (event) => {
     const [text = '', html = ''] = ['text/plain', 'text/html'].map((type) =>
