@@ -5,6 +5,7 @@ import { isWriter } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
 import { type Action, onActions } from '../ui/actions.js';
 import type { Markup } from '../ui/markup.js';
+import { noteOnlyCopy } from '../ui/occupied.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
@@ -112,6 +113,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
   function rememberInput({ target }: Event): void {
     if (!isField(target) || !target.closest('.bridge')) return;
     remember(state.draft, target);
+    noteOnlyCopy();
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {
       state.ticked[target.checked ? 'add' : 'delete'](target.value);

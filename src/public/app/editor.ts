@@ -37,6 +37,8 @@ interface Editing {
   readonly workspace: LocalWorkspace;
   readonly type: EntityType;
   readonly id: string | null;
+  /** The same, or the id that a new record gets. */
+  readonly recordId: string;
   /**
    * What the filled form showed. Comparing with that, and not with the record, keeps a value that
    * the controls cannot show as it is.
@@ -51,8 +53,8 @@ interface Editing {
 }
 
 export interface Editor {
-  /** Opens on a record, or on a new one with the given values. */
-  openItem(type: string, id?: string, values?: ItemValues): void;
+  /** Opens on a record, or on a new one, which may have its day already. */
+  openItem(type: string, id?: string, values?: { readonly date?: string }): void;
 }
 
 export function createEditor(page: Page, modules: PageModules): Editor {
@@ -94,23 +96,30 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     saveButton.hidden = isViewer;
     say('');
     question.clear();
-    form.fill(type, id === null ? {} : known);
+    form.fill(type, known);
     form.setReadOnly(isViewer);
     const shown = form.read();
     const place = {
       userId: page.account().user?.id ?? '',
       organizationId: workspace.id,
-      about: `item/${type}/${id ?? ''}`,
+      // Whoever adds an event on one day isn't shown what they had begun for another.
+      about: ['item', type, id ?? '', ...Object.values(values)].join('/'),
     };
-    const before = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
-    // Only now, so that a draft keeps them too: the day on which somebody began to plan an event.
-    form.write(values);
+    const typed = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
     const note = byId('itemNote', HTMLElement);
     note.hidden = !isViewer && !typing.isTyped();
     if (isViewer) note.textContent = id === null ? VIEWERS_ADD_NOTHING : VIEWERS_READ;
     else note.textContent = NOT_SAVED_YET;
-    const [opened, isAtHome] = [itemTexts(known), rememberMember(page)];
-    editing = { workspace, type, id, shown, before, opened, isAtHome };
+    editing = {
+      workspace,
+      type,
+      id,
+      recordId: id ?? typed.recordId,
+      shown,
+      before: typed.before,
+      opened: itemTexts(known),
+      isAtHome: rememberMember(page),
+    };
     if (!dialog.open) dialog.showModal();
     if (isViewer) void learnRole(editing, values);
     if (id === null) form.focus('title');
@@ -164,8 +173,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   }
 
   /** What others have saved in the changed fields since the member began to write. */
-  function othersTexts({ workspace, type, id, before }: Editing, changes: ItemValues) {
-    const record = id === null ? null : getRecord(workspace.ops, type, id);
+  function othersTexts({ workspace, type, recordId, before }: Editing, changes: ItemValues) {
+    const record = getRecord(workspace.ops, type, recordId);
     if (!record) return [];
     const now = storedForm(itemTexts(record.values));
     return contestedFields(changes, { before, now }).map((field) => ({
@@ -199,9 +208,8 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       return;
     }
     if (!mayWrite(current) || !question.mayReplace(othersTexts(current, changes))) return;
-    const { workspace, type, id } = current;
+    const { workspace, type, recordId: entityId } = current;
     const savedAt = new Date().toISOString();
-    const entityId = id ?? crypto.randomUUID();
     const patch = {
       ...changes,
       veskContextUpdatedAt: savedAt,

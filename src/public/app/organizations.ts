@@ -29,6 +29,7 @@ export interface Organizations {
   /** Takes the account's memberships, fresh from the node; none at sign-out. */
   onOrganizations(organizations: readonly OrganizationView[]): void;
   renderSelector(): void;
+  switchTo(organizationId: string): void;
 }
 
 export function createOrganizations(
@@ -65,10 +66,11 @@ export function createOrganizations(
     byId('inviteButton', HTMLButtonElement).hidden = !isOwnerOrAdmin(page.role());
   };
 
-  const former = watchFormerOrganization(page, store, (id) => {
-    selector.value = id;
+  function switchTo(organizationId: string): void {
+    selector.value = organizationId;
     selector.dispatchEvent(new Event('change', { bubbles: true }));
-  });
+  }
+  const former = watchFormerOrganization(page, store, switchTo);
 
   // Every way to another organization goes through the selector. Others listen to it as well, and must
   // not hear of a change that the member takes back.
@@ -101,6 +103,7 @@ export function createOrganizations(
   });
 
   return {
+    switchTo,
     onOrganizations(organizations) {
       const known = new Set(store.workspaces().map(({ id }) => id));
       store.useMemberships(organizations, page.account().user?.id ?? '');

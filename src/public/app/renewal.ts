@@ -3,19 +3,22 @@
 // member loses nothing by it, and opens where they were.
 
 import { fieldsOf, textOrEmpty } from '../common/fields.js';
-import { hasUnfinished, isOccupied } from '../ui/occupied.js';
-import { isAnswerLate } from '../ui/waiting.js';
+import { byId } from '../ui/elements.js';
+import { hasUnfinished, holdsOnlyCopy, isActing, isOccupied } from '../ui/occupied.js';
+import { nodeAnswers } from './start-guard.js';
 
 const LONGEST_WAIT_MS = 5000;
 
 const ownVersion = document.querySelector<HTMLMetaElement>('meta[name="version"]')?.content;
 
-/** What this page was told by the one that it replaced: the version that it is for, and the section. */
-const { renewedFor, page: formerSection } = fieldsOf(history.state);
+/** What this page was told by the one that it replaced: the version that it is for, and where that was. */
+const { renewedFor, organizationId, page: section } = fieldsOf(history.state);
 
-/** The section that was open before the page loaded anew by itself; empty after any other start. */
-export const sectionBeforeRenewal = (): string =>
-  renewedFor === undefined ? '' : textOrEmpty(formerSection);
+/** Where the member was before the page loaded anew by itself; null after any other start. */
+export const placeBeforeRenewal = () =>
+  renewedFor === undefined
+    ? null
+    : { organizationId: textOrEmpty(organizationId), section: textOrEmpty(section) };
 
 /** The version of the files that this page would get now, from the node or else from the offline worker. */
 async function versionOffered(): Promise<unknown> {
@@ -25,17 +28,26 @@ async function versionOffered(): Promise<unknown> {
 }
 
 /** A field that the member has filled in and left, for instance to look something up elsewhere. */
-const USED_FIELD = '#view :is(:user-valid, :user-invalid)';
+const USED_FIELD = ':is(#view, #signInPanel:not([hidden])) :is(:user-valid, :user-invalid)';
 
 const isInterruptible = (): boolean =>
-  !isOccupied() && !hasUnfinished() && !isAnswerLate() && !document.querySelector(USED_FIELD);
+  !isOccupied() &&
+  !hasUnfinished() &&
+  !isActing() &&
+  !holdsOnlyCopy() &&
+  !document.querySelector(USED_FIELD);
 
 /** Loads the page anew if the node has been updated since, and if nothing on it would be lost. */
 export async function renewPage(): Promise<void> {
   const version = await versionOffered().catch(() => undefined);
   // Where a copy of the former page is kept on the way, loading it once more would change nothing.
   const isNewer = typeof version === 'string' && ![ownVersion, renewedFor].includes(version);
-  if (!isNewer || !isInterruptible()) return;
-  history.replaceState({ ...fieldsOf(history.state), renewedFor: version }, '');
+  // Without the node an open page goes on working, but a new one lets nobody in.
+  if (!isNewer || !(await nodeAnswers()) || !isInterruptible()) return;
+  const { value } = byId('workspaceSelect', HTMLSelectElement);
+  history.replaceState(
+    { ...fieldsOf(history.state), renewedFor: version, organizationId: value },
+    '',
+  );
   location.reload();
 }

@@ -1,6 +1,7 @@
 // Opens again what a member was writing when the page ended, once they are back in its organization.
 
-import { findDrafts, latestDraft } from '../ui/drafts.js';
+import { hearOfOthers } from '../ui/conflict.js';
+import { dropDraftsOf, findDrafts, latestDraft } from '../ui/drafts.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Editor, NOT_SAVED_YET } from './editor.js';
@@ -23,8 +24,11 @@ export function createDraftResumption(
   let isSameMember = (): boolean => false;
 
   /** By the kind of dialog with which a draft's place begins. */
-  const openers: Readonly<Record<string, (first: string, id: string) => Promise<() => void>>> = {
-    item: async (type, id) => () => editor.openItem(type, id || undefined),
+  const openers: Readonly<
+    Record<string, (...about: [string, string, string]) => Promise<() => void>>
+  > = {
+    item: async (type, id, date) => () =>
+      editor.openItem(type, id || undefined, date === '' ? {} : { date }),
     async form(templateId, id) {
       const { openForm } = await modules.load('workTools');
       return () => openForm(templateId, id);
@@ -66,9 +70,16 @@ export function createDraftResumption(
     await Promise.all([findDrafts(), ready]);
     const [userId, workspace] = [page.account().user?.id, page.workspace()];
     if (!isStillHere() || userId === undefined || !workspace || page.role() === 'viewer') return;
-    const [kind = '', first = '', id = ''] = latestDraft(userId, workspace.id)?.split('/') ?? [];
+    if (latestDraft(userId, workspace.id) === undefined) return;
+    // A killed browser forgets what it did last. Among that may be that it removed the draft of what was
+    // saved, and even the record itself, which the node has.
+    await hearOfOthers(page.catchUp);
+    if (!isStillHere()) return;
+    dropDraftsOf(new Set(workspace.ops.map(({ entityId }) => entityId)));
+    const [kind = '', first = '', id = '', date = ''] =
+      latestDraft(userId, workspace.id)?.split('/') ?? [];
     try {
-      const open = await openers[kind]?.(first, id);
+      const open = await openers[kind]?.(first, id, date);
       // Whatever the member has opened meanwhile comes first; the draft waits in its own dialog.
       if (!open || !isStillHere() || document.querySelector('dialog:modal')) return;
       open();

@@ -141,6 +141,8 @@ export function createSections(
       // The coach's panel follows to the next page, but folded: its advice is about other work.
       element.querySelector('.coach > details')?.removeAttribute('open');
       scrollTo({ top: 0, behavior: 'instant' });
+      // Not for a press within the page, such as one on a day, whose effect would be gone.
+      void renewPage();
     }
     current = next;
     // The layout moves some of these buttons and adds others, so they are looked up each time.
@@ -157,7 +159,6 @@ export function createSections(
     render();
     const drawn = MODULE_PAGES[next];
     if (drawn) void open(next, drawn);
-    void renewPage();
   }
 
   const noteStep = createPageHistory(current, setPage);

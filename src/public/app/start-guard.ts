@@ -20,7 +20,7 @@ function say(text: string): void {
   if ('showPopover' in line) line.showPopover();
 }
 
-async function nodeAnswers(): Promise<boolean> {
+export async function nodeAnswers(): Promise<boolean> {
   const signal = AbortSignal.timeout(LONGEST_WAIT_MS);
   return (await fetch('/api/health', { signal }).catch(() => null))?.ok ?? false;
 }

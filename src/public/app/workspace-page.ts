@@ -30,7 +30,7 @@ import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
 import { createOrganizations } from './organizations.js';
 import { installHooks } from './page-hooks.js';
-import { sectionBeforeRenewal } from './renewal.js';
+import { placeBeforeRenewal } from './renewal.js';
 import { showReplacedTexts } from './replaced-notice.js';
 import { createDraftResumption } from './resume-draft.js';
 import { keepInStep } from './rhythm.js';
@@ -141,15 +141,19 @@ export function createWorkspacePage(
   void store.ready.then(() => page.render());
   keepInStep(page, modules, sections);
   askForLastingStorage(page);
-  let sectionToReopen = sectionBeforeRenewal();
+  let former = placeBeforeRenewal();
 
   return {
     workspace: store.workspace,
     onOrganizations(memberships: readonly OrganizationView[]): void {
       organizations.onOrganizations(memberships);
-      if (sectionToReopen && memberships.length > 0) {
-        page.setPage(sectionToReopen);
-        sectionToReopen = '';
+      if (former && memberships.length > 0) {
+        const { organizationId, section } = former;
+        former = null;
+        if (memberships.some(({ id }) => id === organizationId)) {
+          organizations.switchTo(organizationId);
+        }
+        page.setPage(section);
       }
       void resumeDraft();
     },

@@ -1,6 +1,7 @@
 // The buttons of a page or dialog that is redrawn, served by one listener.
 
 import { messageOf } from '../common/text.js';
+import { whileActing } from './occupied.js';
 import type { Say } from './page.js';
 
 /** Gets the `data-id` of its button, or of the row around it. */
@@ -20,7 +21,7 @@ export function onActions(
     const button = target instanceof Element && target.closest(`button[${marker}]`);
     if (!(button instanceof HTMLButtonElement)) return;
     const id = button.closest<HTMLElement>('[data-id]')?.dataset.id ?? '';
-    await actions[button.getAttribute(marker) ?? '']?.(id, button);
+    await whileActing(() => actions[button.getAttribute(marker) ?? '']?.(id, button));
   }
   root.addEventListener('click', (event) => {
     run(event).catch((error: unknown) => say(messageOf(error), 'failure'));

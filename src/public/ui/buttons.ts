@@ -1,3 +1,5 @@
+import { whileActing } from './occupied.js';
+
 /** Runs a button's action with the button disabled, so that a second press starts nothing. */
 export async function whileDisabled<Result>(
   button: HTMLButtonElement,
@@ -8,7 +10,7 @@ export async function whileDisabled<Result>(
   button.disabled = true;
   button.ariaBusy = 'true';
   try {
-    return await action();
+    return await whileActing(action);
   } finally {
     button.disabled = false;
     button.ariaBusy = null;

@@ -6,7 +6,7 @@ import type { DraftPlace, Texts } from './drafts.js';
 import { html, type Markup } from './markup.js';
 import type { Say } from './page.js';
 import { elementOf, show, update } from './render.js';
-import { typingAround, watchTyping } from './typing.js';
+import { type Beginning, typingAround, watchTyping } from './typing.js';
 
 export interface PageDialog {
   readonly element: HTMLDialogElement;
@@ -19,9 +19,9 @@ export interface PageDialog {
   close(): void;
   /**
    * Keeps what is typed from now on as a draft, and puts back what its member had left. Call it when the
-   * fields are filled. `before` is what is stored for them; it comes back as it was when the typing began.
+   * fields are filled. `before` is what is stored for them now.
    */
-  keepDraft(place: DraftPlace, before?: Texts): Texts;
+  keepDraft(place: DraftPlace, before?: Texts): Beginning;
   /** An element of the dialog's content. */
   part<Kind extends Element>(selector: string, kind: new () => Kind): Kind;
 }

@@ -24,6 +24,8 @@ export interface Draft {
 }
 
 interface KeptDraft extends DraftPlace, Draft {
+  /** See `DraftKeeper`. */
+  readonly recordId: string;
   readonly keptAt: number;
 }
 
@@ -31,6 +33,11 @@ interface KeptDraft extends DraftPlace, Draft {
 export interface DraftKeeper {
   /** What the place's last dialog had left. */
   readonly found: Draft | undefined;
+  /**
+   * The id for the record that is made of the draft. A browser that is killed within a minute may keep the
+   * draft of what was saved. Whoever saves it again then writes the same record, and not a second one.
+   */
+  readonly recordId: string;
   /** Replaces the draft; one without a typed field is removed. */
   keep(draft: Draft): void;
   /** It was saved or given up. */
@@ -63,13 +70,14 @@ function parse(text: string): unknown {
 }
 
 function readDraft(text: string): KeptDraft {
-  const { userId, organizationId, about, typed, before, keptAt } = fieldsOf(parse(text));
+  const { userId, organizationId, about, typed, before, recordId, keptAt } = fieldsOf(parse(text));
   return {
     userId: textOrEmpty(userId),
     organizationId: textOrEmpty(organizationId),
     about: textOrEmpty(about),
     typed: textsOf(typed),
     before: textsOf(before),
+    recordId: textOrEmpty(recordId),
     keptAt: is.number()(keptAt) ? keptAt : 0,
   };
 }
@@ -108,6 +116,15 @@ export const latestDraft = (userId: string, organizationId: string): string | un
   findLatest((draft) => draft.userId === userId && draft.organizationId === organizationId)?.[1]
     .about;
 
+/** Removes the free drafts of new records that have been saved. */
+export function dropDraftsOf(saved: ReadonlySet<string>): void {
+  for (const [key, { recordId }] of free) {
+    if (!saved.has(recordId)) continue;
+    free.delete(key);
+    localStorage.removeItem(key);
+  }
+}
+
 /** Begins the draft of a dialog that has just opened, and hands it the free one of the same place. */
 export function openDraft({ userId, organizationId, about }: DraftPlace): DraftKeeper {
   // Also so that no other window takes this draft for free.
@@ -126,7 +143,7 @@ export function openDraft({ userId, organizationId, about }: DraftPlace): DraftK
       drop();
       return;
     }
-    kept = { userId, organizationId, about, typed, before, keptAt: Date.now() };
+    kept = { userId, organizationId, about, typed, before, recordId, keptAt: Date.now() };
     try {
       localStorage.setItem(key, JSON.stringify(kept));
     } catch {
@@ -139,6 +156,7 @@ export function openDraft({ userId, organizationId, about }: DraftPlace): DraftK
       (draft) =>
         draft.userId === userId && draft.organizationId === organizationId && draft.about === about,
     ) ?? [];
+  const recordId = found?.recordId || crypto.randomUUID();
   if (foundKey !== undefined && found) {
     free.delete(foundKey);
     localStorage.removeItem(foundKey);
@@ -146,6 +164,7 @@ export function openDraft({ userId, organizationId, about }: DraftPlace): DraftK
   }
   return {
     found,
+    recordId,
     keep,
     drop,
     release() {

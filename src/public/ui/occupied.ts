@@ -1,5 +1,33 @@
 // What the member is busy with, for whatever happens on the page by itself.
 
+/** How many buttons' actions are under way. */
+let actions = 0;
+
+export const isActing = (): boolean => actions > 0;
+
+/** Runs what a pressed button does, however long that takes: choosing a file, an upload, an answer. */
+export async function whileActing<Result>(action: () => Result | Promise<Result>): Promise<Result> {
+  actions += 1;
+  try {
+    return await action();
+  } finally {
+    actions -= 1;
+  }
+}
+
+let isOnlyCopy = false;
+
+/** Whether this page has something that would be gone with it. */
+export const holdsOnlyCopy = (): boolean => isOnlyCopy;
+
+/**
+ * Notes that something lasts only as long as this page, also while the member looks at other sections:
+ * the device has no room for it, or it isn't meant to be stored.
+ */
+export function noteOnlyCopy(): void {
+  isOnlyCopy = true;
+}
+
 export const isInMeeting = (): boolean => document.querySelector('.meeting-mark') !== null;
 
 /**

@@ -5,14 +5,21 @@ import { type DraftKeeper, type DraftPlace, openDraft, type Texts } from './draf
 
 const QUESTION = 'Close without saving? What you have typed here would be lost.';
 
+export interface Beginning {
+  /** What was stored for the fields when the typing began. */
+  readonly before: Texts;
+  /** The id for the new record that the dialog may make; a draft that comes back has kept its own. */
+  readonly recordId: string;
+}
+
 export interface Typing {
   /**
    * What the fields hold now doesn't count as typed. With a place, what is typed from now on is kept as
    * a draft, and what its member had left there is put back into the fields.
    *
-   * @param before what is stored for the fields; it comes back as it was when the typing began
+   * @param before what is stored for the fields now
    */
-  begin(place?: DraftPlace, before?: Texts): Texts;
+  begin(place?: DraftPlace, before?: Texts): Beginning;
   isTyped(): boolean;
   /**
    * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
@@ -177,7 +184,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
         fields.write(draft.found.typed);
         hasInput = true;
       }
-      return stored;
+      return { before: stored, recordId: draft?.recordId ?? crypto.randomUUID() };
     },
     async saving(action) {
       const own = draft;

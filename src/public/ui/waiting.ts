@@ -5,8 +5,6 @@ const PATIENCE_MS = 1000;
 /** How many answers are late. */
 let late = 0;
 
-export const isAnswerLate = (): boolean => late > 0;
-
 function showLate(change: 1 | -1): void {
   late += change;
   const bar = document.getElementById('nodeWait');

@@ -6,6 +6,7 @@
 import { fieldsOf } from '../common/fields.js';
 import { parseJson, textOf } from '../common/text.js';
 import { historyOf, type MaterializedRecord, recordsOf } from '../log/core.js';
+import { noteOnlyCopy } from '../ui/occupied.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { linesOf, type ReplacedText, StoredText, without } from './replaced-texts/text.js';
 import type { WorkspaceState } from './state.js';
@@ -87,6 +88,7 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
       storage.setItem(KEY, text);
     } catch {
       refused = text;
+      noteOnlyCopy();
     }
   }
 

@@ -15,6 +15,7 @@
 
 import { isUuidInAnyCase } from '../common/identifiers.js';
 import type { WorkspaceOperation } from '../log/core.js';
+import { noteOnlyCopy } from '../ui/occupied.js';
 import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { FIRST_EPOCH, heldEdits } from './held-edits.js';
 import {
@@ -171,6 +172,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
    */
   function saveWithoutDatabase(): boolean {
     startSave();
+    noteOnlyCopy();
     notify(
       'This device’s storage is full. New changes are kept only while this page stays open.',
       'failure',

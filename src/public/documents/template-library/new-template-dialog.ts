@@ -43,7 +43,11 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
   const { account, notify } = options;
   const dialog = createMemberDialog('newTemplateDialog', options);
 
-  async function save(workspace: LocalWorkspace, form: HTMLFormElement): Promise<boolean> {
+  async function save(
+    workspace: LocalWorkspace,
+    form: HTMLFormElement,
+    recordId: string,
+  ): Promise<boolean> {
     if (!dialog.isAtHome()) throw new Error('Organization changed');
 
     const trimmed = (name: string): string =>
@@ -60,7 +64,7 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
     if (patch.title.length < SHORTEST_TITLE || patch.body.length < SHORTEST_BODY) {
       throw new Error('Template title and substantive content required');
     }
-    const saving = options.commit('template', crypto.randomUUID(), patch);
+    const saving = options.commit('template', recordId, patch);
     dialog.close();
     options.setPage('templates');
     const isSaved = await saving;
@@ -75,14 +79,14 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
       throw new Error('Organization edit permission required to create templates');
     }
     dialog.show('New organization template', FORM);
-    dialog.keepDraft({
+    const { recordId } = dialog.keepDraft({
       userId: account().user?.id ?? '',
       organizationId: workspace.id,
       about: 'template/new',
     });
     const form = dialog.part('form', HTMLFormElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), () =>
-      save(workspace, form),
+      save(workspace, form, recordId),
     );
   }
 

@@ -32,6 +32,8 @@ interface OpenForm {
   readonly existing:
     | { readonly id: string; readonly shown: Texts; readonly before: Texts }
     | undefined;
+  /** The id of the form that a new one becomes. */
+  readonly recordId: string;
   readonly question: ConflictQuestion;
 }
 
@@ -138,7 +140,7 @@ export function createFormDialog(options: WorkToolsOptions) {
       templateId: template.id,
       category: template.category,
     };
-    const entityId = existing?.id ?? crypto.randomUUID();
+    const entityId = existing?.id ?? form.recordId;
     const saving = options.commit('form', entityId, patch);
     dialog.close();
     options.onUpdated();
@@ -167,10 +169,10 @@ export function createFormDialog(options: WorkToolsOptions) {
       organizationId: workspace.id,
       about: `form/${template.id}/${record?.id ?? ''}`,
     };
-    const before = dialog.keepDraft(place, record && textsOf(template, record));
+    const { before, recordId } = dialog.keepDraft(place, record && textsOf(template, record));
     const existing = record && { id: record.id, shown, before };
     const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
-    const form = { template, workspace, existing, question };
+    const form = { template, workspace, existing, recordId, question };
     current = form;
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     onSubmit(dialog.part('form', HTMLFormElement), say, () => save(form));

@@ -6,6 +6,7 @@ import { type Action, onActions } from '../../ui/actions.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { pickFile } from '../../ui/file-picker.js';
 import type { Markup } from '../../ui/markup.js';
+import { noteOnlyCopy } from '../../ui/occupied.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { textsUnder } from '../../workspace/replaced-texts.js';
@@ -128,6 +129,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
     const texts = read(sheet);
     const { changes, remarks } = fillMatrix(sheet.id, texts, start, block);
     const note = noteOn(texts, block, { changes, remarks, isImport });
+    // It may offer the way back to what stood there, which only this page knows.
+    if (note) noteOnlyCopy();
     const saving =
       changes.length === 0 || writeStep(sheet, changes, () => commitBatch(changes), note);
     // The same file again changes nothing, but still doesn't fit.

@@ -1,6 +1,7 @@
 // What the member has begun to write, for each conversation. The next member to sign in here never gets
 // to see it.
 
+import { noteOnlyCopy } from '../../ui/occupied.js';
 import type { Owner } from '../surroundings.js';
 import { type Conversation, conversationOf } from './conversations.js';
 import { keepDraft, openDraft } from './draft-cache.js';
@@ -43,7 +44,7 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
       if (writing && textIn(conversation) === text) await keepDraft(writing, conversation, text);
     };
     // On a full device, a draft lasts as long as the page.
-    keeping = keeping.then(keepNewest).catch(() => undefined);
+    keeping = keeping.then(keepNewest).catch(noteOnlyCopy);
   }
 
   function put(conversation: Conversation, text: string): void {

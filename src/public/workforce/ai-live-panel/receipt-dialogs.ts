@@ -262,7 +262,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       actions(submitButton('Create reviewed handoff')),
     ),
   );
-  dialog.keepDraft(`handoff/${sourceWorklogId}`);
+  const recordId = dialog.keepDraft(`handoff/${sourceWorklogId}`);
 
   dialog.onSubmit(async (data) => {
     panel.requireManager('Administrator review required');
@@ -277,7 +277,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       if (owner.length < 2) throw new Error('Name the human team member');
       const createdBy = 'human-reviewed-AI-handoff';
       const task = { title, owner, body: description, status: 'open', sourceWorklogId, createdBy };
-      return panel.save(dialog, ['task', panel.id(), task], notice);
+      return panel.save(dialog, ['task', recordId, task], notice);
     }
     const assignee = required(
       withId(candidates, data.get('assignee')),
@@ -294,6 +294,6 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     };
-    return panel.save(dialog, ['ai-assignment', panel.id(), assignment], notice);
+    return panel.save(dialog, ['ai-assignment', recordId, assignment], notice);
   });
 }

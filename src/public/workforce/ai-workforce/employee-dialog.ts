@@ -166,12 +166,13 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const profile = directoryPreset(choice.value);
     if (profile) fillFrom(fields, profile);
   });
+  let recordId = employee?.id ?? '';
   if (!employee) {
     // They share one name, by which a draft would tick all of them or none.
     for (const box of fields.querySelectorAll<HTMLElement>('[name="access"]')) {
       box.dataset.passing = '';
     }
-    dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
+    recordId = dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
   }
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
@@ -209,8 +210,8 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const patch = employeePatch(valid, profile, edit);
     const notice = `Role saved to ${dialog.organization.name}`;
     const { ops, id } = dialog.organization;
-    const newId = becomesManager ? newManagerId(ops, id) : page.id();
-    return page.save(dialog, ['ai-employee', employee?.id ?? newId, patch], notice);
+    const entityId = becomesManager && !employee ? newManagerId(ops, id) : recordId;
+    return page.save(dialog, ['ai-employee', entityId, patch], notice);
   });
 }
 

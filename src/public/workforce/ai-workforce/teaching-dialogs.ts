@@ -76,7 +76,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
   dialog.show(lessonForm(nameOf(employee), tracks));
-  dialog.keepDraft(`lesson/${employee.id}`);
+  const lessonId = dialog.keepDraft(`lesson/${employee.id}`);
   const read = [
     dialog.part('input[name="title"]', HTMLInputElement),
     dialog.part('textarea', HTMLTextAreaElement),
@@ -100,7 +100,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
       submittedAt: new Date().toISOString(),
     };
     const notice = 'Training submitted to organization review queue';
-    return page.save(dialog, ['ai-training', page.id(), lesson], notice, REVIEW_QUEUE);
+    return page.save(dialog, ['ai-training', lessonId, lesson], notice, REVIEW_QUEUE);
   });
 }
 
@@ -181,7 +181,7 @@ function employeeRecordDialog(
       actions(submitButton(kind.button)),
     ),
   );
-  if (kind.draft) dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`);
+  const recordId = kind.draft ? dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`) : page.id();
   dialog.onSubmit(async (data) => {
     page.requireManager(NOT_ALLOWED);
     const employee = required(withId(employees, data.get('employeeId')), 'Unknown AI employee');
@@ -190,12 +190,7 @@ function employeeRecordDialog(
       employeeName: nameOf(employee),
       ...kind.values(data),
     };
-    return page.save(
-      dialog,
-      [kind.type, page.id(), values],
-      kind.notice,
-      KNOWLEDGE_AND_ASSIGNMENTS,
-    );
+    return page.save(dialog, [kind.type, recordId, values], kind.notice, KNOWLEDGE_AND_ASSIGNMENTS);
   });
 }
 

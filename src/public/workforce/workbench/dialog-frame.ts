@@ -40,8 +40,11 @@ export interface OpenDialog {
   /** Replaces the content, and with it every listener and a notice that shows above it. */
   show(content: Markup): void;
   part: PageDialog['part'];
-  /** Keeps what is typed in the shown form for its member, should the page end. */
-  keepDraft(about: string): void;
+  /**
+   * Keeps what is typed in the shown form for its member, should the page end. Gives the id for the record
+   * that is made of it.
+   */
+  keepDraft(about: string): string;
   close(): void;
   /** Writes the message line; once the dialog is gone, a notice. */
   say(message: string): void;
@@ -136,7 +139,8 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
       part: (selector, kind) => frame.part(selector, kind),
       keepDraft(about) {
         const userId = callbacks.account().user?.id ?? '';
-        frame.keepDraft({ userId, organizationId: organization.id, about });
+        const place = { userId, organizationId: organization.id, about };
+        return frame.keepDraft(place).recordId;
       },
       close() {
         if (isShown()) frame.close();

@@ -2,32 +2,43 @@
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { sharedBrowser } from '../support/browser.js';
-import { openOrganization } from '../support/organization-pages.js';
+import { eventually, openOrganization } from '../support/organization-pages.js';
+import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
+const updateNode = (page: Page) =>
+  page.route('**/version.json', (route) => route.fulfill({ json: 'the next version' }));
+
+/** Whether the page loads anew when its member comes back to the window, or presses something. */
+const leavesOnReturn = (page: Page, pressed = '') =>
+  page.evaluate(async (selector) => {
+    let leaves = false;
+    addEventListener('beforeunload', () => (leaves = true));
+    if (selector === '') document.dispatchEvent(new Event('visibilitychange'));
+    else document.querySelector<HTMLElement>(selector)?.click();
+    // The page's own questions were asked before these.
+    await (await fetch('./version.json')).json();
+    await fetch('/api/health').catch(() => undefined);
+    await new Promise((resolve) => setTimeout(resolve));
+    return leaves;
+  }, pressed);
+
 test('after an update an open page loads anew, once, and not while a field is being filled in', async (t) => {
   const { owner, openWindow } = await openOrganization(t, browser);
-  const { page, open } = await openWindow(owner, 'documents');
+  const { page, open, switchTo } = await openWindow(owner, 'documents');
+  await switchTo('Choir');
   const search = page.getByPlaceholder('Find title or linked work');
   await search.fill('Minutes');
   await search.blur();
   let loads = 0;
   page.on('load', () => (loads += 1));
-  await page.route('**/version.json', (route) => route.fulfill({ json: 'the next version' }));
+  await updateNode(page);
 
   // Somebody looks something up in another window, and comes back.
-  const isLeaving = await page.evaluate(async () => {
-    let leaves = false;
-    addEventListener('beforeunload', () => (leaves = true));
-    document.dispatchEvent(new Event('visibilitychange'));
-    // The page's own question was asked before this one.
-    await (await fetch('./version.json')).json();
-    await new Promise((resolve) => setTimeout(resolve));
-    return leaves;
-  });
-  assert.ok(!isLeaving);
+  assert.ok(!(await leavesOnReturn(page)));
   assert.equal(await search.inputValue(), 'Minutes');
 
   const loadsAnew = page.waitForEvent('load');
@@ -35,6 +46,7 @@ test('after an update an open page loads anew, once, and not while a field is be
   await loadsAnew;
   await page.getByRole('heading', { level: 1, name: 'Forms' }).waitFor();
   await page.getByText('No forms created yet').waitFor();
+  await eventually(() => page.locator('#headingOrganization').textContent(), 'Choir');
 
   // The files that came are still the former ones, as when a copy of them is kept on the way.
   await open('templates');
@@ -42,4 +54,65 @@ test('after an update an open page loads anew, once, and not while a field is be
   await open('tasks');
   await page.getByRole('heading', { level: 1, name: 'Tasks & volunteers' }).waitFor();
   assert.equal(loads, 1);
+});
+
+test('it stays while somebody signs in or chooses a file, and while the node is away', async (t) => {
+  const { owner, openWindow, node } = await openOrganization(t, browser);
+  const newcomer = await openWorkspacePage(browser, node.address);
+  const email = newcomer.page.locator('#signInEmail');
+  await email.fill('mara@example.org');
+  await email.blur();
+  await updateNode(newcomer.page);
+  assert.ok(!(await leavesOnReturn(newcomer.page)), 'the password is in another program');
+
+  const { page, open, choose, notice } = await openWindow(owner, 'documents');
+  await updateNode(page);
+  // A phone shows its files in place of the page.
+  await choose('+ Upload document', 'Minutes.json', '{}', async () => {
+    assert.ok(!(await leavesOnReturn(page)));
+  });
+  await notice('Minutes.json saved as revision 1');
+  assert.ok(!(await leavesOnReturn(page, '[data-page="documents"]')), 'it is open already');
+
+  // The offline worker has the next version already.
+  await page.route('**/api/**', (route) => route.abort());
+  await open('notes');
+  assert.ok(!(await leavesOnReturn(page)));
+});
+
+test('it stays for as long as it has what is stored nowhere else', async (t) => {
+  const { owner, write, openWindow, records } = await openOrganization(t, browser);
+  await write(
+    ['sheet', 'budget', { title: 'Budget' }],
+    ['cell', 'budget-a1', { sheetId: 'budget', address: 'A1', value: 'Hall' }],
+  );
+  const bridge = await openWindow(owner, 'aibridge');
+  await bridge.page.locator('#bridgePrompt').fill('Compare these offers');
+  await updateNode(bridge.page);
+  assert.ok(!(await leavesOnReturn(bridge.page, '[data-page="notes"]')));
+  await bridge.open('aibridge');
+  assert.equal(await bridge.page.locator('#bridgePrompt').inputValue(), 'Compare these offers');
+
+  const sheets = await openWindow(owner, 'spreadsheets');
+  await sheets.choose('Import CSV', 'offers.csv', 'Boat');
+  await sheets.page.getByText('The import wrote over').waitFor();
+  await updateNode(sheets.page);
+  assert.ok(!(await leavesOnReturn(sheets.page)));
+
+  const { page, press } = await openWindow(owner, 'notes');
+  await page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('The disk is full', 'QuotaExceededError');
+    };
+  });
+  await page.route('**/api/workspaces/**', (route) => route.abort());
+  await page.getByRole('button', { name: '+ Add note' }).click();
+  await page.getByRole('dialog').getByLabel('Title').fill('Rehearsal');
+  await press('Save changes');
+  await page.getByText('storage is full').waitFor();
+  await updateNode(page);
+  assert.ok(!(await leavesOnReturn(page)));
+  await page.unroute('**/api/workspaces/**');
+  await page.evaluate(() => dispatchEvent(new Event('online')));
+  await eventually(async () => (await records('note')).length, 1);
 });

@@ -133,6 +133,42 @@ test('a page that has ended finds its member’s draft again, and nobody else’
   assert.equal(await phone.dialog.getByLabel('Date').inputValue(), date);
 });
 
+test('whoever adds an event on one day isn’t shown what they had begun for another', async (t) => {
+  const { editor, openWindow, node } = await openOrganization(t, browser);
+  const { page, dialog } = await openWindow(editor, 'schedule');
+  const title = dialog.getByLabel('Title');
+  const addOn = async (window: Page, day: string) => {
+    const cell = window.locator(`[data-day$="-${day}"]`);
+    await cell.click();
+    await window.getByRole('button', { name: '+ Add event on this date' }).click();
+    return cell.getAttribute('data-day');
+  };
+  const firstDay = await addOn(page, '17');
+  await title.fill('Rehearsal');
+  const context = page.context();
+  const beside = await context.newPage();
+  await beside.goto(node.address);
+  await signInAs(beside, 'editor');
+  await beside.locator('[data-page="notes"]').first().dispatchEvent('click');
+  await beside.getByRole('button', { name: '+ Add note' }).click();
+  await beside.getByRole('dialog').getByLabel('Title').fill('Letter');
+  for (const each of context.pages()) await each.close();
+
+  const next = await context.newPage();
+  await next.goto(node.address);
+  await signInAs(next, 'editor');
+  const [text, date] = [next.getByLabel('Title'), next.getByRole('dialog').getByLabel('Date')];
+  const cancel = () => next.getByRole('button', { name: 'Cancel' }).click();
+  await eventually(() => text.inputValue(), 'Letter');
+  await cancel();
+  await next.locator('[data-page="schedule"]').first().dispatchEvent('click');
+  const otherDay = await addOn(next, '18');
+  assert.deepEqual([await text.inputValue(), await date.inputValue()], ['', otherDay]);
+  await cancel();
+  await addOn(next, '17');
+  assert.deepEqual([await text.inputValue(), await date.inputValue()], ['Rehearsal', firstDay]);
+});
+
 test('what a full device has sent to the node doesn’t come back as unsaved', async (t) => {
   const { editor, openWindow, records } = await openOrganization(t, browser);
   const { page, dialog, open, press } = await openWindow(editor, 'notes');
@@ -172,6 +208,91 @@ test('what a full device has sent to the node doesn’t come back as unsaved', a
   await press('Save form');
   await eventually(async () => (await records('form')).length, 1);
   await eventually(drafts, 1);
+});
+
+test('a browser that forgot that it removed a draft doesn’t call the text unsaved, or save it twice', async (t) => {
+  const { owner, write, openWindow, records } = await openOrganization(t, browser);
+  const clerk = { name: 'Clerk', role: 'Clerk', instructions: 'Files the letters' };
+  await write(['ai-employee', 'clerk', clerk]);
+  const { page, dialog, open, press } = await openWindow(owner, 'notes');
+  const draftsIn = (window: Page) =>
+    window.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('draft')).length);
+  // What a page does to its local storage reaches the disk up to a minute later, or never.
+  await page.evaluate(() => {
+    Storage.prototype.removeItem = () => undefined;
+  });
+  await page.getByRole('button', { name: '+ Add note' }).click();
+  await dialog.getByLabel('Title').fill('Rehearsal');
+  await press('Save changes');
+  await open('forms');
+  const template = FORM_TEMPLATES.find(({ fields }) =>
+    fields.every(({ required, type }) => !required || type === 'text'),
+  );
+  assert.ok(template);
+  await page.getByText(template.title, { exact: true }).click();
+  await dialog.getByLabel('Record title').fill('Inventory');
+  for (const field of await dialog.locator('input[type="text"][required]').all()) {
+    await field.fill('Choir');
+  }
+  await press('Save form');
+  await open('templates');
+  await page.getByRole('button', { name: '+ New organization template' }).click();
+  await dialog.getByLabel('Template title').fill('Trip plan');
+  await dialog.getByLabel('Category').fill('Outings');
+  await dialog.getByLabel('Reusable content').fill('Where, when and who');
+  await press('Save organization template');
+  await open('workforce');
+  await page.locator('[data-ai-action="training"]').first().dispatchEvent('click');
+  await dialog.getByLabel('Title').fill('Stamps');
+  await dialog.getByLabel('Teach this employee').fill('Every letter gets a stamp.');
+  await press('Submit training');
+  await eventually(async () => (await records('ai-training')).length, 1);
+  const drafts = await page.evaluate(() =>
+    Object.entries(localStorage).filter(([key]) => key.includes('draft')),
+  );
+  assert.equal(drafts.length, 4);
+
+  // It may also have forgotten the records, which the node has.
+  const next = await openWindow(owner, 'notes', (opened) =>
+    opened.addInitScript((entries) => {
+      // The header's wave is a frame, and shares the window's storage.
+      if (window !== top) return;
+      for (const entry of entries) localStorage.setItem(...entry);
+      // On a busy machine the node needs more than the second that a member would wait.
+      const start = setTimeout.bind(window);
+      Object.assign(window, {
+        setTimeout: (run: () => void, ms = 0) => start(run, ms === 1000 ? 60_000 : ms),
+      });
+    }, drafts),
+  );
+  await eventually(() => draftsIn(next.page), 0);
+  assert.equal(await next.dialog.count(), 0);
+
+  // On a slow line, the page hears of a record only when its draft is open.
+  const other = await openWindow(owner, 'notes', async (opened) => {
+    await opened.route('**/api/workspaces/**', (route) => route.abort());
+    await opened.addInitScript(
+      (entries) => {
+        if (window === top) for (const entry of entries) localStorage.setItem(...entry);
+      },
+      drafts.filter(([, text]) => text.includes('Rehearsal')),
+    );
+  });
+  const title = other.dialog.getByLabel('Title');
+  await eventually(() => title.inputValue(), 'Rehearsal');
+  await other.page.unroute('**/api/workspaces/**');
+  await other.page.evaluate(() => dispatchEvent(new Event('online')));
+  await other.page.getByText('Relay connected').first().waitFor({ state: 'attached' });
+  await title.fill('Concert');
+  await other.press('Save changes');
+  await other.dialog.getByRole('button', { name: 'Save mine instead' }).waitFor();
+  await title.fill('Rehearsal');
+  await other.dialog.getByLabel('Details', { exact: true }).fill('At eight');
+  await other.press('Save changes');
+  await eventually(
+    async () => (await records('note')).map(({ values }) => values.body),
+    ['At eight'],
+  );
 });
 
 test('a form, a template and a lesson come back as well', async (t) => {
