@@ -74,16 +74,19 @@ export function rememberRoom(workspace: WorkspaceState, opIds: Iterable<string>)
 
 /**
  * Carries over what the room had under the last key until it has been downloaded under the new one. The
- * device may lose its connection before that, and its member would find everything gone.
+ * device may lose its connection before that, and its member would find everything gone. What they have
+ * left out in a review stays out: shown again, it would no longer count as missing.
  */
 export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
   if (inRoom.length === 0) return;
-  const { carried } = workspace;
-  assign(workspace, { carried: carried.length > 0 ? mergeOperationLogs(carried, inRoom) : inRoom });
+  const { carried, reviewedEdits } = workspace;
+  const reviewed = new Set(reviewedEdits);
+  const open = inRoom.filter(({ opId }) => !reviewed.has(opId));
+  assign(workspace, { carried: carried.length > 0 ? mergeOperationLogs(carried, open) : open });
   rememberRoom(workspace, inRoom.map(idOf));
   showForNow(
     workspace,
-    inRoom.filter((operation) => !needsAuthor(operation)),
+    open.filter((operation) => !needsAuthor(operation)),
   );
 }
 

@@ -158,6 +158,50 @@ test('after a restore from before a key change, lost edits come back and newer w
     assert.deepEqual(heldEdits(reopened.workspace()), []);
   }));
 
+test('what a review offers again stays on offer when another window has yet to hear of it', async (t) => {
+  for (const hasNewKey of [true, false]) {
+    await t.test(hasNewKey ? 'and has the node’s key' : 'and has a later key', () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const before = device.open(node.address, under(first));
+        write(before, task('trip', { title: 'Trip', body: 'At first' }));
+        await before.sync.syncNow();
+        const backup = await roomOf(node);
+        await rotate(node);
+        changeKey(second);
+        const [window, beside] = [1, 2].map(() => device.open(node.address, under(second)));
+        assert(window && beside);
+        await window.sync.syncNow();
+        device.time = () => Date.now() + 60_000;
+        write(window, task('trip', { body: 'To the lake' }));
+        for (const { sync } of [window, beside]) await sync.syncNow();
+
+        await node.rooms.writeRoom(ORGANIZATION, backup);
+        changeKey(first);
+        // Ben wrote before that, without a connection.
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        await ben.sync.syncNow();
+        write(ben, task('trip', { body: 'To the sea' }));
+        await ben.sync.syncNow();
+        window.store.useMemberships([membershipOf(under(first))], ANNA);
+        if (hasNewKey) beside.store.useMemberships([membershipOf(under(first))], ANNA);
+        await window.sync.syncNow();
+        await reapply(window);
+        const offered = { 'trip body': 'To the lake' };
+        assert.deepEqual(missing(window), offered);
+
+        beside.store.persist();
+        device.deliverNotices();
+        for (const each of [window, beside]) {
+          assert.deepEqual(missing(each), offered);
+          await each.sync.syncNow();
+          assert.deepEqual([records(each).trip?.body, missing(each)], ['To the sea', offered]);
+        }
+      }),
+    );
+  }
+});
+
 test('what was never sent goes in whole after a removal, beside what stands there now', () =>
   withNode(async (node, changeKey) => {
     const device = makeDevice();
