@@ -226,21 +226,22 @@ export function routeRequest(
 }
 
 /**
- * Whether a request wants work in the present organization to stop, also when it begins with the name, as in
- * "Family, stop everything". Such a request doesn't wait for the answer to the one before it.
+ * The order to stop in a request for the present organization, without the name that it may begin with, as in
+ * "Family, stop everything". Empty for any other request.
  */
-export function isStopRequest(
+export function stopOrderIn(
   request: string,
   memberships: readonly Organization[],
   currentId: unknown,
-): boolean {
+): string {
   try {
     const { organizationId, order } = routeRequest(request, memberships, currentId);
     // Only a name in front of the order sends it elsewhere: "Stop everything at Choir" is asked about first.
-    return isStopOrder(order) && (organizationId === currentId || order === request);
+    const isMeantHere = organizationId === currentId || order === request;
+    return isMeantHere && isStopOrder(order) ? order : '';
   } catch {
     // The request names several organizations, or is still empty.
-    return isStopOrder(request);
+    return isStopOrder(request) ? request : '';
   }
 }
 

@@ -28,19 +28,20 @@ const END = `(?= (?:$|${oneOf(
   ASIDE,
   'here|there|at the moment|all the time|anymore|again|until|till|before|because|since|as|or|if|dont',
   `for (?:now|today|tonight|good)|${PERIOD}`,
-  'i|im|ive|ill|we|weve|you|he|she|it|its|they|this is|thats|theres',
+  'i|im|ive|ill|we|weve|you|he|she|it|its|they|thats|theres',
+  `(?:the|my|our|this|that|there|some(?:body|one)) (?:\\S+ )?${HELPING_VERB}`,
 )} ))`;
 
 const STOP = oneOf(
-  'stop|(?<= mind )stopping|halt|quit|cease|cancel|abort|pause|suspend|discontinue|disable|deactivate|put an end to',
+  'stop|(?<= mind )stopping|halt|quit|cease|cancel|abort|pause|suspend|discontinue|disable|deactivate|put an? (?:end|stop) to',
   // "Shut down the AI", "Turn it off", "Put the work on hold".
   '(?:turn|switch|shut|call) off|shut down|(?:turn|switch|shut)(?= (?:\\S+ ){1,5}off )|shut(?= (?:\\S+ ){1,5}down )',
-  'call(?= (?:it|this|that|everything|all(?: of)? \\S+|the \\S+(?: thing)?) off )',
+  'call(?= (?:it|this|that|everything|all|the) (?:\\S+ ){0,2}off )',
   '(?:put|bring)(?= (?:\\S+ ){1,5}(?:on hold|on pause|to an? (?:halt|stop|end)) )',
 );
 /** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
 const STOP_ALL = oneOf(
-  'freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
+  '(?<= (?:want|need) .*)stopped|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
   '(?:i|we) dont (?:want|need)(?= (?:any|more|these|those) )',
   '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
   `${oneOf(
@@ -105,7 +106,9 @@ const ADDRESS = oneOf(
   '(?:i|we|id|wed) (?:want|need|would like|like|order|told|tell|ask) you to',
   '(?:would|do) you mind|go ahead and|i think|lets|let us',
 );
-const ADDRESSED = new RegExp(`^ (?:${ADDRESS} )*(?:(?:tell|have|make|get) (?:${ALL_WORK} )+)?$`);
+const ADDRESSED = new RegExp(
+  `^ (?:${ADDRESS} )*(?:(?:tell|have|make|get|(?:i|we) (?:want|need)(?! to)) (?:${ALL_WORK} )+)?$`,
+);
 const ASKS_OTHERWISE = new RegExp(
   `^ (?:${ADDRESS} )*(?:${QUESTION_WORD}(?:s|re)?|${HELPING_VERB}|${OTHER_ORDER}) `,
 );
@@ -158,10 +161,14 @@ export function stopIn(request: unknown): StopOrder | null {
   return orders.includes('everything') ? 'everything' : (orders.find(Boolean) ?? null);
 }
 
-/** Whether a request that is no order to stop may have been meant as one. */
+/** Whether a request that is no order to stop everything may have been meant as one. */
 export function mayMeanStop(request: unknown): boolean {
   const words = wordsOf(request);
-  return / (?:stop|enough|cancel|pause|halt|quit) /.test(words) && !ASKS_OTHERWISE.test(words);
+  return (
+    / (?:stop|enough|cancel|pause|halt|quit) /.test(words) &&
+    !ASKS_OTHERWISE.test(words) &&
+    stopIn(request) !== 'everything'
+  );
 }
 
 export const isStopOrder = (request: unknown): boolean => stopIn(request) !== null;

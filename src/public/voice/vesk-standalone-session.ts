@@ -10,10 +10,10 @@ import { readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
 import { adviceOnStop } from './next-steps.js';
 import {
-  isStopRequest,
   type OpenQuestion,
   questionBefore,
   routeRequest,
+  stopOrderIn,
 } from './request-destination.js';
 import { type NodeRequest, REPLY_DISCARDED, type Reply } from './spoken-answers.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
@@ -205,8 +205,7 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       return call(`/api/ai/orgs/${id}/hud/context`);
     },
 
-    isStopRequest: (command: string): boolean =>
-      isStopRequest(command, organizations, organization?.id),
+    stopOrderIn: (command: string): string => stopOrderIn(command, organizations, organization?.id),
 
     /** What has to be answered before the command may be processed. */
     questionBefore: (command: string): OpenQuestion | null =>

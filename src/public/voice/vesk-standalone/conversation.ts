@@ -4,7 +4,12 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
-import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
+import {
+  adviceOnHearing,
+  adviceOnOrder,
+  adviceOnQuestion,
+  answerWithoutStop,
+} from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
 import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
@@ -38,6 +43,8 @@ export function createConversation(
   let isBusy = false;
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
+  /** Whether the member wants to read the answer that is awaited, and not to hear it. */
+  let isQuiet = false;
   let lastResult: HudTurnResult | null = null;
   let openQuestion: (OpenQuestion & { readonly isSpoken: boolean }) | null = null;
   let wakeArmedUntil = 0;
@@ -206,11 +213,25 @@ export function createConversation(
     await microphone.resume();
   }
 
+  /** After an order that stops no work. The answer that is shown or awaited can still be read. */
+  async function fallSilent(reply: string): Promise<void> {
+    isQuiet = true;
+    speaker.stop();
+    display.showNote(reply);
+    display.showPanel(true);
+    if (isBusy) return;
+    display.setMode('idle', 'VESK answered', reply);
+    await microphone.stop();
+    await microphone.resume();
+  }
+
   async function ask(text: string, asking: Asking): Promise<void> {
     const named = openQuestion && !asking.chosenId && choiceNamedIn(text, openQuestion);
     if (named) return choose(named.id);
-    const isStop = session.isStopRequest(text);
-    if (isBusy && !isStop) {
+    const stop = session.stopOrderIn(text);
+    const unstopped = answerWithoutStop(stop);
+    if (unstopped && !openQuestion) return fallSilent(unstopped);
+    if (isBusy && !stop) {
       const reason = 'The previous authorized request is still processing';
       display.setMode('thinking', 'VESK busy', reason);
       return;
@@ -221,12 +242,12 @@ export function createConversation(
     const isLatest = (): boolean => turn === latest;
     isBusy = true;
     isGreeted = false;
+    // Whoever says "That's enough" doesn't want to hear a report on it.
+    isQuiet = stop !== '' && classifyVESKManagerIntent(text) !== 'stop';
     forgetReply();
     const result = await process(text, asking, isLatest);
     if (!isLatest()) return;
     isBusy = false;
-    // Whoever says "That's enough" doesn't want to hear a report on it.
-    const isQuiet = isStop && classifyVESKManagerIntent(text) !== 'stop';
     const isToBeSpoken = result && showResult(result, asking.isSpoken && !isQuiet);
     if (result) void showAdvice(result, text);
     if (isToBeSpoken) await speaker.play(result);

@@ -27,6 +27,14 @@ export const destinationQuestion = ({ text, choices }: OpenQuestion): Markup =>
       ({ id, name }) => html`<button type="button" data-destination="${id}">${name}</button>`,
     )}</div>`;
 
+export const orderAgain = (words: string): Markup =>
+  html`<div class="stack tight">
+    <p class="muted">To have it done again, order it in other words, such as: “${words}”</p>
+    <div class="cluster">
+      <button type="button" data-order-again="${words}">Order it again for today</button>
+    </div>
+  </div>`;
+
 const fold = (title: string, text: string, below = ''): Markup =>
   html`<details class="fold"><summary>${title}</summary>${lines(text)}${advice(below)}</details>`;
 

@@ -9,10 +9,10 @@ import { html, type Markup } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
-import { adviceOnQuestion } from '../next-steps.js';
-import { choiceNamedIn, isStopRequest, type OpenQuestion } from '../request-destination.js';
-import { setupAdviceFor } from '../spoken-answers.js';
-import { advice, destinationQuestion } from './answers.js';
+import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
+import { choiceNamedIn, type OpenQuestion, stopOrderIn } from '../request-destination.js';
+import { REPLY_DISCARDED, setupAdviceFor } from '../spoken-answers.js';
+import { advice, destinationQuestion, orderAgain } from './answers.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
 import { runRequest, type Speakable } from './requests.js';
@@ -65,6 +65,8 @@ const CONTENT = html`<header class="dialog-header">
     </p>
   </details>`;
 
+const FAILED = 'VESK could not complete this request';
+
 const REPORT = 'Give me today’s report';
 const FOR_MANAGERS = [
   'What is the status of our work?',
@@ -87,14 +89,6 @@ const examplesFor = (role: Role | ''): Markup => {
       <ul>${examples.map((example) => html`<li>“${example}”</li>`)}</ul>`
   }`;
 };
-
-const orderAgain = (words: string): Markup =>
-  html`<div class="stack tight">
-    <p class="muted">To have it done again, order it in other words, such as: “${words}”</p>
-    <div class="cluster">
-      <button type="button" data-order-again="${words}">Order it again for today</button>
-    </div>
-  </div>`;
 
 export interface Visit {
   /** Follows a change of organization or account. */
@@ -139,14 +133,23 @@ export function beginVisit(
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
 
-  const stopsWork = (request: string): boolean =>
-    isStopRequest(request, options.getOrganizations(), getWorkspace()?.id);
+  /** Counts all that the member has said or typed. */
+  let requested = 0;
+
+  const stopIn = (request: string): string =>
+    stopOrderIn(request, options.getOrganizations(), getWorkspace()?.id);
 
   const sayFailure = (lead: string, error: unknown): void =>
     say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim(), 'failure');
 
+  function fallSilent(): void {
+    speaksAtOnce = false;
+    narrator.stop();
+    microphone.stop();
+  }
+
   async function narrate(): Promise<void> {
-    const reply = speakable;
+    const [reply, noted] = [speakable, requested];
     if (!reply || getToken() === '') {
       return say('Ask VESK an authorized question or manager report first', 'failure');
     }
@@ -161,7 +164,15 @@ export function beginVisit(
       say(`Speaking using ${voice || 'the signed VESK voice'} for ${reply.organization.name}`);
     } catch (error) {
       // The status line belongs to a newer request, if there is one.
-      if (speakable === reply) sayFailure('Approved VESK voice unavailable', error);
+      if (requested === noted) sayFailure('Approved VESK voice unavailable', error);
+    }
+  }
+
+  /** Whoever has closed the dialog would take the request for done. */
+  function tellOutside(error: unknown): void {
+    const message = messageOf(error);
+    if (message !== REPLY_DISCARDED && isSameAccount()) {
+      options.notify(`${FAILED}: ${message}`, 'failure');
     }
   }
 
@@ -185,7 +196,8 @@ export function beginVisit(
       say(outcome.status);
     } catch (error) {
       if (!isLatest()) return;
-      sayFailure('VESK could not complete this request', error);
+      if (!isOpen) return tellOutside(error);
+      sayFailure(FAILED, error);
       show(answerArea, advice(adviceOnQuestion(text)));
     }
   }
@@ -193,8 +205,15 @@ export function beginVisit(
   async function submit(request: string, chosenId?: string): Promise<void> {
     const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
     if (openQuestion && named) return submit(openQuestion.request, named.id);
-    const isStop = stopsWork(request);
-    if (requests.isBusy && !isStop) {
+    requested += 1;
+    const stop = stopIn(request);
+    const unstopped = answerWithoutStop(stop);
+    if (unstopped && !openQuestion) {
+      // No work stops, and the answer that is shown or awaited can still be read.
+      fallSilent();
+      return say(unstopped);
+    }
+    if (requests.isBusy && !stop) {
       return say('VESK is already handling an authorized request', 'failure');
     }
     microphone.stop();
@@ -204,7 +223,7 @@ export function beginVisit(
     speakable = undefined;
     openQuestion = null;
     // Whoever wants VESK to stop doesn't want to hear a report on it.
-    speaksAtOnce = shared.isTrainedPreview && !isStop;
+    speaksAtOnce = shared.isTrainedPreview && !stop;
     hearButton.hidden = true;
     answerArea.replaceChildren();
     hasAsked = true;
@@ -242,7 +261,7 @@ export function beginVisit(
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
-    if (isAwaiting) askButton.disabled = !stopsWork(message.value);
+    if (isAwaiting) askButton.disabled = !stopIn(message.value);
   });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');
@@ -257,11 +276,7 @@ export function beginVisit(
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
   button('close').addEventListener('click', close);
-  button('stop').addEventListener('click', () => {
-    speaksAtOnce = false;
-    narrator.stop();
-    microphone.stop();
-  });
+  button('stop').addEventListener('click', fallSilent);
   showOrganization();
 
   return {

@@ -164,7 +164,8 @@ test('a request that mentions another organization waits, while the microphone g
 });
 
 test('everyday words stop everything while VESK speaks, without a spoken report', async (t) => {
-  const { page, ears, press, isListening } = await openOnDesktop(t);
+  const { node, page, ears, press, isListening } = await openOnDesktop(t);
+  await node.setUpVESK();
   await recognize(page, 'VESK, turn on continuous monitoring');
   await shows(page, 'voiceStatus', SPEAKING);
   await press('Type');
@@ -173,9 +174,20 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
     await press('Ask VESK');
   };
   await type('Cancel the order');
-  await shows(page, 'veskReply', 'Nothing was stopped.');
+  await shows(page, 'replyNote', 'Nothing was stopped.');
+  await shows(page, 'veskReply', /management enabled\.$/);
+  const held = await holdReply(page, /execute$/);
+  await isListening();
+  await recognize(page, `VESK, ${QUESTION}`);
+  await held.arrived;
   await type('shut up');
-  await shows(page, 'veskReply', 'VESK’s work goes on.');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
+  held.release();
+  await shows(page, 'veskReply', SCRIPTED_ANSWER);
+  await isListening();
+  await recognize(page, 'VESK, be quiet');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
+  await isListening();
   await type('stop it');
   await shows(page, 'veskReply', /management stopped\.$/);
   await shows(page, 'replyAdvice', 'To let it go on, say “Start monitoring”.');

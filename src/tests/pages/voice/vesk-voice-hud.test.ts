@@ -288,8 +288,16 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await dialog.getByText('Nothing was stopped.').waitFor();
   await ask('cancel the meeting tomorrow');
   await dialog.getByText('To cancel an event').waitFor();
+  const awaited = await holdReply(page, /execute$/);
+  await ask(QUESTION);
+  await awaited.arrived;
   await ask('be quiet please');
-  await dialog.getByText('VESK’s work goes on.').waitFor();
+  await says('VESK’s work goes on.');
+  awaited.release();
+  await says('Signed VESK reply received');
+  await ask('Rowing club, shut up');
+  await says('VESK’s work goes on.');
+  await dialog.getByText(SCRIPTED_ANSWER).waitFor();
   const held = await holdReply(page, /execute$/);
   await ask(QUESTION);
   await held.arrived;
@@ -306,7 +314,7 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await delivered;
   await dialog.locator('[data-voice="ask"]:enabled').waitFor();
   await says('VESK management preference synchronized');
-  assert.equal(await dialog.getByText('fresh water').count(), 0);
+  assert.equal(await dialog.getByText(SCRIPTED_ANSWER).count(), 0);
 
   await ask('Schedule a team meeting for Friday at noon');
   await dialog.getByText('It has put nothing into the calendar.').waitFor();
@@ -333,6 +341,8 @@ test('stopping, closing and switching let nothing sound late or in another organ
     held.release();
     await eventually(async () => asked.some((request) => request.startsWith('DELETE')), true);
   }
+  await interrupt(/assistant\/voice$/, () => ask('Cancel the order'));
+  await says('Nothing was stopped.');
   await interrupt(/assistant\/voice$/, () => press('Stop audio'));
   await says('Voice playback interrupted');
   await interrupt(/audio$/, () => switchTo('Choir'));
@@ -357,6 +367,16 @@ test('stopping, closing and switching let nothing sound late or in another organ
     return dialog.getByRole('status').textContent();
   }, 'VESK is reasoning on approved information for Rowing club...');
   await says('Signed VESK reply received');
+
+  const lost = await holdReply(page, /execute$/);
+  await ask(QUESTION);
+  await lost.arrived;
+  await press('Close VESK');
+  await switchTo('Choir');
+  lost.release();
+  await noticed(page, /^VESK could not complete this request: .*it was not stored$/);
+  await switchTo('Rowing club');
+  await press(BUTTON);
 
   node.adapter.behave({ receipt: { answer: 'Rinse. '.repeat(210) } });
   await ask(QUESTION);
@@ -431,6 +451,7 @@ test('below an order stands where its text will be, also when something is left 
 
 test('whoever was not understood learns below the answer how to stop VESK', () => {
   const advised = [
+    'Stop everything',
     'that’s enough work for today',
     'When does the bus stop?',
     'Which oars are new?',
