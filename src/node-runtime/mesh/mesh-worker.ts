@@ -4,10 +4,12 @@
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { messageOf } from '../../public/common/text.js';
 import { WORKER_COMMAND } from '../../public/mesh/mesh-listing.js';
+import { sha256Hex } from '../common/digests.js';
 import { logFailure, printable } from '../common/log.js';
 import { isMainModule } from '../common/main-module.js';
 import { availableMemory } from '../workforce/local-adapter/installed-model.js';
-import { whatLocalModelLacks } from '../workforce/local-model.js';
+import { runPinnedVESK, whatLocalModelLacks } from '../workforce/local-model.js';
+import type { ReasoningReceipt, ReasoningRequest } from '../workforce/reasoning.js';
 import { createRemoteWorkerClient, type WorkerClient } from './mesh-worker/client.js';
 import { initializeWorker, loadWorkerIdentity } from './mesh-worker/identity.js';
 import { workerLoop } from './mesh-worker/loop.js';
@@ -39,6 +41,19 @@ async function serve(client: WorkerClient): Promise<void> {
 }
 
 /**
+ * A birthday card needs no lesson, and some questions find none. The node takes no answer without a source, and
+ * its worker would get no other job. So such an answer rests on all that came with its task.
+ */
+async function reason(request: ReasoningRequest): Promise<ReasoningReceipt> {
+  const receipt = await runPinnedVESK(request);
+  if (!Array.isArray(receipt.sourceHashes) || receipt.sourceHashes.length > 0) return receipt;
+  const { evidence, roleStandards } = request;
+  const lessons = evidence.map(({ id, content }) => ({ id, sha256: sha256Hex(content) }));
+  const standards = roleStandards.map(({ id, sha256 }) => ({ id, sha256 }));
+  return { ...receipt, sourceHashes: [...lessons, ...standards] };
+}
+
+/**
  * Arguments are taken by position, because one challenge in 64 begins with a hyphen and would look
  * like an option.
  */
@@ -55,6 +70,7 @@ async function main([action, folder, nodeId, url, challenge]: readonly string[])
     url,
     nodeId,
     identity: await loadWorkerIdentity(folder),
+    reason,
   });
   if (action === 'serve') await serve(client);
   else console.log(printable(JSON.stringify(await client.activate(challenge))));

@@ -6,7 +6,7 @@ import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import { lacksGrant, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
-import { SPOKEN_ANSWER_LENGTH } from './voice-terms.js';
+import { SPOKEN_ANSWER_LENGTH, TO_VESK } from './voice-terms.js';
 
 export type Reply = Fields;
 export type NodeRequest = (path: string, method?: HttpMethod, body?: unknown) => Promise<unknown>;
@@ -18,6 +18,14 @@ const { min, max } = SPOKEN_ANSWER_LENGTH;
 export const CANNOT_BE_SPOKEN = `This answer cannot be spoken: VESK reads out only answers of ${min} to ${max} characters.`;
 
 export const canBeSpoken = ({ length }: string): boolean => length >= min && length <= max;
+
+/** The node takes no shorter question. "Thank you" is one, and so is "Where are the tools?" in Chinese. */
+const SHORTEST_QUESTION = 10;
+
+function longEnough(question: string): string {
+  const words = question.trim();
+  return words.length < SHORTEST_QUESTION ? `${TO_VESK}${words}` : words;
+}
 
 /** Asks VESK, and hands on only its own reply in this organization, with a verified receipt. */
 export const askVESK = (
@@ -34,7 +42,7 @@ export const askVESK = (
     executeSigned({
       request,
       organizationId: asked.organizationId,
-      task: { employeeId: asked.employeeId, question: asked.question.trim(), runTests: false },
+      task: { employeeId: asked.employeeId, question: longEnough(asked.question), runTests: false },
       check(reply) {
         const isSound =
           reply.ok === true &&

@@ -89,7 +89,9 @@ export function readWork(delivered: unknown): WorkText {
 
 /** How an answer ends that quotes nothing, since no lesson matches the question. */
 export const NOTHING_MATCHES = 'Nothing of it matches this question.';
-const UNMATCHED = /^[^\n]*\n\nNothing of it matches this question\.[^\n]*$/;
+/** How the answer to a greeting ends, and to "What can you do?" */
+export const ASK_ABOUT = 'Ask me about ';
+const UNMATCHED = /^[^\n]*\n\n(?:Nothing of it matches this question\.|Ask me about )[^\n]*$/;
 
 /** The beginning of the title under which a role's own duties are among its standards. */
 export const CHARTER_LABEL = 'Wovent role charter: ';

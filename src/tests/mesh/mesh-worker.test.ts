@@ -72,7 +72,8 @@ test('the command takes a machine from init to a result, and a restart frees it 
   await until(() => failing.errors.includes('job held: VESK node result is not a verified'));
   failing.child.kill('SIGKILL');
   assert.equal(await statuses(), 'leased');
-  await node.restart(async () => adapter.behave({ delayMs: 300 }));
+  // A text for which no lesson was needed names no source, and must not hold up its worker.
+  await node.restart(async () => adapter.behave({ delayMs: 300, receipt: { sourceHashes: [] } }));
 
   await dispatch();
   const { child } = serve(t, target, env);

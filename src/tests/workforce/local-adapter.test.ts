@@ -9,12 +9,16 @@ import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
 import { generateVESKWorkCoaching } from '../../node-runtime/telk-runtime/effects/verified-work-coach.js';
 import { createTELKOriginalCognition } from '../../node-runtime/telk-runtime/reasoning/original-cognition-bridge.js';
-import { answerByQuoting } from '../../node-runtime/workforce/local-adapter/quoted-answer.js';
+import {
+  answerByQuoting,
+  answerByWords,
+} from '../../node-runtime/workforce/local-adapter/quoted-answer.js';
 import { RUNTIME_PACKAGE } from '../../node-runtime/workforce/local-adapter/runtime.js';
 import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
-import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
+import { BLOCKED_OUTPUT, CHARTER_LABEL } from '../../node-runtime/workforce/reasoning.js';
 import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
+import { TO_VESK } from '../../public/voice/voice-terms.js';
 import { findsNothing } from '../../public/workforce/work-text.js';
 import { folderWith } from '../support/folders.js';
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
@@ -30,7 +34,7 @@ test('a fresh installation answers from a lesson, signed, and names only what it
   const result = await node.execute({ question: 'Are boats rinsed with soap?' });
   assert.equal(
     result.response,
-    `In what I was taught, this fits your question best:\n\nRole teaching: Boat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
+    `From what I was taught:\n\nBoat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
   );
   assert.equal(result.citationStatus, 'quoted_sources');
   assert.deepEqual(result.sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
@@ -67,6 +71,8 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     ],
     [shop, 'What is our returns policy?', 'within 30 days'],
     [family, 'Who is the vet?', 'Dr. Okafor on Mill Street.'],
+    [{ Doors: 'From what I was taught: always knock.' }, 'Should I knock?', 'always knock'],
+    [{ Raffle: 'Participants get a ticket.' }, 'When is the party?', null],
     [club, 'Are the boats insured?', null],
     [shop, 'Do customers get a birthday discount?', null],
     [family, 'When is the school concert?', null],
@@ -147,6 +153,56 @@ test('it finds lessons in scripts that put no blanks between words, and quotes t
   }
 });
 
+test('a question in another language gets a whole sentence, and none of its small words are missed', () => {
+  const lessons = {
+    Wasser: 'Das Wasser wird am 1. April angestellt. Es kostet ca. 20 Euro im Jahr.',
+    Halle: 'In den Schulferien ist sie geschlossen. Jeden 3. Samstag wird geputzt.',
+    पानी: 'पानी सुबह छह बजे आता है। टंकी शनिवार को साफ होती है।',
+    النادي: 'الرحلة يوم الثلاثاء. يحضر كل طالب غداءه.',
+    Ключи: 'Ключи от сторожки у Анны Петровны.',
+    Pool: 'The pool opens in May.',
+  };
+  const cases = [
+    ['Guten Tag, wann wird das Wasser angestellt?', 'Das Wasser wird am 1. April angestellt.'],
+    ['Ist die Halle in den Ferien zu?', 'In den Schulferien ist sie geschlossen.'],
+    ['Wann wird geputzt?', 'Jeden 3. Samstag wird geputzt.'],
+    ['टंकी कब साफ होती है?', 'टंकी शनिवार को साफ होती है।'],
+    ['متى الرحلة؟', 'الرحلة يوم الثلاثاء.'],
+    ['هل يحضر الطالب الغداء؟', 'يحضر كل طالب غداءه.'],
+    ['У кого ключи?', 'Ключи от сторожки у Анны Петровны.'],
+    ["Good morning, I'd like to know when the pool opens", 'The pool opens in May.'],
+  ] as const;
+  for (const [question, quote] of cases) {
+    const { answer } = answerByQuoting(requestAbout(lessons, question));
+    assert.ok(answer.endsWith(`:\n“${quote}”`), `${question}\n${answer}`);
+  }
+  const ask = (question: string) => answerByQuoting(requestAbout(lessons, question)).answer;
+  assert.match(ask('Does Ana open the pool?'), /Not mentioned there: Ana\.$/);
+  const overdue = answerByWords(requestAbout(lessons, 'Which tasks are overdue?'));
+  assert.match(overdue?.answer ?? '', /Nothing of it matches .* briefing: press VESK/);
+});
+
+test('whoever greets an employee hears what to ask, and nobody has to review that', () => {
+  for (const greeting of [
+    'Hello',
+    `${TO_VESK}Thank you`,
+    'Good evening!',
+    'Who are you?',
+    'Danke!',
+    'こんにちは',
+    'مرحبا',
+  ]) {
+    const draft = answerByWords(
+      requestAbout({ ...shop, [`${CHARTER_LABEL}Cashier`]: '' }, greeting),
+    );
+    assert.match(
+      draft?.answer ?? '',
+      /^I am an AI .*\n\nAsk me about “Returns.*or my role as Cashier\.$/,
+    );
+    assert.ok(findsNothing({ response: draft?.answer, model: draft?.model }));
+  }
+});
+
 test('a word that the best sentence lacks and its lesson has brings its own sentence along', () => {
   const lessons = {
     Evenings:
@@ -194,7 +250,7 @@ test('of work that was approved it quotes what was found, and none of its contro
     ['Which source SHA-256 has the project?', /Nothing of it matches/],
     ['Where is the van key?', /“Care of the van:\nThe van key hangs behind the till\./],
     ['Where does the choir sing?', /“The choir sings in the old mill\.”$/],
-    ['Where do guests park?', /Guests park on the meadow\./],
+    ['Where do guests park?', /“Parking:\nGuests park on the meadow\.”$/],
     ['Is a language model set up?', /Nothing of it matches/],
     ['What is mentioned about caravans?', /Nothing of it matches/],
   ] as const) {

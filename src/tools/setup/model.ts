@@ -131,5 +131,5 @@ export async function setUpModel(setup: ModelSetup = {}): Promise<void> {
   };
   await tryOut(folder, model, say);
   await replaceFile(engineManifest('model', environment), JSON.stringify(model, null, 2));
-  say('The model is set up. The next answer uses it.');
+  say('The model is set up. AI employees use it from now on.');
 }

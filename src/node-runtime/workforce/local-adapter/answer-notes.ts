@@ -5,31 +5,40 @@ import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
 /** Above the quotes that answer a question. They may speak of something near it. */
-export const FITS_BEST = 'In what I was taught, this fits your question best:';
+export const FROM_LESSONS = 'From what I was taught:';
 /** When neither the question's words nor the model led to an answer. */
-export const WITHHELD =
-  'I found no answer that my sources bear out, so I can only quote what I was taught.';
+export const WITHHELD = 'I answer questions from what I was taught.';
+/** Stood there before, also above quotes. */
+const WITHHELD_EARLIER = 'I found no answer that my sources bear out';
 export const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
+/** For "What tasks are open?", which no lesson answers. */
+export const RECORDS_ELSEWHERE =
+  'Your tasks and events are in the briefing: press VESK at the top of the page and ask for it.';
 export const NOT_MENTIONED = 'Not mentioned there: ';
 export const TO_CHECK = 'To check, since neither the task nor a source has it: ';
 
 const NOTES = [
   NO_MODEL,
-  FITS_BEST,
   WITHHELD,
+  WITHHELD_EARLIER,
   NOTHING_MATCHES,
   ONLY_ONE_LEARNS,
   NOT_MENTIONED,
   TO_CHECK,
 ];
 
-export const withoutNotes = (answer: string): string =>
-  answer
-    .split('\n\n')
-    .filter((paragraph, place) =>
-      // An organization's guard may have put a notice in front of the first one.
-      NOTES.every((note) =>
-        place === 0 ? !paragraph.includes(note) : !paragraph.startsWith(note),
-      ),
-    )
-    .join('\n\n');
+/** A quote of its own, which would be quoted once more. */
+const QUOTE = /^“([^“”]+)”$/gm;
+
+export function withoutNotes(answer: string): string {
+  const paragraphs = answer.split('\n\n');
+  const own = paragraphs.filter((paragraph, place) => {
+    // An organization's guard may have put a notice in front of the first one.
+    if (place === 0 && paragraph.endsWith(FROM_LESSONS)) return false;
+    return NOTES.every((note) =>
+      place === 0 ? !paragraph.includes(note) : !paragraph.startsWith(note),
+    );
+  });
+  const text = own.join('\n\n');
+  return own.length < paragraphs.length ? text.replace(QUOTE, '$1') : text;
+}

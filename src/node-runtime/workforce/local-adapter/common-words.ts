@@ -4,20 +4,36 @@ const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().spl
 
 export const STOP_WORDS = wordSet(`
   a about above after again all also am an and another any anybody anyone anything are as at be
-  because been before being below between both but by can cannot could did do does doing done don
-  down during each either else ever every for from get gets getting go goes going got had has have
-  having he her here him his how i if in into is isn it its just like ll many may me might more
+  because been before being below between both but by can cannot could d did do does doing done don
+  down during each either else ever every everybody everyone everything for from get gets getting go goes going got had has have
+  having he her here him his how i if in into is isn it its just like ll m many may me might more
   most much must my no nor not now of off often on once one only onto or other our ours out over
   own per re really s same shall she should so some somebody someone something still such t than
   that the their them then there these they this those through to too under until up us usually ve
   very was we were what when where whether which while who whom whose why will with within without
   would yes you your
+  arent cant didnt doesnt dont hows im isnt ive lets thats theres wasnt whats wheres whos wont
 
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
   quel quelle quelles quels qui sont un une vous à oui non ne pas on peut peuvent dans avec
   al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y sí se puede pueden con para
   das dem den der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine keinen kann können darf dürfen wird werden
-  im am auf bei mit von
+  im am auf bei mit von ich du sie uns mir dir ihr euch wohin woher warum welche welcher welches
+  welchen bin bist haben habe soll sollen muss müssen aus nach über vor zum zur vom oder auch
+
+  je tu moi ma notre votre ce cette quoi où avez avons
+
+  che chi cosa quando quanto quanta dove perché il lo gli di è sono si della del nel
+  quem quando quanto quanta onde por quê são os do da no na um uma
+  wie wat wanneer waar waarom hoeveel het een zijn we
+
+  кто что кого кому чего когда где куда откуда почему как какой какая какие сколько чей ли и в на с у к по из за для от
+  не это мы вы я он она они мне нам есть
+
+  متى أين اين كم كيف لماذا من ما ماذا هل أي هو هي هم نحن أنا انا أنت في على إلى الى عن مع و أو لا
+
+  कब कहाँ कहां कौन क्या क्यों कैसे कैसा कितना कितने कितनी किसके किसका किसकी किसको किसे किस कौनसा है हैं था
+  थे थी हूँ हो होता होती होते का के की को में से पर ने और या यह वह ये वे मैं हम आप तुम मेरा हमारा लिए नहीं भी तो
 
   の は が を に で と も や へ から まで より ので のに けど でも だけ など って です でし でしょ でしょう
   ます まし ませ ません ましょ ましょう たい ない なく なかっ たら れば なら いる いま ある あり ありま
@@ -38,7 +54,12 @@ export const STOP_WORDS = wordSet(`
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`
-  allowed answer brief describe draft explain give happen happens hello help hey hi know let list
+  bye goodbye ok okay thx
+  hallo danke geht kannst könnt könntest bonjour salut merci beaucoup hola gracias ciao grazie привет здравствуйте спасибо
+  مرحبا أهلا شكرا नमस्ते धन्यवाद こんにちは ありがとう 你好 您好 谢谢 謝謝 안녕하세요 감사합니다 สวัสดี ขอบคุณ
+
+  allowed answer brief describe detail details draft explain give happen happens hello help hey hi info
+  information know let list
   long look make need needed needs outline please policy prepare procedure provide question rule
   rules say says short show summarise summarize summary supposed take tell thank thanks time use
   using vesk want write`);

@@ -1,5 +1,5 @@
-// What is said above and below a text that a language model wrote. A question's answer is compared with
-// its sources; a draft may say whatever it likes, and nobody could tell the two apart.
+// What is said above and below a text that a language model wrote. The answer to a question is a quote; a
+// draft may say whatever it likes, and nobody could tell the two apart.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 

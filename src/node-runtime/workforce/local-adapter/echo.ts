@@ -1,6 +1,6 @@
 // A small model may repeat the end of its prompt instead of, or beside, what it was to write.
 
-import { ASKS_FOR_TEXT } from './order.js';
+import { asksForText } from './text-orders.js';
 
 const linesOf = (text: string): string[] => text.split('\n').map((line) => line.trim());
 
@@ -13,7 +13,7 @@ export function withoutEcho(
   { ending, shownTask }: { readonly ending: string; readonly shownTask: string },
 ): string {
   const [order = '', ...facts] = linesOf(shownTask);
-  const given = new Set(facts.length > 0 && !ASKS_FOR_TEXT.test(order) ? [order, ...facts] : facts);
+  const given = new Set(facts.length > 0 && !asksForText(order) ? [order, ...facts] : facts);
   const orders = new Set(linesOf(ending).filter((line) => !given.has(line)));
   const withoutOrders = (part: string): string =>
     part

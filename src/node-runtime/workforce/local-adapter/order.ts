@@ -1,11 +1,13 @@
 // What kind of work a request is. A question has an answer that stands in a source or does not; any
 // other work is a draft, which may use words of its own.
 
+import { TO_VESK } from '../../../public/voice/voice-terms.js';
 import { withoutOrders } from '../orders-to-models.js';
 import type { ReasoningRequest } from '../reasoning.js';
 import { readRecord } from '../record-handoff.js';
 import { readTaskText } from '../task-text.js';
 import { withoutDraftNote } from './draft-note.js';
+import { asksForText, isPutAsQuestion } from './text-orders.js';
 
 export interface Order {
   readonly kind: 'question' | 'text' | 'review' | 'continuation' | 'record';
@@ -13,20 +15,6 @@ export interface Order {
   /** What somebody else wrote and the task is about. */
   readonly material: string;
 }
-
-/** "Write …", "Could you please draft …", "I need a poster …" */
-export const ASKS_FOR_TEXT =
-  /^(?:(?:hello|hi|hey|vesk|please|now|can|could|would|will|you|i|we|need|want|like|to|me|us|help)\b[\s,]*)*(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|improve|propose|suggest|develop|produce|compile|turn|an? (?:\w+ )?(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|speech|post|summary|report)|écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez))\b/i;
-
-/** "Write a reply to Ana, who asks: may I bring my dog?" Only what is quoted in it is a question. */
-const ORDERS_TEXT =
-  /^(?:(?:hello|hi|hey|vesk|please)\b[\s,]*)*(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread) /i;
-
-/** "Can we make a return?" is a question, and "Can you make a poster?" is a request for a text. */
-const isQuestion = (task: string): boolean =>
-  /[?？؟]$/.test(task) &&
-  !ORDERS_TEXT.test(task) &&
-  !/\b(?:can|could|would|will) you\b/i.test(task);
 
 export function readOrder({
   question,
@@ -44,8 +32,9 @@ export function readOrder({
     // to the model.
     return { kind: 'record', task: withoutOrders(assignment), material: record };
   }
-  const task = assignment.trim();
-  const isText = !isQuestion(task) && (isAssigned === true || ASKS_FOR_TEXT.test(task));
+  const words = assignment.trim();
+  const task = words.startsWith(TO_VESK) ? words.slice(TO_VESK.length) : words;
+  const isText = !isPutAsQuestion(task) && (isAssigned === true || asksForText(task));
   return isText
     ? { kind: 'text', task: titled(task), material: '' }
     : { kind: 'question', task, material: '' };

@@ -3,13 +3,21 @@
 
 import { oneLine } from '../../../public/common/text.js';
 
+/** After these a full stop ends no sentence, and neither does it after an initial. */
+const SHORTENED =
+  '\\b(?:Dr|Mr|Mrs|Ms|St|No|Prof|Sra?|Jr|Tel|approx|ca|max|min|incl|inkl|Nr|Fr|Hr|bzw|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Okt|Nov|De[cz]|\\p{L})|str';
+const STEP = '(?:^|[.!?:] )\\d\\d?';
+/** "Am 15. Februar", "im 2. Stock" */
+const ORDINAL =
+  '\\b(?:[AaIi]m|[Dd](?:e[mnrs]|ie|as)|[Vv]o[mn]|[Zz]u[mr]|[Aa]b|[Bb]is|[Ss]eit|und|oder|[Jj]ede[mnrs]?) \\d\\d?|\\d\\d?(?=\\. (?:Jan|Jän|Feb|März|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))';
 /**
- * The end of a sentence, but not the full stop after a title, an initial or the number of a step.
- * It also separates the duties of an occupation, which are written as "1) …; 2) …".
+ * The end of a sentence. It also separates the duties of an occupation, which are written as "1) …; 2) …".
  */
-const SENTENCE_BREAK =
-  /(?<=[.!?]["”')]?)(?<!\b(?:Dr|Mr|Mrs|Ms|St|No|\p{L})\.|(?:^|[.!?:] )\d\d?\.) (?=[\p{Lu}\p{Lo}\p{N}"“])|(?<=[。！？｡][」』”）]?) ?(?![。！？｡」』”）]|$)|; (?=\d\))/u;
-const SENTENCE_END = /[.!?。！？｡]["”')」』）]?$/;
+const SENTENCE_BREAK = new RegExp(
+  `(?<=[.!?।؟۔]["”')]?)(?<!(?:${SHORTENED}|${STEP}|${ORDINAL})\\.) (?=[\\p{Lu}\\p{Lo}\\p{N}"“])|(?<=[。！？｡][」』”）]?) ?(?![。！？｡」』”）]|$)|; (?=\\d\\))`,
+  'u',
+);
+const SENTENCE_END = /[.!?।؟۔。！？｡]["”')」』）]?$/;
 /** After these signs stands no blank. */
 const UNSPACED_END = /[。！？｡][」』”）]?$/;
 const LIST_ITEM = /^(?:[-–*•]|\d\d?[.)]|[a-z]\)) /;

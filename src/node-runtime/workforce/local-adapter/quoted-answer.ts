@@ -3,15 +3,28 @@
 // Without a model, other work gets quotes as well.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
-import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
+import { ASK_ABOUT, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
-import { BLOCKED_OUTPUT, isPlannerRequest, QUOTED, type ReasoningRequest } from '../reasoning.js';
+import {
+  BLOCKED_OUTPUT,
+  CHARTER_LABEL,
+  isPlannerRequest,
+  QUOTED,
+  type ReasoningRequest,
+} from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
-import { FITS_BEST, NO_MODEL, NOT_MENTIONED, ONLY_ONE_LEARNS, WITHHELD } from './answer-notes.js';
+import {
+  FROM_LESSONS,
+  NO_MODEL,
+  NOT_MENTIONED,
+  ONLY_ONE_LEARNS,
+  RECORDS_ELSEWHERE,
+  WITHHELD,
+} from './answer-notes.js';
 import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';
 import { answeringPassages, type Passage } from './passages.js';
-import { type Draft, isSpoken, longestAnswerTo, taughtSources } from './sources.js';
+import { type Draft, isSpoken, longestAnswerTo, subjectOf, taughtSources } from './sources.js';
 import { askedTerms, COST, isAmong, stemsOf } from './terms.js';
 
 interface Manner {
@@ -27,19 +40,24 @@ const WITHOUT_MODEL: Manner = {
   citationStatus: QUOTED,
 };
 const ANSWERED: Manner = {
-  opening: FITS_BEST,
+  opening: FROM_LESSONS,
   model: 'Wovent quotation (word for word)',
   citationStatus: 'quoted_sources',
 };
 const UNANSWERED: Manner = {
   opening: WITHHELD,
-  model: 'Wovent quotation (the language model had no supported answer)',
+  model: 'Wovent quotation (no lesson answers this)',
   citationStatus: 'quoted_sources_no_supported_answer',
 };
 
 const LONGEST_QUOTE = 600;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
+const MOST_SUBJECTS = 4;
+/** What the workspace knows and no lesson. */
+const RECORDS = stemsOf(
+  'task event meeting appointment calendar schedule deadline overdue project',
+);
 /** How many words before a word of the question are quoted with it. */
 const WORDS_BEFORE = 12;
 
@@ -75,7 +93,7 @@ function quoteBlocks(
   const sources = [...new Set(passages.map(({ source }) => source))];
   return sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
-    const title = shortened(oneLine(source.title), LONGEST_TITLE) || 'Untitled';
+    const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
     const quotes = own.map((passage) => `“${quoteOf(passage, asked)}”`);
     return [`${title}:`, ...(inFewLines ? quotes.map(oneLine) : quotes)].join('\n');
   });
@@ -88,13 +106,20 @@ function gapLine(missing: readonly string[]): string[] {
   return named.length > 0 ? [`${NOT_MENTIONED}${named.join(', ')}${more}.`] : [];
 }
 
+const isAboutRecords = (asked: ReadonlyMap<string, string>): boolean =>
+  [...asked.keys()].some((stem) => RECORDS.has(stem));
+
 function answerText(
   opening: string,
   passages: readonly Passage[],
   asked: ReadonlyMap<string, string>,
   inFewLines: boolean,
 ): string {
-  if (passages.length === 0) return `${opening}\n\n${NOTHING_MATCHES} ${ONLY_ONE_LEARNS}`;
+  if (passages.length === 0) {
+    // Where VESK is asked, the page says how to get the briefing.
+    const advice = isAboutRecords(asked) && !inFewLines ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
+    return `${opening}\n\n${NOTHING_MATCHES} ${advice}`;
+  }
   const blocks = quoteBlocks(passages, asked, inFewLines);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
   const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);
@@ -127,11 +152,33 @@ function passagesFor(request: ReasoningRequest): Passage[] {
 export const answerWithPassages = (request: ReasoningRequest, found: readonly Passage[]): Draft =>
   quotedAnswer(request, found, found.length > 0 ? ANSWERED : UNANSWERED);
 
+const subjects = new Intl.ListFormat('en', { type: 'disjunction' });
+
+/** The answer to "Hello", "Who are you?" or "What are the rules?", which name no subject. */
+function introduction(request: ReasoningRequest): Draft {
+  const titles = taughtSources(request).map((source) => {
+    const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE);
+    return title.startsWith(CHARTER_LABEL)
+      ? `my role as ${title.slice(CHARTER_LABEL.length)}`
+      : `“${title}”`;
+  });
+  const known = subjects.format([...new Set(titles)].slice(0, MOST_SUBJECTS));
+  const { model, citationStatus } = ANSWERED;
+  const who = isSpoken(request) ? 'VESK, the AI manager' : 'an AI employee';
+  const answer = `I am ${who} of ${oneLine(request.organizationName)}, and answer questions from what I was taught.\n\n${ASK_ABOUT}${known}.`;
+  return { answer, model, cited: [], citationStatus };
+}
+
 /** The answer to a question whose own words lead to it; null for any other work. */
 export function answerByWords(request: ReasoningRequest): Draft | null {
-  if (isPlannerRequest(request) || readOrder(request).kind !== 'question') return null;
+  if (isPlannerRequest(request)) return null;
+  const { kind, task } = readOrder(request);
+  if (kind !== 'question') return null;
+  const asked = askedTerms(task);
+  if (asked.size === 0) return introduction(request);
   const found = passagesFor(request);
-  return found.length > 0 ? answerWithPassages(request, found) : null;
+  // What a model says to "Which tasks are overdue?" leads to any lesson.
+  return found.length > 0 || isAboutRecords(asked) ? answerWithPassages(request, found) : null;
 }
 
 /** The answer while no language model is set up. */

@@ -90,6 +90,7 @@ const ALIKE = [
   'staff employee',
   'food feed fed eat ate eaten',
   'allergy allergic',
+  'late later',
 ];
 
 const firstAlike: ReadonlyMap<string, string> = new Map(
@@ -107,11 +108,15 @@ const MOST_KNOWN_STEMS = 50_000;
 const HAS_LOOSE_MARKS =
   /^[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Arabic}\p{Script=Hebrew}]/u;
 
+/** It is written as the beginning of its word, after "and", "with" or "like". */
+const ARABIC_ARTICLE = /^[وبفك]?ال(?=\p{L}{3})/u;
+
 function stemOf(word: string): string {
   const known = knownStems.get(word);
   if (known !== undefined) return known;
   const isLoose = HAS_LOOSE_MARKS.test(word);
-  const plain = stemmer(isLoose ? word.normalize('NFD').replace(/\p{M}/gu, '') : word);
+  const bare = isLoose ? word.normalize('NFD').replace(/\p{M}/gu, '') : word;
+  const plain = stemmer(bare.replace(ARABIC_ARTICLE, ''));
   const stem = firstAlike.get(plain) ?? plain;
   if (knownStems.size >= MOST_KNOWN_STEMS) knownStems.clear();
   knownStems.set(word, stem);
@@ -153,12 +158,31 @@ function hasSameBeginning(stem: string, stems: ReadonlySet<string>): boolean {
 
 type Finder = (stems: ReadonlySet<string>) => boolean;
 
+/** "Schulferien" are "Ferien". The stem of "party" is left out, since "participant" begins with it. */
+const MAY_BE_JOINED = /^.{4,}[^i]$/;
+const LEAST_JOINED_TO = 3;
+
+function isPartOfWord(stem: string, stems: ReadonlySet<string>): boolean {
+  for (const other of stems) {
+    if (
+      other.length >= stem.length + LEAST_JOINED_TO &&
+      (other.endsWith(stem) || other.startsWith(stem))
+    ) {
+      return true;
+    }
+  }
+  return false;
+}
+
 /**
  * Finds a word in another form. The stemmer knows only English, so words of another alphabet count as
- * the same when only their endings differ.
+ * the same when only their endings differ, and those of languages such as German when they are joined to
+ * others.
  */
 function formFinder(stem: string): Finder | null {
-  if (stem < FIRST_OTHER_LETTER) return null;
+  if (stem < FIRST_OTHER_LETTER) {
+    return MAY_BE_JOINED.test(stem) ? (stems) => isPartOfWord(stem, stems) : null;
+  }
   if (!isUnspaced(stem)) return (stems) => hasSameBeginning(stem, stems);
   const [, ...signs] = signsOf(stem);
   return signs.length > 0 ? (stems) => signs.every((sign) => stems.has(sign)) : null;
@@ -185,10 +209,20 @@ export function finderOf(
   };
 }
 
+/** "Good morning, who has the keys?" doesn't ask about a morning. */
+const GREETING =
+  /^[\s¡]*(?:(?:good|have a (?:good|nice)) (?:morning|afternoon|evening|day|night|weekend)|guten (?:morgen|tag|abend)|gute nacht|buen[oa]s? (?:d[ií]as?|tardes|noches)|buongiorno|buonasera|bom dia|boa (?:tarde|noite)|добрый (?:день|вечер)|доброе утро|السلام عليكم|صباح الخير|مساء الخير)(?!\p{L})/iu;
+
 /** What a question is about: each stem, with the word as the question has it. */
-export const askedTerms = (question: string): ReadonlyMap<string, string> =>
-  new Map(
-    wordsOf(question)
+export function askedTerms(question: string): ReadonlyMap<string, string> {
+  const lower = question.toLowerCase();
+  const asWritten = (word: string): string => {
+    const place = lower.length === question.length ? lower.indexOf(word) : -1;
+    return place === -1 ? word : question.slice(place, place + word.length);
+  };
+  return new Map(
+    wordsOf(question.replace(GREETING, ' '))
       .filter((word) => !STOP_WORDS.has(word) && !ASKING_WORDS.has(word))
-      .map((word) => [stemOf(word), word]),
+      .map((word) => [stemOf(word), asWritten(word)]),
   );
+}

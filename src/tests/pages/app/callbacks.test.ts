@@ -4,7 +4,9 @@ import { test } from 'node:test';
 import { createCommits } from '../../../public/app/callbacks/commits.js';
 import { createCallbacks } from '../../../public/app/callbacks.js';
 import type { PageModules } from '../../../public/app/modules.js';
+import { fieldsOf } from '../../../public/common/fields.js';
 import type { Role } from '../../../public/common/roles.js';
+import { textOf } from '../../../public/common/text.js';
 import {
   itemsByType,
   mergeOperationLogs,
@@ -18,7 +20,7 @@ import { signedReply } from '../../support/signed-reply.js';
 type Fields = Readonly<Record<string, unknown>>;
 
 /** A page with one member in one organization, whose node answers with `answer`. */
-function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
+function openPage(role: Role, answer: (path: string, body: Fields) => Fields = () => ({})) {
   const ops: readonly WorkspaceOperation[] = [];
   const identity = { id: randomUUID(), name: 'Makers', kind: 'business', secret: '' };
   const { standing } = nodesOwn(ops);
@@ -27,7 +29,7 @@ function openPage(role: Role, answer: (path: string) => Fields = () => ({})) {
   const account = {
     user: { id: 'robin' },
     organizations: [{ id: workspace.id, role }],
-    request: async (path: string) => answer(path),
+    request: async (path: string, _method: string, body: unknown) => answer(path, fieldsOf(body)),
   };
   const page = {
     account: () => account as unknown as AccountApi,
@@ -157,16 +159,18 @@ test('a spoken question leaves a worklog only for a verified reply in the same o
   ];
   const waiting = { isWanted: () => true };
   for (const { reply, verdict, leaves, refusal } of cases) {
-    const { given, workspace, state, written } = openPage('owner', (path): Fields => {
+    const { given, workspace, state, written } = openPage('owner', (path, { question }): Fields => {
       if (leaves) state.active = { ...workspace, id: randomUUID() };
       if (path.endsWith('/verify')) {
         return { valid: true, taskId: 'job', hardwareAttested: false, ...verdict };
       }
+      // The node takes no shorter one.
+      assert.ok(textOf(question).length >= 10);
       return { ...signedReply(workspace.id, 'manager'), ...reply };
     });
     await assert.rejects(given.assistant.onAsk(workspace, 'Hello?', waiting), /not enrolled/);
     await given.workforce.commit('ai-employee', 'manager', { name: 'VESK' });
-    const asked = given.assistant.onAsk(workspace, 'What is due?', waiting);
+    const asked = given.assistant.onAsk(workspace, '鍵は？', waiting);
     await (refusal ? assert.rejects(asked, refusal) : asked);
     assert.equal(written().length, refusal ? 1 : 2);
   }

@@ -1,0 +1,59 @@
+// Tells a question from an order for a text, which may be put as a question too. An answer stands in a
+// source or it doesn't; a text has to be written.
+
+const POLITE = '(?:(?:hello|hi|hey|vesk|please)\\b[\\s,]*)*';
+const WISH =
+  '(?:(?:(?:can|could|may) (?:i|we) (?:have|get)|hello|hi|hey|vesk|please|now|can|could|would|will|you|i|we|need|want|like|to|me|us|help)\\b[\\s,]*)*';
+const TEXT =
+  'an? (?:[\\w-]+ ){0,2}(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|reminder|speech|poem|post|summary|report)';
+
+/** "Remind the parents of the form"; but "Remind me when it is due" asks, and "Thank you" does neither. */
+const ADDRESS =
+  '(?:tell|remind|inform|invite|thank|congratulate) (?!me\\b|us\\b|you\\b)|repl(?:y|ies)\\b|respond\\b|announce\\b|apologi[sz]e\\b';
+const IDEAS = 'give (?:me |us )?(?:[\\w-]+ ){0,2}(?:ideas|examples|suggestions)';
+
+/** "Write a reply to Ana, who asks: may I bring my dog?" Only what is quoted in it is a question. */
+const WRITE = new RegExp(
+  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread) `,
+  'i',
+);
+
+/** "Could you please draft …", "I need a poster …" */
+const WANTS_TEXT = new RegExp(
+  `^${WISH}(?:${ADDRESS}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|turn|put together|${IDEAS}|${TEXT})\\b)`,
+  'i',
+);
+
+/** "Find out when the pool opens, and write an invitation"; but "How do I lock up and write the log" asks. */
+const THEN_WRITE = new RegExp(
+  `^(?!(?:how|what|when|where|who|whose|which|why|whoever|if|is|are|do|does|did|may|must|should|can i|can we)\\b).*(?:[,.]|\\band|\\bthen) (?:then |please )*(?:${ADDRESS}|(?:(?:re)?write|draft|compose|summari[sz]e|translate|(?:make|create|prepare) an?)\\b)`,
+  'is',
+);
+
+/** "Can we make a return?" is a question, and "Can you make a poster?" is an order. */
+const REQUEST = new RegExp(
+  `\\b(?:can|could|would|will) you\\b|^${POLITE}(?:can|could|may) (?:i|we) (?:have|get) ${TEXT}\\b`,
+  'i',
+);
+
+/** Orders in other languages, and requests in the form of a question. */
+const ELSEWHERE: readonly RegExp[] = [
+  /^(?:(?:hallo|bitte|vesk)[\s,]*)*(?:schreib|verfass|entwirf|entwerfe|formulier|erstell|übersetz|fasse? )/i,
+  /\b(?:kannst|könntest|würdest|können|könnten|würden) (?:du|sie|ihr)\b.*(?:schreiben|verfassen|entwerfen|formulieren|erstellen|übersetzen|zusammenfassen)(?!\p{L})/iu,
+  /^(?:(?:bonjour|vesk)[\s,]*)*(?:écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez))(?!\p{L})/iu,
+  /\b(?:peux|pourrais|pouvez|pourriez)[- ](?:tu|vous)\b.*(?:écrire|rédiger|préparer|résumer|traduire)\b/i,
+  /^(?:(?:hola|vesk|por favor)[\s,]*)*(?:escrib[ae]|redact[ae]|resum[ae]|traduce|traduzca)\b/i,
+  /(?:^|[\s¿])(?:puedes?|podrías?)\b.*(?:escribir|redactar|preparar|resumir|traducir)/i,
+  /^(?:من فضلك[\s،]*)?(?:اكتب|لخص|ترجم)/,
+  /(?:लिखो|लिखिए|लिखें|लिख दो|लिख दीजिए)[।!?]?$/,
+  /(?:書い|作っ|作成し|まとめ|要約し|翻訳し)て(?:ください|下さい|くれ|もらえ|ほしい|。|$)/,
+  /^(?:你好|您好|请|請|麻烦|麻煩|你|您|能|可以|帮|幫|给|給|我|们|們|[，\s])*(?:写|寫|起草|翻译|翻譯|总结|總結)/,
+];
+const isOrderedElsewhere = (task: string): boolean => ELSEWHERE.some((order) => order.test(task));
+
+/** Whether a task says by itself that a text is to be written. */
+export const asksForText = (task: string): boolean =>
+  WANTS_TEXT.test(task) || THEN_WRITE.test(task) || isOrderedElsewhere(task);
+
+export const isPutAsQuestion = (task: string): boolean =>
+  /[?？؟]$/.test(task) && !WRITE.test(task) && !REQUEST.test(task) && !isOrderedElsewhere(task);
