@@ -1,8 +1,10 @@
 // The panel that covers the page while nobody is signed in.
 
+import { messageOf } from '../../common/text.js';
 import { onSubmit } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
 import { html } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { elementOf } from '../../ui/render.js';
 
 export interface Credentials {
@@ -35,6 +37,14 @@ const REMEMBER_BOX = html`<label class="check">
   />
   <span>Keep me signed in on this device (${IS_WINDOWS ? 'Windows-protected' : 'protected'} session; no saved password)</span>
 </label>`;
+
+/** The panel asks for a sign-in at first, also those who have followed an invitation and are new here. */
+function explainRefused(error: unknown): never {
+  if (statusOf(error) !== 401) throw error;
+  throw new Error(
+    `${messageOf(error)}. If you don’t have an account here yet, choose “Create account” under “Access”.`,
+  );
+}
 
 export function createSignInPanel({
   canRemember,
@@ -102,7 +112,8 @@ export function createSignInPanel({
         password: password.value,
         displayName: name.value.trim(),
       };
-      await signIn(credentials, mode.value === 'register' ? 'register' : 'login');
+      if (mode.value === 'register') await signIn(credentials, 'register');
+      else await signIn(credentials, 'login').catch(explainRefused);
     },
   );
 
