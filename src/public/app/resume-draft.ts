@@ -49,6 +49,10 @@ export function createDraftResumption(
       const { openHiring } = await modules.load('workforce');
       return () => openHiring(profileId);
     },
+    async employee(employeeId) {
+      const { openEmployee } = await modules.load('workforce');
+      return () => openEmployee(employeeId);
+    },
     async review(worklogId) {
       const { openReview } = await modules.load('workforce');
       return () => openReview(worklogId);

@@ -29,8 +29,8 @@ import {
   trainingDialog,
 } from './ai-workforce/teaching-dialogs.js';
 import { reviewCorraRealArtifact } from './ai-workforce/technical-assessment.js';
-import { workforceRecords } from './workbench/roster.js';
-import { createWorkbench } from './workbench.js';
+import { withId, workforceRecords } from './workbench/roster.js';
+import { createWorkbench, required } from './workbench.js';
 
 export { INTEGRATIONS, validateAIEmployee } from './ai-workforce/employee-record.js';
 export { prioritizeTrainingReviews } from './ai-workforce/review-sections.js';
@@ -123,6 +123,10 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     openTraining: (employeeId: string) => trainingDialog(page, employeeId),
     openAssignment: (employeeId: string) => assign(page, employeeId),
     openHiring: (profileId: string) => employeeDialog(page, undefined, profileId),
+    openEmployee(employeeId: string): void {
+      const { employees } = page.roster();
+      employeeDialog(page, required(withId(employees, employeeId), 'Employee not found').id);
+    },
     openReview: (worklogId: string) => reviewVESKExperience(page, worklogId, nodeState),
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,

@@ -262,7 +262,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       actions(submitButton('Create reviewed handoff')),
     ),
   );
-  const recordId = dialog.keepDraft(`handoff/${sourceWorklogId}`);
+  const { recordId } = dialog.keepDraft(`handoff/${sourceWorklogId}`);
 
   dialog.onSubmit(async (data) => {
     panel.requireManager('Administrator review required');

@@ -56,6 +56,14 @@ const TEXT_FIELDS = Object.keys(LABELS) as readonly (keyof typeof LABELS)[];
 const textsIn = (values: Values): Texts =>
   Object.fromEntries(TEXT_FIELDS.map((name) => [name, textOf(values[name])]));
 
+/** The values over which a draft was typed. Somebody may have changed them before it came back. */
+const asBefore = (values: Values, before: Texts): Values => ({
+  ...values,
+  ...Object.fromEntries(
+    Object.entries(before).filter(([name, text]) => text !== textOf(values[name])),
+  ),
+});
+
 /** What somebody else has saved in the fields that the member has changed too. */
 function othersTexts(entered: Values, opened: Values, stored: Values): readonly OthersText[] {
   const [before, now] = [textsIn(opened), textsIn(stored)];
@@ -166,14 +174,16 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const profile = directoryPreset(choice.value);
     if (profile) fillFrom(fields, profile);
   });
-  let recordId = employee?.id ?? '';
-  if (!employee) {
-    // They share one name, by which a draft would tick all of them or none.
-    for (const box of fields.querySelectorAll<HTMLElement>('[name="access"]')) {
-      box.dataset.passing = '';
-    }
-    recordId = dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
+  // They share one name, by which a draft would tick all of them or none.
+  for (const box of fields.querySelectorAll<HTMLElement>('[name="access"]')) {
+    box.dataset.passing = '';
   }
+  const { before, recordId } = employee
+    ? dialog.keepDraft(`employee/${employee.id}`, {
+        ...textsIn(employee.values),
+        templateId: textOf(employee.values.templateId),
+      })
+    : dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
@@ -199,7 +209,7 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
       throw new Error('An AI employee already has this name in the organization');
     }
     const edit = employee && {
-      opened: employee.values,
+      opened: asBefore(employee.values, before),
       stored: (withId(employees, employee.id) ?? employee).values,
       isVouched: (field: string) =>
         page.workspace()?.standing('ai-employee', employee.id).isWritten([field]) !== false,
@@ -210,8 +220,8 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const patch = employeePatch(valid, profile, edit);
     const notice = `Role saved to ${dialog.organization.name}`;
     const { ops, id } = dialog.organization;
-    const entityId = becomesManager && !employee ? newManagerId(ops, id) : recordId;
-    return page.save(dialog, ['ai-employee', entityId, patch], notice);
+    const newId = becomesManager ? newManagerId(ops, id) : recordId;
+    return page.save(dialog, ['ai-employee', employee?.id ?? newId, patch], notice);
   });
 }
 

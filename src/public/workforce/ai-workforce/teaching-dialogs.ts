@@ -76,7 +76,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
   dialog.show(lessonForm(nameOf(employee), tracks));
-  const lessonId = dialog.keepDraft(`lesson/${employee.id}`);
+  const { recordId: lessonId } = dialog.keepDraft(`lesson/${employee.id}`);
   const read = [
     dialog.part('input[name="title"]', HTMLInputElement),
     dialog.part('textarea', HTMLTextAreaElement),
@@ -181,7 +181,9 @@ function employeeRecordDialog(
       actions(submitButton(kind.button)),
     ),
   );
-  const recordId = kind.draft ? dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`) : page.id();
+  const recordId = kind.draft
+    ? dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`).recordId
+    : page.id();
   dialog.onSubmit(async (data) => {
     page.requireManager(NOT_ALLOWED);
     const employee = required(withId(employees, data.get('employeeId')), 'Unknown AI employee');

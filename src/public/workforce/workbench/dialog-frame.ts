@@ -6,9 +6,11 @@ import { type Fields, fieldsOf } from '../../common/fields.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { CLOSE_BUTTON, createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
+import type { Beginning } from '../../ui/typing.js';
 import { typingAround } from '../../ui/typing.js';
 
 export type Answer = Fields;
@@ -41,10 +43,10 @@ export interface OpenDialog {
   show(content: Markup): void;
   part: PageDialog['part'];
   /**
-   * Keeps what is typed in the shown form for its member, should the page end. Gives the id for the record
-   * that is made of it.
+   * Keeps what is typed in the shown form for its member, should the page end. `before` is what is stored
+   * for its fields now.
    */
-  keepDraft(about: string): string;
+  keepDraft(about: string, before?: Texts): Beginning;
   close(): void;
   /** Writes the message line; once the dialog is gone, a notice. */
   say(message: string): void;
@@ -137,10 +139,9 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
       say,
       refuse,
       part: (selector, kind) => frame.part(selector, kind),
-      keepDraft(about) {
+      keepDraft(about, before) {
         const userId = callbacks.account().user?.id ?? '';
-        const place = { userId, organizationId: organization.id, about };
-        return frame.keepDraft(place).recordId;
+        return frame.keepDraft({ userId, organizationId: organization.id, about }, before);
       },
       close() {
         if (isShown()) frame.close();

@@ -193,7 +193,7 @@ test('whoever saves an employee is told what an editor has written there', async
 });
 
 test('what was being written comes back after the page has ended', async (t) => {
-  const { page, node, dialog, records, employeeId } = await openWorkforcePage(t, browser);
+  const { page, node, dialog, write, records, employeeId } = await openWorkforcePage(t, browser);
   const context = page.context();
   /** The phone's system ends the page. */
   async function restart() {
@@ -223,8 +223,23 @@ test('what was being written comes back after the page has ended', async (t) => 
   assert.equal(await third.dialog.getByRole('checkbox', { checked: true }).count(), 0);
   await third.dialog.getByRole('button', { name: 'Cancel' }).click();
   await third.next.locator('[data-page="workforce"]').first().dispatchEvent('click');
-  await cardOf(third.next, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
-  await third.dialog.getByRole('textbox').fill(QUESTION);
+  await cardOf(third.next, 'Mara').getByRole('button', { name: 'Edit' }).click();
+  await third.dialog.getByLabel('Role instructions').fill('Looks after the boats and the oars.');
+  const theirs = 'Looks after the boats, and never lends them.';
+  await write(['ai-employee', employeeId, { instructions: theirs }]);
+
+  const edited = await restart();
+  await noticed(edited.next, /^You were writing this/);
+  await edited.dialog.getByRole('button', { name: 'Save employee' }).click();
+  await edited.dialog.locator('[data-conflict]').getByText(theirs).waitFor();
+  await edited.dialog.getByRole('button', { name: 'Save mine instead' }).click();
+  await eventually(
+    async () =>
+      (await records('ai-employee')).find(({ id }) => id === employeeId)?.values.instructions,
+    'Looks after the boats and the oars.',
+  );
+  await cardOf(edited.next, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
+  await edited.dialog.getByRole('textbox').fill(QUESTION);
 
   const fourth = await restart();
   await eventually(() => fourth.dialog.getByRole('textbox').inputValue(), QUESTION);
