@@ -26,7 +26,7 @@ export function askForLastingStorage(page: Pick<Page, 'workspace'>): void {
       // With a full storage, each page asks once.
     }
     // Whatever the answer is, everything goes on as before.
-    navigator.storage.persist().catch(() => undefined);
+    navigator.storage?.persist().catch(() => undefined);
   }
 
   document.addEventListener('submit', () => {

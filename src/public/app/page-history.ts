@@ -28,6 +28,8 @@ export function createPageHistory(
   // After a reload the steps before this one are still there.
   let shown: Step = { page: current, step: Number(fieldsOf(history.state).step) || 0 };
   history.replaceState(shown, '');
+  /** How far each step was scrolled when the member went on from it. */
+  const places: number[] = [];
   /** The dialog that keeps the member on their page. */
   let kept: HTMLDialogElement | undefined;
 
@@ -42,8 +44,14 @@ export function createPageHistory(
     if (!kept) {
       shown = state;
       show(state.page);
-    } else if (state.step !== shown.step) history.go(shown.step - state.step);
-    else {
+      // Firefox scrolls back by itself, but before this page is there.
+      const top = places[state.step];
+      if (top !== undefined) scrollTo({ top, behavior: 'instant' });
+    } else if (state.step !== shown.step) {
+      // Firefox goes nowhere while it is still telling the page where it has gone.
+      const steps = shown.step - state.step;
+      setTimeout(() => history.go(steps));
+    } else {
       // Only now, since a question would hold up the way back to this step.
       const dialog = kept;
       kept = undefined;
@@ -53,6 +61,8 @@ export function createPageHistory(
 
   return (page) => {
     if (page === shown.page) return;
+    places.length = shown.step;
+    places.push(scrollY);
     shown = { page, step: shown.step + 1 };
     history.pushState(shown, '');
   };

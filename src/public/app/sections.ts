@@ -137,6 +137,8 @@ export function createSections(
     // First, since the browser notes with each step how far it is scrolled.
     noteStep(next);
     if (next !== current) {
+      // A sheet's field is written when it loses the focus. Of one that is removed, only Chromium says so.
+      if (element.contains(document.activeElement)) element.focus({ preventScroll: true });
       limit = CARDS;
       // The coach's panel follows to the next page, but folded: its advice is about other work.
       element.querySelector('.coach > details')?.removeAttribute('open');

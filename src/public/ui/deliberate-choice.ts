@@ -12,8 +12,11 @@ const changesClosedList = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): bo
   !metaKey &&
   (key.length === 1 || key.startsWith('Arrow') || MOVING_KEYS.has(key));
 
-/** Without this, nobody can tell an open list from a closed one, and its keys stay as they are. */
-const canTellOpen = CSS.supports('selector(:open)');
+/**
+ * Some browsers can't tell an open list from a closed one, and Safari lets no page open one. Their keys
+ * stay as they are.
+ */
+const canOpen = CSS.supports('selector(:open)') && 'showPicker' in HTMLSelectElement.prototype;
 
 export function guardDeliberateChoices(): void {
   addEventListener(
@@ -21,7 +24,7 @@ export function guardDeliberateChoices(): void {
     (event) => {
       const list = event.target;
       if (!(list instanceof HTMLSelectElement) || list.dataset.deliberate === undefined) return;
-      if (!canTellOpen || list.matches(':open') || !changesClosedList(event)) return;
+      if (!canOpen || list.matches(':open') || !changesClosedList(event)) return;
       event.preventDefault();
       list.showPicker();
     },

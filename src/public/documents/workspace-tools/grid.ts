@@ -90,6 +90,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let selected = first;
   /** Whether the selected cell has the focus, and so shows its text instead of its value. */
   let isEditing = false;
+  /** Whether the selected cell has just got the focus from a press of the pointer. */
+  let isPressed = false;
   let texts: SheetTexts = {};
   /** The selected cell's text as the member last saw it. While they type, others may write there. */
   let seen = '';
@@ -198,7 +200,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     cell.field.input.select();
     // While the member presses a cell, nothing may move under the pointer. The click that follows
     // reveals the cell.
-    if (!host.matches(':active')) reveal();
+    isPressed = host.matches(':active');
+    if (!isPressed) reveal();
   });
 
   host.addEventListener('focusout', ({ target }) => {
@@ -212,6 +215,13 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   host.addEventListener('click', ({ target }) => {
     fitColumns();
     if (cellByInput.has(target)) reveal();
+  });
+
+  host.addEventListener('mouseup', (event) => {
+    // Safari would now put the caret where the cell was pressed, and what is typed next would join the
+    // text that it should replace.
+    if (isPressed) event.preventDefault();
+    isPressed = false;
   });
 
   host.addEventListener('input', ({ target }) => {
