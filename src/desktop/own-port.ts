@@ -38,9 +38,9 @@ async function nodeOn(port: number) {
   try {
     const signal = AbortSignal.timeout(PROBE_MS);
     const { headers } = await fetch(`${nodeBase(port)}/api/health`, { signal, redirect: 'manual' });
-    return { folder: headers.get(FOLDER_HEADER), build: headers.get(BUILD_HEADER) };
+    return { answers: true, folder: headers.get(FOLDER_HEADER), build: headers.get(BUILD_HEADER) };
   } catch {
-    return { folder: null, build: null };
+    return { answers: false, folder: null, build: null };
   }
 }
 
@@ -75,12 +75,12 @@ export async function requireOwnNode(
   port: number,
   installed = buildDigest(),
 ): Promise<void> {
-  const { folder, build } = await nodeOn(port);
-  if (folder === null) return;
-  if (folder !== folderDigest(dataRoot)) {
+  const { answers, folder, build } = await nodeOn(port);
+  if (folder !== null && folder !== folderDigest(dataRoot)) {
     throw new Error('Another user of this computer has just started Wovent. Start yours again');
   }
-  if (installed !== '' && build !== installed) {
+  // The first versions didn't name their build.
+  if (answers && installed !== '' && build !== installed) {
     throw new Error(
       'Wovent was updated, but its node still runs in the old version. Restart the computer, or stop the node as docs/desktop.md describes. Then start Wovent again. Nothing is lost.',
     );

@@ -13,7 +13,7 @@ export const COMPANION_NAME = 'VESK Organization Voice HUD';
 /** In the health answer of a node that serves a user's desktop folder: `folderDigest` of that folder. */
 export const FOLDER_HEADER = 'x-wovent-desktop-folder';
 
-/** In the same answer: the `buildDigest` of the program as it was when the node started. */
+/** In every node's health answer: the `buildDigest` of the program as it was when the node started. */
 export const BUILD_HEADER = 'x-wovent-build';
 
 /** Tells users' folders apart without naming them. */

@@ -27,7 +27,10 @@ const HEALTH = {
 export function createHealthRoute(root: string, environment: Environment): Route {
   const digest = folderDigest(root);
   const isDesktopFolder = digest === folderDigest(programFolders(SHELL_NAME, environment).dataRoot);
-  const headers = isDesktopFolder ? { [FOLDER_HEADER]: digest, [BUILD_HEADER]: buildDigest() } : {};
+  const headers = {
+    [BUILD_HEADER]: buildDigest(),
+    ...(isDesktopFolder && { [FOLDER_HEADER]: digest }),
+  };
   return route({
     path: '/api/health',
     methods: 'any',

@@ -13,7 +13,7 @@ import {
 } from '../../desktop/local-node-launcher.js';
 import { waitForHealth } from '../../desktop/node-requests.js';
 import { ownPorts, requireOwnNode } from '../../desktop/own-port.js';
-import { programFolders } from '../../node-runtime/common/desktop-folders.js';
+import { BUILD_HEADER, programFolders } from '../../node-runtime/common/desktop-folders.js';
 import {
   createFile,
   makeFolder,
@@ -87,9 +87,18 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.deepEqual(await ownPorts(first, free), { port: free, nodePort: free });
 });
 
-test('a node that serves no user’s desktop folder is for every user', async (t) => {
-  const port = await serve(t, (_request, response) => response.end(JSON.stringify({ protocol })));
-  assert.equal((await ownPorts(await scratchFolder(t), port)).nodePort, port);
+test('a node that serves no user’s desktop folder is for every user, unless an update has replaced its files', async (t) => {
+  let build = '';
+  const port = await serve(t, (_request, response) => {
+    if (build !== '') response.setHeader(BUILD_HEADER, build);
+    response.end(JSON.stringify({ protocol }));
+  });
+  const dataRoot = await scratchFolder(t);
+  assert.equal((await ownPorts(dataRoot, port)).nodePort, port);
+  // The nodes of the first versions name neither a folder nor a build.
+  await assert.rejects(requireOwnNode(dataRoot, port, 'of this version'), /was updated/);
+  build = 'of this version';
+  await requireOwnNode(dataRoot, port, build);
 });
 
 test('whatever else answers on the port is refused, and nothing is started beside it', async (t) => {
