@@ -106,6 +106,9 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
     } catch (cause) {
       loading.delete(name);
       console.error(cause);
+      // After an update, a new page can load it. Nobody has to read that this one couldn't.
+      await renewPage();
+      // A button that needed it keeps the page until it hears of the failure.
       void renewPage();
       throw new Error(NOT_LOADED, { cause });
     }

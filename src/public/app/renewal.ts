@@ -37,17 +37,28 @@ const isInterruptible = (): boolean =>
   !holdsOnlyCopy() &&
   !document.querySelector(USED_FIELD);
 
-/** Loads the page anew if the node has been updated since, and if nothing on it would be lost. */
+/** Counts what the member does: whoever has gone on reading or choosing isn't interrupted. */
+let gestures = 0;
+for (const kind of ['pointerdown', 'keydown', 'wheel']) {
+  addEventListener(kind, () => (gestures += 1), { capture: true, passive: true });
+}
+
+/**
+ * Loads the page anew if the node has been updated since, if nothing on it would be lost, and if its member
+ * has done nothing more by the time that the node has answered. It completes only if the page stays.
+ */
 export async function renewPage(): Promise<void> {
+  const before = gestures;
   const version = await versionOffered().catch(() => undefined);
   // Where a copy of the former page is kept on the way, loading it once more would change nothing.
   const isNewer = typeof version === 'string' && ![ownVersion, renewedFor].includes(version);
   // Without the node an open page goes on working, but a new one lets nobody in.
-  if (!isNewer || !(await nodeAnswers()) || !isInterruptible()) return;
+  if (!isNewer || !(await nodeAnswers()) || gestures !== before || !isInterruptible()) return;
   const { value } = byId('workspaceSelect', HTMLSelectElement);
   history.replaceState(
     { ...fieldsOf(history.state), renewedFor: version, organizationId: value },
     '',
   );
   location.reload();
+  await new Promise(() => undefined);
 }

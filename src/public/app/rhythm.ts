@@ -10,6 +10,8 @@ import type { Sections } from './sections.js';
 
 const LOOP_MS = 9000;
 const MESSENGER_MS = 12_000;
+/** Whoever was away for less goes on where they had stopped, in the middle of a list or of a month. */
+const LONG_AWAY_MS = 10 * 60_000;
 
 export function keepInStep(page: Page, modules: PageModules, sections: Sections): void {
   const onMessenger = (): boolean => sections.current() === 'messenger';
@@ -35,9 +37,13 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
   }, MESSENGER_MS);
   onMessageNotice(() => modules.messenger?.onNotice());
 
+  let hiddenAt = Date.now();
   document.addEventListener('visibilitychange', () => {
-    if (document.hidden) return;
-    void renewPage();
+    if (document.hidden) {
+      hiddenAt = Date.now();
+      return;
+    }
+    if (Date.now() - hiddenAt > LONG_AWAY_MS) void renewPage();
     followDay();
     void page.syncNow();
     if (onMessenger()) modules.messenger?.onOnline();

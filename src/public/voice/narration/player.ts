@@ -2,6 +2,7 @@
 // a time.
 
 import { findVeskDesktop, OUTPUT_PEAK_EVENT } from '../../common/desktop-bridge.js';
+import { whileActing } from '../../ui/occupied.js';
 
 const PEAK_INTERVAL_MS = 85;
 /** At 48 kHz these samples span one interval, so no peak falls between two readings. */
@@ -99,6 +100,8 @@ export function playRecording(recording: Blob, isWanted: () => boolean = () => t
   );
   const playback: Playback = { started: audio.play(), ended, stop: () => end('stopped') };
   playback.started.catch(() => end('failed'));
+  // Members open other sections while they listen, and the page must not load anew under them.
+  void whileActing(() => ended);
   sounding = playback;
   return playback;
 }

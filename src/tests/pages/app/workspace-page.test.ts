@@ -349,6 +349,18 @@ test('a long section grows as the member reaches its end', async () => {
   }
   await page.getByRole('heading', { name: 'T0', exact: true }).waitFor();
   await page.getByText('Scroll down for more').waitFor({ state: 'detached' });
+
+  // What was saved moves to the top, and its member goes on where they were.
+  await cards.nth(300).getByRole('button', { name: 'Open' }).click();
+  await page.getByRole('dialog').getByLabel('Title').press('End');
+  await page.keyboard.type(', done');
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await cards.first().getByText('T149, done').waitFor();
+  const place = await page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+    return scrollY;
+  });
+  assert.ok(place > 1000, `scrolled to ${place}`);
 });
 
 test('the layout’s panels give way to each other, and the keyboard stays where it was', async () => {
