@@ -182,7 +182,8 @@ function zoneAfterMidnight(): string {
 test('a briefing that the node makes is left to it by a page that shows something else', async (t) => {
   const { owner, node, write, openWindow } = await openOrganization(t, browser);
   const { user } = (await node.call('GET', '/api/auth/me', owner)) as { user: { id: string } };
-  const slots = [{ mode: 'morning', at: '01:00' }];
+  // Not within the hour, which may be about to end.
+  const slots = [{ mode: 'morning', at: '02:00' }];
   const schedule = { enabled: true, timeZone: zoneAfterMidnight(), slots };
   await write(['ai-report-config', user.id, schedule], ['task', 'oars', { title: 'Oars' }]);
   let asked = 0;
@@ -202,7 +203,7 @@ test('a briefing that the node makes is left to it by a page that shows somethin
     return asked;
   };
   await eventually(hasAsked, 1);
-  await page.clock.fastForward(3_600_000);
+  await page.clock.fastForward(2 * 3_600_000);
   await eventually(hasAsked, 2);
   await page.clock.runFor(27_000);
   await page.getByText('Oars').waitFor();
