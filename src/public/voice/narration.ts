@@ -36,6 +36,8 @@ export interface NarrationRequest {
   readonly texts: NarrationTexts;
   /** Runs before the job is queued. Any other voice than the one it names is refused. */
   readonly expectVoice?: () => Promise<string>;
+  /** For a page that hears nothing until the narration has ended; see `playRecording`. */
+  readonly endsOnPause?: boolean;
 }
 
 export interface Narration {
@@ -87,7 +89,7 @@ export function createNarrator({
   let latest: AbortController | undefined;
 
   async function narrate(request: NarrationRequest, run: AbortController): Promise<Narration> {
-    const { service, texts } = request;
+    const { service, texts, endsOnPause = false } = request;
     const { signal } = run;
     const isWanted = (): boolean => !signal.aborted && request.isCurrent();
 
@@ -137,7 +139,7 @@ export function createNarrator({
       throw new Error(texts.voiceChanged ?? 'VESK voice model identity changed before playback');
     }
     const recording = await whileWanted(service.audio(jobId), texts.interruptedBeforePlayback);
-    const playback = playRecording(recording, isWanted);
+    const playback = playRecording(recording, isWanted, { endsOnPause });
     signal.addEventListener('abort', playback.stop);
     await whileWanted(playback.started, texts.interruptedBeforePlayback);
     return { voice, ended: playback.ended.finally(() => run.abort()) };

@@ -2,6 +2,14 @@
 // "Prepare a plan for telling the choir that we are getting divorced" must not be stored where the whole
 // choir reads it. Unless the words clearly address the other organization, the member is asked first.
 
+import {
+  anyOf,
+  inLatinLetters,
+  type Organization,
+  plain,
+  shortNamesOf,
+  withoutNames,
+} from './organization-names.js';
 import { HELPING_VERB, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { isStopOrder, stopIn } from './stop-order.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
@@ -12,11 +20,6 @@ import {
   spokenNamesOf,
   type VoiceIntent,
 } from './vesk-voice-routing.js';
-
-export interface Organization {
-  readonly id: string;
-  readonly name: string;
-}
 
 export interface RoutedRequest extends VoiceIntent {
   /**
@@ -51,70 +54,6 @@ const SPOKEN_REQUEST =
   `(?:(?:please )?(?:${QUESTION_WORD}\\b|${ORDER} (?:an?|the|our|my|all|everything|some|me|us|new)\\b|` +
   `${REPORT}(?: (?:please|today|for today|now))*[.!?]*$))`;
 const END = '(?:[\\s,]+(?:please|now|thanks|thank you))*[\\s.!?]*$';
-
-/** Letters as they are compared: lower case, without accents and apostrophes. */
-const plain = (text: string): string =>
-  text
-    .normalize('NFKD')
-    .replaceAll(/[\p{M}'\u2019]/gu, '')
-    .toLowerCase()
-    .replaceAll(/\bfirst\b/g, '1st');
-
-/** Scripts that are written without gaps between the words. */
-const GAPLESS =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
-
-/** Finds a name in a plain text; null for one that no text can say, such as an emoji or one letter. */
-function patternOf(name: string): RegExp | null {
-  const words = plain(name).match(/[\p{L}\p{N}]+/gu) ?? [];
-  if (words.join('').length < 2) return null;
-  const pattern = words.join('[^\\p{L}\\p{N}]+');
-  return GAPLESS.test(name)
-    ? new RegExp(pattern, 'gu')
-    : new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'gu');
-}
-
-/**
- * The routing reads Latin letters alone: to it "Хор 2" is called "2", and "家庭" has no name at all. So
- * it gets another word in the place of such a name, and of each mention of it.
- */
-function inLatinLetters(request: string, memberships: readonly Organization[]) {
-  let text = plain(request);
-  const latinNames = new Map<string, string>();
-  const longestFirst = [...memberships].sort((a, b) => b.name.length - a.name.length);
-  for (const [index, { id, name }] of longestFirst.entries()) {
-    const latinName = plain(name);
-    const [spoken = ''] = spokenNamesOf(latinName);
-    const isLatin = !/[^\p{ASCII}\p{P}\p{S}]/u.test(latinName) && spoken !== '';
-    const pattern = isLatin ? null : patternOf(name);
-    if (pattern) text = text.replaceAll(pattern, ` q${index}z `);
-    // The routing takes no name of two letters, not even for the present organization.
-    latinNames.set(id, isLatin && spoken.length > 2 ? latinName : `q${index}z`);
-  }
-  return {
-    text: text
-      .replaceAll(/[^\p{ASCII}\p{P}]+/gu, '\u00B7')
-      .replaceAll(/ +/g, ' ')
-      .trim()
-      // The routing refuses a text that is too long, which this one may only have become here.
-      .slice(0, request.length),
-    organizations: memberships.map(({ id }) => ({ id, name: latinNames.get(id) ?? '' })),
-  };
-}
-
-const anyOf = (names: readonly string[]): string =>
-  `(?:${names
-    .filter(Boolean)
-    .map((name) => name.replaceAll(' ', '[^a-z0-9]+'))
-    .join('|')})\\b`;
-
-/** A text in which these organizations are no longer named. */
-const withoutNames = (text: string, organizations: readonly Organization[]): string =>
-  organizations.reduce(
-    (rest, { name }) =>
-      rest.replaceAll(new RegExp(`\\b${anyOf(spokenNamesOf(name))}`, 'g'), '\u00B7'),
-    text,
-  );
 
 const KIND = '(?: (?:organi[sz]ation|workspace))?';
 const CHANGE =
@@ -245,6 +184,27 @@ export function stopOrderIn(
   }
 }
 
+/** "Stop everything at the bakery" and "Bakery, stop everything". */
+const PLACE = new RegExp(
+  `(?:^${ADDRESS}(?!stop\\b)|\\b(?:at|in|for) (?:(?:the|our|my) )?)([\\p{L}\\p{N}]+)`,
+  'gu',
+);
+
+/**
+ * The organizations that an order to stop names for short. Other requests go to the present one then, but such
+ * an order would stop the wrong work, and let the other go on.
+ */
+function stoppedForShort(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: string,
+): readonly Organization[] {
+  if (stopIn(request) !== 'everything') return [];
+  const places = new Set(Array.from(plain(request).matchAll(PLACE), ([, place]) => place));
+  const present = memberships.filter(({ id }) => id === currentId);
+  return memberships.filter((each) => shortNamesOf(each, present).some((name) => places.has(name)));
+}
+
 /** The organizations that a request names without being clearly meant for one of them. */
 function mentionedIn(
   request: string,
@@ -254,7 +214,8 @@ function mentionedIn(
   try {
     const { intent, isAddressed } = route(request, memberships, currentId);
     const { organizationId: id, organizationName: name } = intent;
-    return id === currentId || isAddressed ? [] : [{ id, name }];
+    if (id === currentId) return stoppedForShort(request, memberships, currentId);
+    return isAddressed ? [] : [{ id, name }];
   } catch (error) {
     // The routing refuses a request that names several.
     const { text, organizations } = inLatinLetters(request, memberships);
@@ -286,10 +247,12 @@ export function questionBefore(
 /** The choice that a member names in reply, as in "Choir" or "To the choir, please". */
 export function choiceNamedIn(reply: string, { choices }: OpenQuestion): Organization | null {
   const { text, organizations } = inLatinLetters(reply, choices);
-  const isNamed = (_choice: Organization, index: number): boolean =>
-    new RegExp(
-      `${BEGINNING}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?` +
-        `${anyOf(spokenNamesOf(organizations[index]?.name ?? ''))}${KIND}${END}`,
+  const named = organizations.find((each) => {
+    const others = organizations.filter((other) => other !== each);
+    const names = [...spokenNamesOf(each.name), ...shortNamesOf(each, others)];
+    return new RegExp(
+      `${BEGINNING}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?${anyOf(names)}${KIND}${END}`,
     ).test(text);
-  return choices.find(isNamed) ?? null;
+  });
+  return choices.find(({ id }) => id === named?.id) ?? null;
 }

@@ -6,7 +6,7 @@ import { tryPasswordForms } from '../common/password-forms.js';
 import { textOf } from '../common/text.js';
 import { bearer, readReply, send, statusOf } from '../ui/node-calls.js';
 import type { Waiting } from '../workforce/signed-execution.js';
-import { readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
+import { lackOfModel, readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
 import { adviceOnStop } from './next-steps.js';
 import {
@@ -232,6 +232,8 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       const isOrder = routed.action !== 'switch' && managerIntentOf(routed.order) === 'work';
       return !isOrder || wantsOrder(guarded(), routed.organizationId);
     },
+
+    lackOfModel: (): Promise<string> => lackOfModel(guarded(), organization?.id ?? ''),
 
     /** Says whose permission to work has run out. The manager's status doesn't. */
     endedWeeks: (): Promise<string> => readEndedWeeks(guarded(), organization?.id ?? ''),

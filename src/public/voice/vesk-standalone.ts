@@ -3,9 +3,11 @@
 
 import { readNewPassword } from '../accounts/account-ui/new-password.js';
 import { findVeskDesktop } from '../common/desktop-bridge.js';
+import { beforeStop, messageOf } from '../common/text.js';
 import { lineWriter, onSubmit } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import { submitOnEnter } from '../ui/keyboard.js';
+import { statusOf } from '../ui/node-calls.js';
 import { guardTypedValues } from '../ui/typed-values.js';
 import { followWorkplace } from './main-window.js';
 import { announceOrganizationVoice } from './organization-voice.js';
@@ -26,6 +28,9 @@ const loginForm = byId('veskLogin', HTMLFormElement);
 const passwordForm = byId('veskPassword', HTMLFormElement);
 const sayAtLogin = lineWriter(byId('loginStatus', HTMLElement));
 
+const STILL_SIGNED_IN =
+  'To go on without signing in again, close this window and open it once more.';
+
 const attempt = (action: () => unknown): void =>
   void (async () => action())().catch(display.showError);
 const onClick = (id: string, action: () => unknown): void =>
@@ -40,8 +45,10 @@ async function restoreSession(): Promise<void> {
     const chosen = await desktop?.readLinkedOrganization?.().catch(() => null);
     if (chosen && organizations.some(({ id }) => id === chosen)) session.link(chosen);
     mainOrganizationId = chosen ?? null;
-  } catch {
-    await desktop?.clearSessionToken?.().catch(() => {});
+  } catch (error) {
+    // Only a refusal means that the session is over.
+    if (statusOf(error) === 401) await desktop?.clearSessionToken?.().catch(() => {});
+    else sayAtLogin(`${beforeStop(messageOf(error))}. ${STILL_SIGNED_IN}`);
   }
 }
 
@@ -74,12 +81,14 @@ async function changePassword(): Promise<void> {
 
 async function linkOrganization(
   id = byId('organizationList', HTMLSelectElement).value,
-  { staysMuted = false } = {},
+  { isFollowing = false } = {},
 ): Promise<void> {
+  const staysMuted = isFollowing && conversation.isMuted();
   await conversation.stop();
   session.link(id);
   display.showChooser(false);
-  conversation.forgetReply();
+  // The member may still be reading it.
+  if (!isFollowing) conversation.forgetReply();
   if (staysMuted) conversation.refresh();
   else await conversation.begin();
 }
@@ -92,12 +101,14 @@ async function followMainWindow(userId: string, id: string): Promise<void> {
   const { user } = session.state();
   if (user?.id !== userId || user.mustChangePassword || id === mainOrganizationId) return;
   mainOrganizationId = id;
+  const isWanted = (): boolean =>
+    mainOrganizationId === id && session.state().user?.id === userId && organizationId() !== id;
+  // Nobody would get an answer that arrives after the change.
+  await conversation.settled();
   // The member may just have founded or joined it.
   const isKnown = session.state().organizations.some((held) => held.id === id);
-  if (!isKnown) await session.restore();
-  if (mainOrganizationId === id && organizationId() !== id) {
-    await linkOrganization(id, { staysMuted: conversation.isMuted() });
-  }
+  if (isWanted() && !isKnown) await session.restore();
+  if (isWanted()) await linkOrganization(id, { isFollowing: true });
 }
 
 /** Nothing of a member may be left for the next one to sign in here. */

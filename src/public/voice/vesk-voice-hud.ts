@@ -48,26 +48,34 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   if (!(button instanceof HTMLButtonElement)) return undefined;
   const desktop = findVeskDesktop();
   const dialog = createDialog('woventVeskVoiceDialog');
-  const requests = { isBusy: false };
+  let isOpen = false;
   let visit: Visit | null = null;
 
-  const showExpanded = (isOpen: boolean): void => {
-    button.ariaExpanded = String(isOpen);
+  const showExpanded = (isExpanded: boolean): void => {
+    button.ariaExpanded = String(isExpanded);
   };
 
   function open({ isTrainedPreview = false } = {}): void {
-    if (visit) return;
-    visit = beginVisit(options, dialog, { isTrainedPreview, requests, close });
+    if (isOpen) return;
+    isOpen = true;
+    visit ??= beginVisit(options, dialog, { isTrainedPreview, close });
     dialog.open();
     showExpanded(true);
   }
 
-  function close(): void {
-    if (!visit) return;
-    dialog.close();
-    visit.end();
+  function endVisit(): void {
+    visit?.end();
     visit = null;
+  }
+
+  function close(): void {
+    if (!isOpen) return;
+    isOpen = false;
+    dialog.close();
     showExpanded(false);
+    // Whoever comes back finds the answer that they had been waiting for.
+    if (visit?.isAwaiting()) visit.fallSilent();
+    else endVisit();
   }
 
   async function offersTrainedPreview(): Promise<boolean> {
@@ -95,7 +103,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   }
 
   function toggleDialog(isTrainedPreview: boolean): void {
-    if (visit) close();
+    if (isOpen) close();
     else open({ isTrainedPreview });
   }
 
@@ -122,7 +130,10 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
     open: () => open(),
     close,
     reset() {
-      visit?.follow();
+      if (visit?.follow() === false) {
+        close();
+        endVisit();
+      }
       tellVoiceWindow?.();
     },
   };

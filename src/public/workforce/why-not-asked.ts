@@ -162,14 +162,17 @@ export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<
   }
 }
 
-const WITHOUT_MODEL = `Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.
+const WITHOUT_MODEL =
+  "Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.";
+
+const ALL_THE_SAME = `${WITHOUT_MODEL}
 
 To set one up, type this in Wovent's folder there: npm run setup -- model
 
 Order it all the same?`;
 
-/** Asks before an order that would only bring quotations. An outside provider can write, too. */
-export async function wantsOrder(request: Request, organizationId: string): Promise<boolean> {
+/** Says that an order only brings quotations; empty where it doesn't. An outside provider can write, too. */
+export async function lackOfModel(request: Request, organizationId: string): Promise<string> {
   const { nodes, readiness } = await readEmployees(request, organizationId);
   const hasProvider = listOf(fieldsOf(nodes).grants)
     .map(fieldsOf)
@@ -180,5 +183,9 @@ export async function wantsOrder(request: Request, organizationId: string): Prom
         Number(expiresAt) > Date.now(),
     );
   const hasNoModel = fieldsOf(readiness).hasLanguageModel === false;
-  return !hasNoModel || hasProvider || confirm(WITHOUT_MODEL);
+  return hasNoModel && !hasProvider ? WITHOUT_MODEL : '';
 }
+
+/** Asks before an order that would only bring quotations. */
+export const wantsOrder = async (request: Request, organizationId: string): Promise<boolean> =>
+  (await lackOfModel(request, organizationId)) === '' || confirm(ALL_THE_SAME);

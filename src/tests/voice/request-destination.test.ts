@@ -119,6 +119,29 @@ test('a stop also counts as one behind the present organization’s name', () =>
   }
 });
 
+test('an order to stop waits for an answer also when it names another organization for short', () => {
+  const bakery = { id: 'bakery', name: 'Blue Door Bakery' };
+  const memberships = [...MEMBERSHIPS, bakery, { id: 'hunger', name: 'Stop Hunger Team' }];
+  for (const [request, mentioned] of [
+    ['Stop everything at the bakery', 'bakery'],
+    ['vesk bakery stop everything', 'bakery'],
+    ['Stop all work at the rowing club', 'club'],
+    ['Stop everything', undefined],
+    ['Stop everything for the weekend', undefined],
+    ['Blue Door Bakery, stop everything', undefined],
+    ['How much flour is left at the bakery?', undefined],
+  ] as const) {
+    const question = questionBefore(request, memberships, FAMILY);
+    assert.deepEqual(question?.choices[1]?.id, mentioned, request);
+  }
+  const question = questionBefore('Stop everything at the bakery', memberships, FAMILY);
+  assert.ok(question);
+  assert.equal(choiceNamedIn('The bakery, please', question), bakery);
+  // Of two bakeries, the word names neither.
+  const choices = [bakery, { id: 'other', name: 'Old Bakery' }];
+  assert.equal(choiceNamedIn('The bakery', { ...question, choices }), null);
+});
+
 test('a name that several organizations share means the present one', () => {
   const namesakes = [FAMILY, { id: 'inLaws', name: 'family ' }, CHOIR];
   for (const present of namesakes.slice(0, 2)) {

@@ -60,8 +60,16 @@ function announcePeaks(audio: HTMLAudioElement): () => void {
   };
 }
 
-/** Plays a WAV recording in place of whatever sounds, for as long as it is wanted. */
-export function playRecording(recording: Blob, isWanted: () => boolean = () => true): Playback {
+/**
+ * Plays a WAV recording in place of whatever sounds, for as long as it is wanted.
+ *
+ * @param endsOnPause whether a media key or a phone call ends it. Otherwise it can go on afterwards.
+ */
+export function playRecording(
+  recording: Blob,
+  isWanted: () => boolean = () => true,
+  { endsOnPause = false } = {},
+): Playback {
   sounding?.stop();
   const address = URL.createObjectURL(recording);
   // In a desktop program each recording gets a new element, because an element can be connected to
@@ -90,6 +98,14 @@ export function playRecording(recording: Blob, isWanted: () => boolean = () => t
   }
 
   audio.addEventListener('ended', () => end('finished'), { signal });
+  audio.addEventListener(
+    'pause',
+    () => {
+      // The event may still be that of the recording before.
+      if (endsOnPause && audio.paused) end('finished');
+    },
+    { signal },
+  );
   audio.addEventListener('error', () => end('failed'), { signal });
   audio.addEventListener(
     'timeupdate',

@@ -10,8 +10,8 @@ import type { RoutedRequest } from '../request-destination.js';
 import {
   askManager,
   askVESK,
-  canBeSpoken,
   type NodeRequest,
+  REPLY_DISCARDED,
   type Reply,
   signedWordsOf,
   teamOf,
@@ -42,7 +42,7 @@ export type HudTurnResult = { readonly organizationId: string } & (
       /** The executor's whole reply. */
       readonly receipt: Reply;
       readonly reviewState: 'pending';
-      /** Why the node would not keep an answer of this length. */
+      /** Says why the node has not stored it for review. */
       readonly notStored?: string;
     }
 );
@@ -127,9 +127,11 @@ async function ask(
     });
     return { ...answer, reviewState: 'pending' };
   } catch (error) {
-    // An answer that the node won't store for its length, such as a bare "No", can still be read.
-    if (canBeSpoken(text) || ![400, 413].includes(statusOf(error))) throw error;
-    return { ...answer, reviewState: 'pending', notStored: messageOf(error) };
+    const reason = messageOf(error);
+    // Whoever has waited for it can read it all the same, unless the node denies that it is theirs.
+    if (statusOf(error) === 403 || reason === REPLY_DISCARDED) throw error;
+    const notStored = `This answer was not stored for review: ${beforeStop(reason)}.`;
+    return { ...answer, reviewState: 'pending', notStored };
   }
 }
 

@@ -28,12 +28,8 @@ interface Asking {
 }
 
 /** Why a result can only be read; empty when it can be heard. */
-function whySilent(result: HudTurnResult): string {
-  if (result.type !== 'answer' || canBeSpoken(result.text)) return '';
-  return result.notStored
-    ? `${CANNOT_BE_SPOKEN} Nor was it stored for review: ${result.notStored}`
-    : CANNOT_BE_SPOKEN;
-}
+const whySilent = (result: HudTurnResult): string =>
+  result.type !== 'answer' || canBeSpoken(result.text) ? '' : CANNOT_BE_SPOKEN;
 
 export function createConversation(
   desktop: Partial<VeskDesktop> | null,
@@ -43,6 +39,8 @@ export function createConversation(
   let isBusy = false;
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
+  /** Completes when the latest request is answered, and the answer spoken. */
+  let turnEnd: Promise<void> = Promise.resolve();
   /** Whether the member wants to read the answer that is awaited, and not to hear it. */
   let isQuiet = false;
   let lastResult: HudTurnResult | null = null;
@@ -149,14 +147,17 @@ export function createConversation(
   async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
     let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
     if (result.type === 'manager') {
-      if (result.intent === 'work') advice = adviceOnOrder(request, result.manager);
+      if (result.intent === 'work') {
+        advice = `${await session.lackOfModel()} ${adviceOnOrder(request, result.manager)}`.trim();
+      }
       if (result.intent === 'stop') advice = await session.adviceOnStop(result.manager);
     }
     const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
     const hearing = isHeard ? adviceOnHearing(result.text) : '';
+    const notStored = result.type === 'answer' && result.notStored;
     if (lastResult !== result) return;
-    display.showAdvice(`${advice} ${hearing}`.trim());
-    if (hearing) display.showPanel(true);
+    display.showAdvice([notStored, advice, hearing].filter(Boolean).join(' '));
+    if (notStored || hearing) display.showPanel(true);
   }
 
   function showFailure(error: unknown, request: string): void {
@@ -182,7 +183,9 @@ export function createConversation(
       display.setMode('thinking', 'VESK thinking', isBusy ? EMPLOYEES_ARE_BUSY : work);
     showWork(false);
     try {
-      if (!(await session.wantsOrder(text, chosenId))) throw new Error(NOTHING_ORDERED);
+      // Whoever speaks may be too far away for a dialog, and until it is answered VESK hears nothing.
+      const isWanted = isSpoken || (await session.wantsOrder(text, chosenId));
+      if (!isWanted) throw new Error(NOTHING_ORDERED);
       return await session.process(text, showWork, chosenId);
     } catch (error) {
       if (isLatest()) showFailure(error, text);
@@ -238,12 +241,17 @@ export function createConversation(
     }
     const question = asking.chosenId ? null : questionBefore(text);
     if (question) return holdBack(question, asking.isSpoken);
+    // Whoever says "That's enough" doesn't want to hear a report on it.
+    isQuiet = stop !== '' && classifyVESKManagerIntent(text) !== 'stop';
+    turnEnd = takeTurn(text, asking);
+    return turnEnd;
+  }
+
+  async function takeTurn(text: string, asking: Asking): Promise<void> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
     isBusy = true;
     isGreeted = false;
-    // Whoever says "That's enough" doesn't want to hear a report on it.
-    isQuiet = stop !== '' && classifyVESKManagerIntent(text) !== 'stop';
     forgetReply();
     const result = await process(text, asking, isLatest);
     if (!isLatest()) return;
@@ -267,6 +275,7 @@ export function createConversation(
     choose,
     isMuted: microphone.isMuted,
     forgetReply,
+    settled: (): Promise<void> => turnEnd.catch(() => {}),
 
     /** Shows the present session and begins to listen. */
     async begin(): Promise<void> {

@@ -116,6 +116,7 @@ export function createSpeaker(options: {
       isCurrent,
       expectVoice,
       patience: PATIENCE,
+      endsOnPause: true,
       texts: TEXTS,
     });
     const speaker = voice || 'Verified VESK voice';

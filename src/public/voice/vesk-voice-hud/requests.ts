@@ -4,6 +4,7 @@
 import { fieldsOf } from '../../common/fields.js';
 import { beforeStop, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { noteOnlyCopy } from '../../ui/occupied.js';
 import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
@@ -24,7 +25,6 @@ import {
   askManager,
   CANNOT_BE_SPOKEN,
   canBeSpoken,
-  REPLY_DISCARDED,
   type Reply,
   signedWordsOf,
 } from '../spoken-answers.js';
@@ -39,6 +39,8 @@ import {
   mayOnlySpeakOf,
   spokenProviderMentions,
 } from './providers.js';
+
+export const NOT_SENT = 'The organization has changed, so your request was not sent.';
 
 /** A reply that the node can speak, with the route and the body of the request for that. */
 export interface Speakable {
@@ -66,9 +68,9 @@ interface Turn extends VoiceHudOptions {
   readonly text: string;
   readonly organization: Organization;
   readonly say: (status: string) => unknown;
-  /** Whether the member is still in the dialog and the organization. */
+  /** Whether the member is still in the organization, and waits for the answer. */
   readonly isCurrent: () => boolean;
-  /** Fails unless they are. */
+  /** Fails unless they are; for what comes before the request is sent. */
   readonly requireCurrent: () => void;
 }
 
@@ -103,6 +105,8 @@ async function coordinate(turn: Turn): Promise<Outcome> {
   if (organizationId !== organization.id || !isAttributed) {
     throw new Error('VESK coordination provenance or organization validation failed');
   }
+  // What the providers have written is kept nowhere else, and may wait for its reader in a closed dialog.
+  noteOnlyCopy();
   return {
     answer: coordinationAnswer(result),
     status:
@@ -206,7 +210,7 @@ async function dispatch(turn: Turn, { action, order }: RoutedRequest): Promise<O
 /** @param chosenId the organization that the member chose when they were asked for it */
 export async function runRequest(
   options: VoiceHudOptions,
-  dialog: { readonly say: (status: string) => unknown; readonly isOpen: () => boolean },
+  dialog: { readonly say: (status: string) => unknown; readonly isWanted: () => boolean },
   text: string,
   chosenId?: string,
 ): Promise<Outcome> {
@@ -225,13 +229,11 @@ export async function runRequest(
     throw new Error('Organization selection was not completed');
   }
   const isSameMember = rememberAsker(options);
-  const isCurrent = (): boolean => dialog.isOpen() && isSameMember();
+  const isCurrent = (): boolean => dialog.isWanted() && isSameMember();
   function requireCurrent(): void {
-    if (!isCurrent()) throw new Error(REPLY_DISCARDED);
+    if (!isCurrent()) throw new Error(NOT_SENT);
   }
   requireCurrent();
   const turn = { ...options, text, organization, say, isCurrent, requireCurrent };
-  const outcome = await dispatch(turn, intent);
-  requireCurrent();
-  return outcome;
+  return dispatch(turn, intent);
 }

@@ -1,4 +1,5 @@
-// The dialog from one opening to its closing. Nothing of one visit shows or sounds in the next.
+// The dialog from one opening to its closing, or to the next one if an answer was still awaited. Nothing of
+// one visit shows or sounds in another.
 
 import type { Role } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
@@ -6,16 +7,17 @@ import { whileDisabled } from '../../ui/buttons.js';
 import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { submitOnEnter } from '../../ui/keyboard.js';
 import { html, type Markup } from '../../ui/markup.js';
+import type { Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { createNarrator } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion, stopOrderIn } from '../request-destination.js';
-import { REPLY_DISCARDED, setupAdviceFor } from '../spoken-answers.js';
+import { setupAdviceFor } from '../spoken-answers.js';
 import { advice, destinationQuestion, orderAgain } from './answers.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
-import { runRequest, type Speakable } from './requests.js';
+import { NOT_SENT, runRequest, type Speakable } from './requests.js';
 import { speak } from './speech.js';
 
 const PICTURE = new URL('../vesk-approved-wave.webp', import.meta.url).pathname;
@@ -91,8 +93,11 @@ const examplesFor = (role: Role | ''): Markup => {
 };
 
 export interface Visit {
-  /** Follows a change of organization or account. */
-  follow(): void;
+  /** Whether a request has not been answered yet. */
+  isAwaiting(): boolean;
+  fallSilent(): void;
+  /** Follows a change of organization. Returns false after one of account, which ends the visit. */
+  follow(): boolean;
   end(): void;
 }
 
@@ -102,13 +107,10 @@ export function beginVisit(
   shared: {
     /** On a node that tries out the trained voice, every reply is spoken at once. */
     readonly isTrainedPreview: boolean;
-    /** A request outlasts the visit in which it was made. */
-    readonly requests: { isBusy: boolean };
     readonly close: () => void;
   },
 ): Visit {
   const { getToken, getWorkspace, getRole } = options;
-  const { requests, close } = shared;
   show(dialog.element, CONTENT);
   const part = (name: string) => dialog.part(`[data-voice="${name}"]`, HTMLElement);
   const button = (name: string) => dialog.part(`[data-voice="${name}"]`, HTMLButtonElement);
@@ -123,14 +125,13 @@ export function beginVisit(
 
   const isSameAccount = rememberAccount(options.account);
   const narrator = createNarrator();
-  let isOpen = true;
   let hasAsked = false;
-  /** Whether a request of this visit keeps the button disabled; its end enables the button again. */
-  let isAwaiting = false;
+  /** How many requests have not been answered yet. Only a stop doesn't wait for the one before. */
+  let awaited = 0;
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
   let openQuestion: OpenQuestion | null = null;
-  /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
+  /** Counts the requests. After a stop, nobody wants the answer to the one before. */
   let latest = 0;
 
   /** Counts all that the member has said or typed. */
@@ -168,23 +169,18 @@ export function beginVisit(
     }
   }
 
-  /** Whoever has closed the dialog would take the request for done. */
-  function tellOutside(error: unknown): void {
-    const message = messageOf(error);
-    if (message !== REPLY_DISCARDED && isSameAccount()) {
-      options.notify(`${FAILED}: ${message}`, 'failure');
-    }
-  }
+  /** For whoever has closed the dialog meanwhile. */
+  const tellOutside: Say = (...news) => {
+    if (!dialog.element.open) options.notify(...news);
+  };
 
   async function answer(text: string, chosenId?: string): Promise<void> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
     try {
-      const shown = {
-        say: (status: string) => isLatest() && say(status),
-        isOpen: () => isOpen && isLatest(),
-      };
+      const shown = { say: (status: string) => isLatest() && say(status), isWanted: isLatest };
       const outcome = await runRequest(options, shown, text, chosenId);
+      if (!isLatest()) return;
       speakable = outcome.speakable;
       openQuestion = outcome.question ?? null;
       show(
@@ -194,9 +190,10 @@ export function beginVisit(
           : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`,
       );
       say(outcome.status);
+      tellOutside('VESK has answered. Open its dialog again to read it.');
     } catch (error) {
       if (!isLatest()) return;
-      if (!isOpen) return tellOutside(error);
+      tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       sayFailure(FAILED, error);
       show(answerArea, advice(adviceOnQuestion(text)));
     }
@@ -213,7 +210,7 @@ export function beginVisit(
       fallSilent();
       return say(unstopped);
     }
-    if (requests.isBusy && !stop) {
+    if (awaited > 0 && !stop) {
       return say('VESK is already handling an authorized request', 'failure');
     }
     microphone.stop();
@@ -228,14 +225,11 @@ export function beginVisit(
     answerArea.replaceChildren();
     hasAsked = true;
     part('examples').replaceChildren();
-    if (requests.isBusy) await answer(request, chosenId);
-    else {
-      requests.isBusy = true;
-      isAwaiting = true;
-      await whileDisabled(askButton, () => answer(request, chosenId));
-      isAwaiting = false;
-      requests.isBusy = false;
-    }
+    awaited += 1;
+    if (awaited > 1) await answer(request, chosenId);
+    else await whileDisabled(askButton, () => answer(request, chosenId));
+    awaited -= 1;
+    if (awaited === 0) askButton.disabled = false;
     hearButton.hidden = !speakable;
     if (speakable && speaksAtOnce) await whileDisabled(hearButton, narrate);
   }
@@ -261,7 +255,7 @@ export function beginVisit(
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
-    if (isAwaiting) askButton.disabled = !stopIn(message.value);
+    if (awaited > 0) askButton.disabled = !stopIn(message.value);
   });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');
@@ -275,23 +269,25 @@ export function beginVisit(
   });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
-  button('close').addEventListener('click', close);
+  button('close').addEventListener('click', shared.close);
   button('stop').addEventListener('click', fallSilent);
   showOrganization();
 
   return {
+    isAwaiting: () => awaited > 0,
+    fallSilent,
     follow() {
       narrator.stop();
       if (openQuestion) {
         openQuestion = null;
         answerArea.replaceChildren();
-        say('The organization has changed, so your request was not sent.', 'failure');
+        say(NOT_SENT, 'failure');
       }
-      if (isSameAccount()) showOrganization();
-      else close();
+      showOrganization();
+      return isSameAccount();
     },
     end() {
-      isOpen = false;
+      latest += 1;
       microphone.close();
       narrator.stop();
       dialog.element.replaceChildren();

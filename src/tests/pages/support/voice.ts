@@ -147,6 +147,8 @@ export async function listenTo(page: Page) {
   return {
     count: async () => (await played()).evaluate((all) => all.length),
     isSounding: async () => (await played()).evaluate((all) => all.some(({ paused }) => !paused)),
+    /** As a media key or a phone call does. */
+    pause: async () => (await played()).evaluate((all) => all.at(-1)?.pause()),
     /** Winds the latest recording to its end; completes with its length in seconds. */
     skipToEnd: async () =>
       (await played()).evaluate((all) => {

@@ -68,6 +68,10 @@ test('on a fresh installation an owner hears an answer twice, a briefing and the
   await shows(page, 'veskReply', 'fresh water');
   await press('Hear approved VESK voice');
   assert.ok((await hearOut()) > 3);
+  await press('Hear approved VESK voice');
+  await shows(page, 'voiceStatus', SPEAKING);
+  await ears.pause();
+  await isListening();
   const worklogs = await node.records('ai-worklog');
   assert.deepEqual(
     worklogs.map(({ values }) => values.reviewState),
@@ -85,6 +89,11 @@ test('on a fresh installation an owner hears an answer twice, a briefing and the
   await recognize(page, 'VESK, status report of the missions');
   assert.ok((await hearOut()) > 10);
   await shows(page, 'veskReply', 'Pending employee enrollment: 0');
+
+  // Nobody has to come to the computer to answer a dialog.
+  await recognize(page, 'VESK, draft a letter to the members');
+  await shows(page, 'replyAdvice', 'Only a language model can write this', 'attached');
+  await shows(page, 'veskReply', 'Team: ', 'attached');
 });
 
 test('a spoken request sets the manager to work, and turns its monitoring on and off', async (t) => {
@@ -260,6 +269,22 @@ test('a session that was ended elsewhere leads to the sign-in form', async (t) =
   await isListening();
 });
 
+test('a sign-in that could not be checked at the start is kept for the next one', async (t) => {
+  const node = await startVoiceNode(t, browser);
+  const desktop = standInDesktop(node.owner, node.organizationId);
+  const { page } = await node.openWindow({
+    path,
+    async prepare(opening) {
+      await desktop.install(opening);
+      const busy = { status: 503, json: { error: 'The node is stopping.' } };
+      await opening.route(/auth\/me$/, (route) => route.fulfill(busy), { times: 1 });
+    },
+  });
+  await shows(page, 'loginStatus', 'The node is stopping. To go on without signing in again');
+  await page.reload();
+  await shows(page, 'voiceMode', 'VESK listening');
+});
+
 test('what cannot be spoken is shown, with the reason', async (t) => {
   const { node, page, ears, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();
@@ -273,7 +298,7 @@ test('what cannot be spoken is shown, with the reason', async (t) => {
   for (const [answer, note] of [
     ['Rinse. '.repeat(210), /10 to 1400 characters\.$/],
     ['Dry them. '.repeat(230), /10 to 1400 characters\.$/],
-    ['No', /Nor was it stored/],
+    ['No', /10 to 1400 characters\.$/],
     [SCRIPTED_ANSWER, /identity changed before playback/],
   ] as const) {
     node.adapter.behave({ receipt: { answer } });
@@ -286,6 +311,14 @@ test('what cannot be spoken is shown, with the reason', async (t) => {
     await isListening();
     await press('Close');
   }
+
+  const noRoom = { status: 500, json: { error: 'Server error' } };
+  await page.route(/receipt$/, (route) => route.fulfill(noRoom), { times: 1 });
+  await recognize(page, `VESK, ${QUESTION}`);
+  await shows(page, 'replyAdvice', 'This answer was not stored for review: Server error');
+  await shows(page, 'veskReply', SCRIPTED_ANSWER);
+  await isListening();
+  await press('Close');
 
   // A typed request is answered in writing only, and the window goes on listening.
   await press('Type');
