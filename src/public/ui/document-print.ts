@@ -176,6 +176,7 @@ export function openPrintPreview(source: PrintDocument): {
 
   current = preview;
   document.body.append(...(sheet ? [sheet, dialog] : [dialog]));
+  document.body.toggleAttribute('data-preview', sheet !== null);
   dialog.showModal();
   return { mode, title };
 }
@@ -188,5 +189,6 @@ export function closePrintPreview(): void {
   dialog.close();
   dialog.remove();
   sheet?.remove();
+  document.body.removeAttribute('data-preview');
   if (url) URL.revokeObjectURL(url);
 }
