@@ -78,6 +78,17 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [family, 'When is the school concert?', null],
     [family, 'What is it?', null],
     [{ Damage: 'Whoever damages a machine tells Rosa.' }, 'When do I get my break?', null],
+    [{ Kitchen: 'Breakfast is at eight.' }, 'When is the break?', null],
+    [{ Keys: 'The keys are in the cupboard.' }, 'Who is on the board?', null],
+    [
+      { Rubbish: 'The green bin goes out on Tuesday.', Guests: 'Put the towels out for guests.' },
+      'When do we put the bin out?',
+      ':\n“The green bin goes out on Tuesday.”',
+    ],
+    [{ Shop: 'We are open Mon–Fri from 9 to 5.' }, 'Is it open on Tuesday?', 'Mon–Fri'],
+    [{ Toner: 'It is on the top shelf.' }, 'Where can I find the toner?', 'on the top shelf'],
+    [{ Lost: 'Whoever finds a thing tells Rosa.' }, 'What if I find something?', 'tells Rosa'],
+    [{ Pets: 'The vet is Ann Ito, tel. 555 0199.' }, 'Who is the vet?', 'tel. 555 0199.”'],
   ] as const;
   for (const [lessons, question, quote] of cases) {
     const { answer, cited, model } = answerByQuoting(requestAbout(lessons, question));
@@ -156,6 +167,7 @@ test('it finds lessons in scripts that put no blanks between words, and quotes t
 test('a question in another language gets a whole sentence, and none of its small words are missed', () => {
   const lessons = {
     Wasser: 'Das Wasser wird am 1. April angestellt. Es kostet ca. 20 Euro im Jahr.',
+    Büro: 'Der Schlüssel ist bei Frau Berg. Die Rechnung geht an Herrn Kurz.',
     Halle: 'In den Schulferien ist sie geschlossen. Jeden 3. Samstag wird geputzt.',
     पानी: 'पानी सुबह छह बजे आता है। टंकी शनिवार को साफ होती है।',
     النادي: 'الرحلة يوم الثلاثاء. يحضر كل طالب غداءه.',
@@ -166,6 +178,8 @@ test('a question in another language gets a whole sentence, and none of its smal
     ['Guten Tag, wann wird das Wasser angestellt?', 'Das Wasser wird am 1. April angestellt.'],
     ['Ist die Halle in den Ferien zu?', 'In den Schulferien ist sie geschlossen.'],
     ['Wann wird geputzt?', 'Jeden 3. Samstag wird geputzt.'],
+    ['Wo finde ich den Schlüssel?', 'Der Schlüssel ist bei Frau Berg.'],
+    ['An wen geht die Rechnung?', 'Die Rechnung geht an Herrn Kurz.'],
     ['टंकी कब साफ होती है?', 'टंकी शनिवार को साफ होती है।'],
     ['متى الرحلة؟', 'الرحلة يوم الثلاثاء.'],
     ['هل يحضر الطالب الغداء؟', 'يحضر كل طالب غداءه.'],

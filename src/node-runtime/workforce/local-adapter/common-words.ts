@@ -2,7 +2,19 @@
 
 const wordSet = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
 
-export const STOP_WORDS = wordSet(`
+/** Of these no other language has many, so they also show that a text is German. */
+export const GERMAN_WORDS = wordSet(`
+  das dem der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine
+  keinen kann können darf dürfen wird werden auf bei mit von ich du sie uns mir dir ihr euch wohin woher
+  warum welche welcher welches welchen bist haben habe soll sollen muss müssen aus nach über vor zum zur vom
+  oder auch wen wem wessen lange oft gibt finde wenn mache machen macht`);
+
+/** "Ich bin", "den Schlüssel". In English these are things to ask about: "Which bin goes out today?" */
+export const ONLY_GERMAN = wordSet('bin den');
+
+export const STOP_WORDS: ReadonlySet<string> = new Set([
+  ...GERMAN_WORDS,
+  ...wordSet(`
   a about above after again all also am an and another any anybody anyone anything are as at be
   because been before being below between both but by can cannot could d did do does doing done don
   down during each either else ever every everybody everyone everything for from get gets getting go goes going got had has have
@@ -17,13 +29,10 @@ export const STOP_WORDS = wordSet(`
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
   quel quelle quelles quels qui sont un une vous à oui non ne pas on peut peuvent dans avec
   al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y sí se puede pueden con para
-  das dem den der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine keinen kann können darf dürfen wird werden
-  im am auf bei mit von ich du sie uns mir dir ihr euch wohin woher warum welche welcher welches
-  welchen bin bist haben habe soll sollen muss müssen aus nach über vor zum zur vom oder auch
 
-  je tu moi ma notre votre ce cette quoi où avez avons
+  je tu moi ma notre votre ce cette quoi où avez avons faut faire heure mettre mets hora tiene heeft
 
-  che chi cosa quando quanto quanta dove perché il lo gli di è sono si della del nel
+  che chi ha cosa quando quanto quanta quant dove dov perché il lo gli di è sono si della del nel
   quem quando quanto quanta onde por quê são os do da no na um uma
   wie wat wanneer waar waarom hoeveel het een zijn we
 
@@ -50,7 +59,8 @@ export const STOP_WORDS = wordSet(`
 
   ที่ ไหน ที่ไหน เท่าไร เท่าไหร่ กี่ อะไร ใคร เมื่อไร เมื่อไหร่ อย่างไร ยังไง ทำไม ไหม หรือ และ กับ ของ ใน
   เป็น คือ มี ได้ ให้ ไป มา จะ ต้อง ควร ครับ ค่ะ คะ นี้ นั้น ผม ฉัน ดิฉัน เรา คุณ เขา ไม่ แล้ว ก็ ว่า จาก
-  ถึง โดย ด้วย`);
+  ถึง โดย ด้วย`),
+]);
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`
@@ -63,3 +73,6 @@ export const ASKING_WORDS = wordSet(`
   long look make need needed needs outline please policy prepare procedure provide question rule
   rules say says short show summarise summarize summary supposed take tell thank thanks time use
   using vesk want write`);
+
+/** "Where can I find the toner?" is about the toner, but "What if I find something?" about finding. */
+export const HELPING_WORDS = wordSet('find put');

@@ -5,7 +5,7 @@ import { oneLine } from '../../../public/common/text.js';
 
 /** After these a full stop ends no sentence, and neither does it after an initial. */
 const SHORTENED =
-  '\\b(?:Dr|Mr|Mrs|Ms|St|No|Prof|Sra?|Jr|Tel|approx|ca|max|min|incl|inkl|Nr|Fr|Hr|bzw|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Okt|Nov|De[cz]|\\p{L})|str';
+  '\\b(?:Dr|Mr|Mrs|Ms|St|No|Prof|Sra?|Jr|[Tt]el|ext|approx|ca|max|min|incl|inkl|Nr|Fr|Hr|bzw|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Okt|Nov|De[cz]|\\p{L})|str';
 const STEP = '(?:^|[.!?:] )\\d\\d?';
 /** "Am 15. Februar", "im 2. Stock" */
 const ORDINAL =

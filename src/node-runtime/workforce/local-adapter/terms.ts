@@ -2,7 +2,13 @@
 
 import { stemmer as englishStem } from 'stemmer';
 import { isUnspaced, wordsIn } from '../../common/words.js';
-import { ASKING_WORDS, STOP_WORDS } from './common-words.js';
+import {
+  ASKING_WORDS,
+  GERMAN_WORDS,
+  HELPING_WORDS,
+  ONLY_GERMAN,
+  STOP_WORDS,
+} from './common-words.js';
 import { withPlainDigits } from './numbers.js';
 
 /** "Doesn't" says no more than "not", and "l’eau" no more than "eau". */
@@ -20,16 +26,17 @@ const wordsOfRun = (run: string): readonly string[] =>
     : [run];
 
 const DAYS = ['mon', 'tues', 'wednes', 'thurs', 'fri', 'satur', 'sun'].map((day) => `${day}day`);
-const DAY_RANGE = new RegExp(
-  `(${DAYS.join('|')})s?(?: to | through | until | ?[-–] ?)(${DAYS.join('|')})`,
-  'g',
-);
+/** "Tuesdays" or "Tue" */
+const DAY = `\\b(${DAYS.map((day) => `${day}|${day.slice(0, 3)}`).join('|')})s?`;
+const DAY_RANGE = new RegExp(`${DAY}\\.?(?: to | through | until | ?[-–] ?)${DAY}\\b`, 'g');
 
 const WORKING_DAYS = DAYS.slice(0, 5).join(' ');
 
 /** "Tuesday to Friday" is also about Thursday. */
 function daysBetween(_range: string, first: string, last: string): string {
-  const [start, end] = [DAYS.indexOf(first), DAYS.indexOf(last)];
+  const [start = 0, end = 0] = [first, last].map((name) =>
+    DAYS.findIndex((day) => day.startsWith(name)),
+  );
   const days = [...DAYS, ...DAYS].slice(start, (end < start ? end + DAYS.length : end) + 1);
   return days.join(' ').replace(WORKING_DAYS, '$& weekday');
 }
@@ -38,8 +45,16 @@ export function wordsOf(text: string): string[] {
   const lower = text.toLowerCase();
   const plain = /\P{ASCII}/u.test(lower) ? withPlainDigits(lower.normalize('NFC')) : lower;
   const whole = /['’]/.test(plain) ? plain.replace(CONTRACTION, ' ') : plain;
-  const days = whole.includes('day') ? whole.replace(DAY_RANGE, daysBetween) : whole;
-  return (days.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
+  return (whole.replace(DAY_RANGE, daysBetween).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(
+    wordsOfRun,
+  );
+}
+
+/** The words that say what a text is about. */
+function tellingWords(text: string): string[] {
+  const words = wordsOf(text);
+  const isGerman = words.some((word) => GERMAN_WORDS.has(word));
+  return words.filter((word) => !STOP_WORDS.has(word) && !(isGerman && ONLY_GERMAN.has(word)));
 }
 
 /** Without its ending, "dues" would be "due". */
@@ -134,11 +149,7 @@ const withDaysOfWeek = (text: string): string =>
     .replace(/\bweekends?\b/gi, `$& ${DAYS.slice(5).join(' ')}`);
 
 export const stemsOf = (text: string): ReadonlySet<string> =>
-  new Set(
-    wordsOf(withDaysOfWeek(text))
-      .filter((word) => !STOP_WORDS.has(word))
-      .flatMap((word) => signsOf(stemOf(word))),
-  );
+  new Set(tellingWords(withDaysOfWeek(text)).flatMap((word) => signsOf(stemOf(word))));
 
 /** The stem of "cost", "price" and "fee". */
 export const [COST = ''] = stemsOf('cost');
@@ -161,12 +172,17 @@ type Finder = (stems: ReadonlySet<string>) => boolean;
 /** "Schulferien" are "Ferien". The stem of "party" is left out, since "participant" begins with it. */
 const MAY_BE_JOINED = /^.{4,}[^i]$/;
 const LEAST_JOINED_TO = 3;
+/** These only look joined: whoever asks for the break doesn't mean breakfast. */
+const NOT_JOINED = stemsOf(`
+  breakfast butterfly cardboard chickenpox cupboard dashboard discount discover fortnight keyboard
+  noticeboard passport secretary skateboard standard transparent transport understand wheelchair whiteboard`);
 
 function isPartOfWord(stem: string, stems: ReadonlySet<string>): boolean {
   for (const other of stems) {
     if (
       other.length >= stem.length + LEAST_JOINED_TO &&
-      (other.endsWith(stem) || other.startsWith(stem))
+      (other.endsWith(stem) || other.startsWith(stem)) &&
+      !NOT_JOINED.has(other)
     ) {
       return true;
     }
@@ -220,9 +236,11 @@ export function askedTerms(question: string): ReadonlyMap<string, string> {
     const place = lower.length === question.length ? lower.indexOf(word) : -1;
     return place === -1 ? word : question.slice(place, place + word.length);
   };
+  const words = tellingWords(question.replace(GREETING, ' ')).filter(
+    (word) => !ASKING_WORDS.has(word),
+  );
+  const others = words.filter((word) => !HELPING_WORDS.has(word));
   return new Map(
-    wordsOf(question.replace(GREETING, ' '))
-      .filter((word) => !STOP_WORDS.has(word) && !ASKING_WORDS.has(word))
-      .map((word) => [stemOf(word), asWritten(word)]),
+    (others.length > 0 ? others : words).map((word) => [stemOf(word), asWritten(word)]),
   );
 }

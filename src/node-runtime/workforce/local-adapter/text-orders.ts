@@ -3,7 +3,7 @@
 
 const POLITE = '(?:(?:hello|hi|hey|vesk|please)\\b[\\s,]*)*';
 const WISH =
-  '(?:(?:(?:can|could|may) (?:i|we) (?:have|get)|hello|hi|hey|vesk|please|now|can|could|would|will|you|i|we|need|want|like|to|me|us|help)\\b[\\s,]*)*';
+  '(?:(?:(?:can|could|may) (?:i|we) (?:have|get)|hello|hi|hey|vesk|please|now|can|could|would|will|you|(?:i|we)\\Wd|let\\Ws|i|we|need|want|like|to|me|us|help)\\b[\\s,]*)*';
 const TEXT =
   'an? (?:[\\w-]+ ){0,2}(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|reminder|speech|poem|post|summary|report)';
 
@@ -14,13 +14,13 @@ const IDEAS = 'give (?:me |us )?(?:[\\w-]+ ){0,2}(?:ideas|examples|suggestions)'
 
 /** "Write a reply to Ana, who asks: may I bring my dog?" Only what is quoted in it is a question. */
 const WRITE = new RegExp(
-  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread) `,
+  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread|reply to) `,
   'i',
 );
 
 /** "Could you please draft …", "I need a poster …" */
 const WANTS_TEXT = new RegExp(
-  `^${WISH}(?:${ADDRESS}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|turn|put together|${IDEAS}|${TEXT})\\b)`,
+  `^${WISH}(?:${ADDRESS}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix (?:this|the (?:text|wording|spelling|grammar|typos?|mistakes?))|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|generate|turn|put together|come up with|${IDEAS}|${TEXT})\\b)`,
   'i',
 );
 
@@ -38,17 +38,20 @@ const REQUEST = new RegExp(
 
 /** Orders in other languages, and requests in the form of a question. */
 const ELSEWHERE: readonly RegExp[] = [
-  /^(?:(?:hallo|bitte|vesk)[\s,]*)*(?:schreib|verfass|entwirf|entwerfe|formulier|erstell|übersetz|fasse? )/i,
-  /\b(?:kannst|könntest|würdest|können|könnten|würden) (?:du|sie|ihr)\b.*(?:schreiben|verfassen|entwerfen|formulieren|erstellen|übersetzen|zusammenfassen)(?!\p{L})/iu,
-  /^(?:(?:bonjour|vesk)[\s,]*)*(?:écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez))(?!\p{L})/iu,
-  /\b(?:peux|pourrais|pouvez|pourriez)[- ](?:tu|vous)\b.*(?:écrire|rédiger|préparer|résumer|traduire)\b/i,
-  /^(?:(?:hola|vesk|por favor)[\s,]*)*(?:escrib[ae]|redact[ae]|resum[ae]|traduce|traduzca)\b/i,
-  /(?:^|[\s¿])(?:puedes?|podrías?)\b.*(?:escribir|redactar|preparar|resumir|traducir)/i,
+  /^(?:(?:hallo|bitte|bonjour|s['’]il (?:te|vous) pla[iî]t|hola|por favor|ciao|per favore|olá|привет|пожалуйста|vesk)[\s,!]*)*(?:(?:schreib|verfass|entw[ei]rf|formulier|erstell|übersetz|fass)(?:e|en|t)?|écri(?:s|vez)|rédige[rz]?|prépare[rz]?|résume[rz]?|tradui(?:s|sez)|escr[ií]b[ae](?:me|nos)?|redact[ae]|resum[ae]|traduce|traduzca|scriv[ai](?:mi|ci)?|riassum[ai]|traduci|escrev[ae]|traduza|schrijf|vertaal|(?:напиши|составь|переведи)(?:те)?)(?!\p{L})/iu,
+  // "Kannst du mir sagen, wer den Plan erstellen muss?" asks for no plan.
+  /\b(?:kannst|könntest|würdest|können|könnten|würden) (?:du|sie|ihr)\b(?! (?:mir|uns) (?:bitte )?(?:sagen|erklären)).*(?:schreiben|verfassen|entwerfen|formulieren|erstellen|übersetzen|zusammenfassen)(?!\p{L})/iu,
+  /\b(?:peux|pourrais|pouvez|pourriez)[- ](?:tu|vous)\b(?! (?:me|nous) (?:dire|expliquer)).*(?:écrire|rédiger|préparer|résumer|traduire)\b/i,
+  // "¿Puede un niño escribir en el libro?" and "¿Quién puede preparar la sala?" are questions.
+  /^(?:hola|vesk|por favor|[\s,¿])*(?:(?:me|nos) )?(?:puedes?|podrías?)\b(?! (?:una?|el|la|los|las|decir(?:me|nos)|explicar(?:me|nos)) ).*(?:escribir|redactar|preparar|resumir|traducir)/i,
   /^(?:من فضلك[\s،]*)?(?:اكتب|لخص|ترجم)/,
   /(?:लिखो|लिखिए|लिखें|लिख दो|लिख दीजिए)[।!?]?$/,
   /(?:書い|作っ|作成し|まとめ|要約し|翻訳し)て(?:ください|下さい|くれ|もらえ|ほしい|。|$)/,
-  /^(?:你好|您好|请|請|麻烦|麻煩|你|您|能|可以|帮|幫|给|給|我|们|們|[，\s])*(?:写|寫|起草|翻译|翻譯|总结|總結)/,
+  // "我可以写字吗？" asks whether somebody may write.
+  /^(?:你好|您好|请|請|麻烦|麻煩|你|您|能|可以|(?:帮|幫|给|給)(?:我们|我們|我)?|[，\s])*(?:写|寫|起草|翻译|翻譯|总结|總結)/,
+  /(?:써|작성해|번역해|요약해) ?(?:줘|주세요|주십시오|줄래요|주실래요)[.!?]?$/,
 ];
+
 const isOrderedElsewhere = (task: string): boolean => ELSEWHERE.some((order) => order.test(task));
 
 /** Whether a task says by itself that a text is to be written. */
