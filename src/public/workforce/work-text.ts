@@ -5,6 +5,7 @@
 // work. Cards, lists and previews show only the title and the findings.
 
 import { textOf } from '../common/text.js';
+import { textOfValue } from '../documents/spreadsheet-engine/text.js';
 
 interface WorkText {
   /** The title of the record that the work is about; empty when the text doesn't name it. */
@@ -46,6 +47,9 @@ const COMPOSED = [
 const HEADING = /^(?:Checklist:|Recommended next steps for the human:|## .*)$/;
 const DIGEST = /[\da-f]{64}/;
 
+/** An audited cell and its value, with the digits that only come from rounding. */
+const CALCULATED = /^(- [A-Z]+\d+: )(-?\d[\d.e+-]*)$/;
+
 const NEEDS_REVIEW = '[needs review] ';
 
 const checksWith = (text: string, outcome: string): readonly string[] =>
@@ -79,7 +83,14 @@ export function readWork(delivered: unknown): WorkText {
       ...found
         .split('\n')
         .filter(isSaid)
-        .map((line) => line.replace(/^- /, '• ')),
+        .map((line) =>
+          line
+            .replace(
+              CALCULATED,
+              (_, cell: string, value: string) => cell + textOfValue(Number(value)),
+            )
+            .replace(/^- /, '• '),
+        ),
     ]
       .filter(Boolean)
       .join('\n'),
@@ -178,7 +189,7 @@ const DRAFT = 'AI draft: ';
 /** The findings as one paragraph, for places that show only a line or two. */
 export function inOneParagraph({ findings, isComposed }: WorkText): string {
   if (!isComposed) return findings;
-  return findings.replace(/\.?\n(?:• )?/g, '. ');
+  return findings.replace(/([.:]?)\n(?:• )?/g, (_, end: string) => `${end || '.'} `);
 }
 
 /**

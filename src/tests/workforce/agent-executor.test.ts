@@ -6,6 +6,7 @@ import { SAFE_TEXT } from '../../node-runtime/packs/soap/fernwick-safety-guard.j
 import type { ApprovedTask, ExecutorOptions } from '../../node-runtime/workforce/agent-executor.js';
 import type { TestRunReceipt } from '../../node-runtime/workforce/fixed-test-run.js';
 import { resultDigest } from '../../node-runtime/workforce/node-authority.js';
+import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
 import { signedResultOfReply } from '../../node-runtime/workforce/signed-result.js';
 import {
   createPortableTask,
@@ -360,7 +361,15 @@ test('the fixed tools run for the maker’s two engineers and nobody else', asyn
   assert.deepEqual(reply.executionReceipt, testRun);
   await write('ai-assignment', { portfolioKey: 'wovent' }, kelvo.assignmentId);
   assert.match((await runTool(kelvo)).response, /^KELVO: .* findings: 1\. .* tests: not-run\./);
+  assert.deepEqual(model.requests, []);
+
+  // The model has the last word, and may have none.
+  model.answer = () => ({ citationStatus: BLOCKED_OUTPUT });
+  const spoken = { ...kelvo, runTests: true };
+  const scan = await run(spoken, { ...tools, features: { maker: asFeature } });
+  assert.match(scan.response, /^KELVO: .* findings: 1\./);
+  assert.deepEqual(scan.executionReceipt, report);
+
   report = { ...report, mode: 'repairs' };
   await assert.rejects(runTool(kelvo), { status: 502 });
-  assert.deepEqual(model.requests, []);
 });

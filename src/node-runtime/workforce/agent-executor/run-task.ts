@@ -181,11 +181,12 @@ export async function runTask(
   return withSignedJob(collaborators.nodeAuthority, order, async (job) => {
     const { features, guardAnswer } = collaborators;
     const tool = runTests ? await runFixedTool(task, collaborators, signal, features.maker) : null;
-    const isToolsOwn = tool !== null && toolOnly;
-    const said = isToolsOwn
-      ? toolAnswer(task, tool)
-      : await think(task, request, collaborators, signal);
-    const answer = isToolsOwn ? said : guardAnswer(request, said, features);
+    const toolsOwn = tool && toolAnswer(task, tool);
+    const said =
+      toolsOwn && toolOnly ? toolsOwn : await think(task, request, collaborators, signal);
+    const guarded = said === toolsOwn ? said : guardAnswer(request, said, features);
+    // What the tool has found isn't lost when the model has no words for it.
+    const answer = (guarded.citationStatus === BLOCKED_OUTPUT && toolsOwn) || guarded;
     requireAcceptable(request, answer);
     // What a guard adds stands in the draft as well, and nobody has repeated it.
     const isRepeated = !isFixedText(answer) && repeatsDraft(text, textOf(said.answer));

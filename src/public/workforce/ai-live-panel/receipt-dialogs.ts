@@ -18,7 +18,6 @@ import {
   deliveredText,
   entered,
   findingsLine,
-  footnote,
   form,
   pressButton,
   submitButton,
@@ -43,6 +42,7 @@ import {
 import { required, type Workbench } from '../workbench.js';
 import { assignmentChanges } from './finished-work.js';
 import type { ManyCommits } from './idle-receipts.js';
+import { companyLeads, scanFindings } from './maker-evidence.js';
 
 type ReviewPanel = Workbench & ManyCommits;
 
@@ -55,19 +55,6 @@ const NOT_GENUINE =
 
 /** A reviewed receipt may have dropped off the list, behind those that still wait. */
 const receiptOrList = (id: string): readonly string[] => [`.receipt${shownAs(id)}`, '#aiReceipts'];
-
-function companyLeads({ values }: MaterializedRecord): Markup | false {
-  const leads = listOf(values.krtCompanyReferences).slice(0, 3).map(fieldsOf);
-  return (
-    values.employeeName === 'VESK' &&
-    leads.length > 0 &&
-    html`<section class="stack tight">
-      <h3>Retrieved KRT document references</h3>
-      ${footnote('Reference candidates, not independently verified model citations or signed corporate approvals.')}
-      <ul>${leads.map(({ title, sourcePath }) => html`<li>${textOf(title)} — ${textOf(sourcePath)}</li>`)}</ul>
-    </section>`
-  );
-}
 
 /** What an approval teaches VESK, and what doesn't fit any more. */
 function teachingOf(response: unknown) {
@@ -205,6 +192,7 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
     }
     ${askedLine(question)}
     ${isMembers ? deliveredText(response, 'No response text') : taughtText(response)}
+    ${!isMembers && scanFindings(log)}
     ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${!isMembers && rejectedSources(panel, log)}
     ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}

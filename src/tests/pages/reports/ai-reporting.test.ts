@@ -41,6 +41,12 @@ test('a member makes a briefing once, reads it, and hears why it cannot be spoke
   await dialog.getByText('The 8 that changed last. There may be more:').waitFor();
   await dialog.getByText('task / paddles').waitFor({ state: 'attached' });
 
+  // On paper nobody can scroll.
+  await page.emulateMedia({ media: 'print' });
+  assert.ok(await dialog.evaluate((report) => report.clientHeight >= report.scrollHeight));
+  assert.ok(await page.locator('#shell').isHidden());
+  await page.emulateMedia({ media: 'screen' });
+
   await page.route('**/reports/voice', async (route) => {
     const known = (await records('ai-report')).map(({ id }) => ({ reportId: id }));
     const message = `${known.length} on the node, asked for: ${JSON.stringify(known[0]) === route.request().postData()}`;

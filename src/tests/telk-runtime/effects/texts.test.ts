@@ -7,7 +7,7 @@ import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
 import { generateVESKWorkCoaching } from '../../../node-runtime/telk-runtime/effects/verified-work-coach.js';
 import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
-import { findsNothing, readWork } from '../../../public/workforce/work-text.js';
+import { findsNothing, inOneParagraph, readWork } from '../../../public/workforce/work-text.js';
 import { MEETING, refusalOf, SOURCE } from '../../support/checked-work.js';
 import { contextOf } from './context.js';
 
@@ -195,6 +195,15 @@ test('lists show of both texts the record and what it lacks, and nothing that on
   assert.equal(title, 'Boat care');
   assert.match(findings, /^• Confirm /);
   assert.doesNotMatch(findings, /Sell the boats|[\da-f]{8}-/);
+
+  const audit = readWork(`VESK VERIFIED SPREADSHEET AUDIT — REAL ENCRYPTED INTERNAL TOOL
+Verified sample: 3 source-authenticated cells.
+Calculated outputs:
+- B4: ${4.2 + 0.9}`);
+  assert.equal(
+    inOneParagraph(audit),
+    'Verified sample: 3 source-authenticated cells. Calculated outputs: B4: 5.1',
+  );
 
   const answer = 'The boats are rinsed.\n\nChecklist:\n- oars';
   assert.deepEqual(readWork(answer), { title: '', findings: answer, isComposed: false });

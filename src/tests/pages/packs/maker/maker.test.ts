@@ -200,4 +200,7 @@ test('the maker downloads a legal file, and has KELVO scan the installation', as
       'PROFESSIONAL_UNVERIFIED',
     ],
   );
+  await press('Review receipt');
+  await dialog.getByText('medium · project-root').waitFor();
+  await dialog.getByText('Verify authoritative remote branch').waitFor();
 });
