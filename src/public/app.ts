@@ -10,6 +10,7 @@ import { createStatusLine } from './app/status-line.js';
 import type { WorkspacePage } from './app/workspace-page.js';
 import { guardDeliberateChoices } from './ui/deliberate-choice.js';
 import { byId } from './ui/elements.js';
+import { latePart } from './ui/late-part.js';
 import { guardTypedValues } from './ui/typed-values.js';
 
 const handOut = async () => (await openWorkspace()).handOut();
@@ -38,6 +39,8 @@ const modules: PageModules = createModules(handOut, {
     const [{ makeUniversalAIWorktools }, documentControl] = await Promise.all([
       import('./ai-bridge/universal-ai-bridge-ui.js'),
       modules.load('documentControl'),
+      // The page shows at once what its member was writing there.
+      import('./ui/drafts.js').then(({ findDrafts }) => findDrafts()),
     ]);
     return makeUniversalAIWorktools({ ...given, documentControl });
   },
@@ -56,7 +59,8 @@ const modules: PageModules = createModules(handOut, {
     const { makeAILivePanel } = await import('./workforce/ai-live-panel.js');
     return makeAILivePanel({
       ...given,
-      makeMeshUI: async (callbacks) => (await import('./mesh/mesh-ui.js')).makeMeshUI(callbacks),
+      makeMeshUI: async (callbacks) =>
+        (await latePart(import('./mesh/mesh-ui.js'))).makeMeshUI(callbacks),
     });
   },
   async reports(given) {

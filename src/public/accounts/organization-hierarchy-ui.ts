@@ -17,7 +17,6 @@ import { followChoice } from './organization-hierarchy-ui/controls.js';
 import {
   followKind,
   handoffsSection,
-  keepHandoff,
   keepToOneLine,
   readHandoffForm,
 } from './organization-hierarchy-ui/handoffs.js';
@@ -85,7 +84,7 @@ export function makeOrganizationHierarchyUI({
   }
 
   function fill(content: Markup): void {
-    keepHandoff(dialog.element, () => dialog.fill(TITLE, html`${content}${FOOTER}`));
+    dialog.fill(TITLE, html`${content}${FOOTER}`);
     blueprint.reset();
     // The pressed control has been replaced. The keyboard continues from the heading, and the view
     // doesn't scroll.

@@ -1,5 +1,6 @@
 // The page on which a member connects outside AI providers, asks them, and keeps their work for review.
-// Every call to a provider is the node's; nothing that the page holds is stored, synced or logged.
+// Every call to a provider is the node's. Nothing that the page holds is synced or logged, and nothing but
+// the request that is being written is stored.
 
 import { isWriter } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
@@ -34,6 +35,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
 
   function startOver(organizationId = ''): void {
     narrator.stop();
+    state.request?.release();
     state = newState(organizationId);
   }
 
@@ -113,6 +115,10 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
   function rememberInput({ target }: Event): void {
     if (!isField(target) || !target.closest('.bridge')) return;
     remember(state.draft, target);
+    if (target.id === 'bridgePrompt') {
+      const typed = target.value === '' ? {} : { bridgePrompt: target.value };
+      state.request?.keep({ typed, before: {} });
+    }
     noteOnlyCopy();
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {

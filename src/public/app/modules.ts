@@ -7,6 +7,7 @@ import type { TemplateLibrary } from '../documents/template-library.js';
 import type { WorkTools } from '../documents/workspace-tools.js';
 import type { WoventMessenger } from '../messenger/wovent-messenger.js';
 import type { AIReporting } from '../reports/ai-reporting.js';
+import { latePart } from '../ui/late-part.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import type { Drawing } from '../ui/render.js';
 import { stylesLoaded } from '../ui/styles.js';
@@ -78,13 +79,6 @@ export const hasLoaded = <Name extends ModuleName>(
 ): modules is PageModules & Loaded<Name> => names.every((name) => name in modules);
 
 /**
- * Advises a reload, because a browser may keep failing to import a module until the page is
- * reloaded.
- */
-export const NOT_LOADED =
-  'This part of Wovent did not load. Check the connection and reload the page.';
-
-/**
  * @param handOut resolves to the functions that each module is created with
  * @param loaders for each module, the function that imports and creates it
  */
@@ -98,19 +92,18 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
   async function make(name: ModuleName): Promise<ModuleHooks> {
     const loader = loaders[name] as (given: unknown) => Promise<ModuleHooks>;
     try {
-      const module = await loader((await handOut())[name]);
+      const module = await latePart(handOut().then((given) => loader(given[name])));
       await stylesLoaded();
       Object.assign(modules, { [name]: module });
       loaded.push(module);
       return module;
-    } catch (cause) {
+    } catch (error) {
       loading.delete(name);
-      console.error(cause);
       // After an update, a new page can load it. Nobody has to read that this one couldn't.
       await renewPage();
       // A button that needed it keeps the page until it hears of the failure.
       void renewPage();
-      throw new Error(NOT_LOADED, { cause });
+      throw error;
     }
   }
 

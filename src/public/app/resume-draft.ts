@@ -25,7 +25,7 @@ export function createDraftResumption(
 
   /** By the kind of dialog with which a draft's place begins. */
   const openers: Readonly<
-    Record<string, (...about: [string, string, string]) => Promise<() => void>>
+    Record<string, (...about: [string, string, string]) => Promise<() => void | Promise<void>>>
   > = {
     item: async (type, id, date) => () =>
       editor.openItem(type, id || undefined, date === '' ? {} : { date }),
@@ -45,6 +45,10 @@ export function createDraftResumption(
       const { openAssignment } = await modules.load('workforce');
       return () => openAssignment(employeeId);
     },
+    async reference(employeeId) {
+      const { openReference } = await modules.load('workforce');
+      return () => openReference(employeeId);
+    },
     async hiring(profileId) {
       const { openHiring } = await modules.load('workforce');
       return () => openHiring(profileId);
@@ -56,6 +60,14 @@ export function createDraftResumption(
     async review(worklogId) {
       const { openReview } = await modules.load('workforce');
       return () => openReview(worklogId);
+    },
+    async assessment(worklogId) {
+      const { openAssessment } = await modules.load('workforce');
+      return () => openAssessment(worklogId);
+    },
+    async 'sheet-assessment'(worklogId) {
+      const { openSheetAssessment } = await modules.load('workforce');
+      return () => openSheetAssessment(worklogId);
     },
     async question(employeeId) {
       const { openQuestion } = await modules.load('livePanel');
@@ -80,13 +92,17 @@ export function createDraftResumption(
     await hearOfOthers(page.catchUp);
     if (!isStillHere()) return;
     dropDraftsOf(new Set(workspace.ops.map(({ entityId }) => entityId)));
-    const [kind = '', first = '', id = '', date = ''] =
-      latestDraft(userId, workspace.id)?.split('/') ?? [];
+    const about = latestDraft(userId, workspace.id)?.split('/') ?? [];
+    const [kind = '', first = '', id = '', date = ''] = about;
+    if (kind === 'dialog') {
+      const title = about.slice(2).join('/');
+      page.toast(`What you were writing in “${title}” is not saved yet. Open it to go on.`);
+    }
     try {
       const open = await openers[kind]?.(first, id, date);
       // Whatever the member has opened meanwhile comes first; the draft waits in its own dialog.
       if (!open || !isStillHere() || document.querySelector('dialog:modal')) return;
-      open();
+      await open();
       // The editor of records says so itself.
       if (kind !== 'item') page.toast(NOT_SAVED_YET);
     } catch {

@@ -2,6 +2,7 @@
 
 import { type EntityType, historyOf, itemsByType } from '../log/core.js';
 import { byId } from '../ui/elements.js';
+import { NOT_LOADED } from '../ui/late-part.js';
 import { createLongLists } from '../ui/long-list.js';
 import { html } from '../ui/markup.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
@@ -14,7 +15,7 @@ import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
 import { byTimeOfDay } from './day-order.js';
 import { MODULE_PAGES, type ModulePage } from './module-pages.js';
-import { hasLoaded, NOT_LOADED, type PageModules } from './modules.js';
+import { hasLoaded, type PageModules } from './modules.js';
 import { renderOverview } from './overview.js';
 import { createPageHistory } from './page-history.js';
 import { PAGES } from './pages.js';

@@ -1,6 +1,7 @@
 // Everything behind the sign-in panel: the device's store, its synchronization, and the pages that
 // every organization has. Each part is made once, with what it needs of the others.
 
+import { keepDraftsFor } from '../ui/drafts.js';
 import { byId } from '../ui/elements.js';
 import { createNodeClock } from '../ui/node-clock.js';
 import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
@@ -125,6 +126,10 @@ export function createWorkspacePage(
 
   const editor = createEditor(page, modules);
   routeClicks(page, { modules, sections, editor });
+  keepDraftsFor(() => {
+    const [user, workspace] = [account.user, store.workspace()];
+    return user && workspace ? { userId: user.id, organizationId: workspace.id } : undefined;
+  });
   const resumeDraft = createDraftResumption(page, { modules, editor, ready: store.ready });
   byId('workspaceSelect', HTMLSelectElement).addEventListener('change', () => void resumeDraft());
   createInvitations(page);

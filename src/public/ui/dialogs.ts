@@ -2,11 +2,11 @@
 
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from './buttons.js';
-import type { DraftPlace, Texts } from './drafts.js';
+import { type DraftPlace, placeOfDialog, type Texts } from './drafts.js';
 import { html, type Markup } from './markup.js';
 import type { Say } from './page.js';
 import { elementOf, show, update } from './render.js';
-import { type Beginning, typingAround, watchTyping } from './typing.js';
+import { type Beginning, LONG_TEXT, typingAround, watchTyping } from './typing.js';
 
 export interface PageDialog {
   readonly element: HTMLDialogElement;
@@ -19,9 +19,11 @@ export interface PageDialog {
   close(): void;
   /**
    * Keeps what is typed from now on as a draft, and puts back what its member had left. Call it when the
-   * fields are filled. `before` is what is stored for them now.
+   * fields are filled. `before` is what is stored for them now. Dialogs with a long text do this by
+   * themselves, each under its title, so only one that makes a record, or whose title doesn't say what it is
+   * about, needs a place of its own.
    */
-  keepDraft(place: DraftPlace, before?: Texts): Beginning;
+  keepDraft(place: DraftPlace | undefined, before?: Texts): Beginning;
   /** An element of the dialog's content. */
   part<Kind extends Element>(selector: string, kind: new () => Kind): Kind;
 }
@@ -54,6 +56,8 @@ export function createDialog(
      * For dialogs that are filled at every opening.
      */
     readonly emptiesOnClose?: boolean;
+    /** Keeps no drafts, for texts that must never be stored in a browser. */
+    readonly isProtected?: boolean;
   } = {},
 ): PageDialog {
   const element = elementOf(
@@ -73,6 +77,12 @@ export function createDialog(
     html`<h2 id="${id}Title" tabindex="-1">${title}</h2>${content}`;
   let isFilled = true;
 
+  const takesLongText = (): boolean => element.querySelector(LONG_TEXT) !== null;
+  const beginTyping = (title: string): void => {
+    const keepsDraft = !options.isProtected && takesLongText();
+    typing.begin(keepsDraft ? placeOfDialog(id, title) : undefined);
+  };
+
   return {
     element,
     fill(title, content) {
@@ -80,7 +90,7 @@ export function createDialog(
       isFilled = false;
       // Whoever fills a dialog may still set its fields.
       queueMicrotask(() => {
-        if (!isFilled) typing.begin();
+        if (!isFilled) beginTyping(title);
         isFilled = true;
       });
     },
@@ -88,7 +98,11 @@ export function createDialog(
       isFilled = true;
       return typing.begin(place, before);
     },
-    update: (title, content) => update(element, titled(title, content)),
+    update(title, content) {
+      const didTake = takesLongText();
+      update(element, titled(title, content));
+      if (!didTake && takesLongText()) beginTyping(title);
+    },
     open() {
       if (!element.open) element.showModal();
     },

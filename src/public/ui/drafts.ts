@@ -16,6 +16,21 @@ export interface DraftPlace {
   readonly about: string;
 }
 
+type Writer = Pick<DraftPlace, 'userId' | 'organizationId'>;
+
+let findWriter: () => Writer | undefined = () => undefined;
+
+/** From now on, every dialog with a long text keeps its drafts for whoever is at work then. */
+export function keepDraftsFor(find: () => Writer | undefined): void {
+  findWriter = find;
+}
+
+/** Where a dialog keeps its draft that has no place of its own. */
+export function placeOfDialog(id: string, title: string): DraftPlace | undefined {
+  const writer = findWriter();
+  return writer && { ...writer, about: `dialog/${id}/${title}` };
+}
+
 export interface Draft {
   /** The fields in which something was typed. */
   readonly typed: Texts;

@@ -26,7 +26,10 @@ export interface Typing {
    * With `false` it has not.
    */
   saving<Result>(action: () => Result | Promise<Result>): Promise<Result>;
-  /** A form was submitted. Unless `saving` looks after it, what it holds no longer counts as typed. */
+  /**
+   * A form was submitted. Unless `saving` looks after it, or it is kept as a draft until it is emptied, what
+   * it holds no longer counts as typed.
+   */
   submitted(): void;
   /** Closes the dialog, unless the member wants to keep what they typed. */
   requestClose(): void;
@@ -42,11 +45,19 @@ interface FieldAccess {
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** A field marked `data-passing` only helps with the others, so that nobody misses what it held. */
+/**
+ * A field marked `data-passing`, or without a name, only helps with the others, so that nobody misses what
+ * it held. Passwords and files are never kept.
+ */
 const CONTROLS = 'input, textarea, select'
   .split(', ')
-  .map((name) => `${name}:not([type="hidden"], [readonly], [data-passing])`)
+  .map(
+    (name) =>
+      `${name}:is([name], [id]):not([type="hidden"], [type="password"], [type="file"], [readonly], [data-passing])`,
+  )
   .join();
+
+export const LONG_TEXT = 'form textarea:not([readonly])';
 
 const isTick = (control: Control): control is HTMLInputElement =>
   control instanceof HTMLInputElement && control.type === 'checkbox';
@@ -66,8 +77,14 @@ function refuseTooLong(control: Control): void {
 }
 
 function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
-  const controls = () => [...dialog.querySelectorAll<Control>(CONTROLS)];
   const nameOf = ({ name, id }: Control): string => name || id;
+  function controls(): readonly Control[] {
+    const all = [...dialog.querySelectorAll<Control>(CONTROLS)];
+    // By the one name of several boxes, a draft would tick all of them or none.
+    const isAlone = (control: Control): boolean =>
+      all.every((other) => other === control || nameOf(other) !== nameOf(control));
+    return all.filter((control) => !isTick(control) || isAlone(control));
+  }
   return {
     read: () =>
       Object.fromEntries(
@@ -77,12 +94,19 @@ function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
         ]),
       ),
     write(texts) {
-      for (const control of controls()) {
-        const text = texts[nameOf(control)];
-        if (text === undefined) continue;
-        if (isTick(control)) control.checked = text === 'true';
-        else control.value = text;
-        refuseTooLong(control);
+      // Some fields fill others, or decide which there are. Those come first, and then the member's texts.
+      for (const tellsOthers of [true, false]) {
+        for (const control of controls()) {
+          const text = texts[nameOf(control)];
+          if (text === undefined) continue;
+          if (isTick(control)) control.checked = text === 'true';
+          else control.value = text;
+          if (tellsOthers) {
+            for (const kind of ['input', 'change']) {
+              control.dispatchEvent(new Event(kind, { bubbles: true }));
+            }
+          } else refuseTooLong(control);
+        }
       }
     },
   };
@@ -128,7 +152,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
       ),
     );
   const hasLongText = (): boolean =>
-    draft !== undefined || dialog.querySelector('form textarea:not([readonly])') !== null;
+    draft !== undefined || dialog.querySelector(LONG_TEXT) !== null;
   const isTyped = (): boolean => hasInput && hasLongText() && Object.keys(changes()).length > 0;
 
   function rest(): void {
@@ -154,6 +178,8 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
     draft.keep({ typed, before });
   }
   for (const kind of ['input', 'change']) dialog.addEventListener(kind, onInput);
+  // What was sent is emptied, which the browser does only after this event.
+  dialog.addEventListener('reset', () => queueMicrotask(onInput));
 
   dialog.addEventListener('cancel', (event) => {
     // A file field reports in the same way that nobody chose a file.
@@ -182,7 +208,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
       stored = { ...before, ...draft?.found?.before };
       if (draft?.found) {
         fields.write(draft.found.typed);
-        hasInput = true;
+        onInput();
       }
       return { before: stored, recordId: draft?.recordId ?? crypto.randomUUID() };
     },
@@ -212,7 +238,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
       }
     },
     submitted() {
-      if (lookedAfter === 0) rest();
+      if (lookedAfter === 0 && !draft) rest();
     },
     requestClose() {
       if (!isTyped() || confirm(QUESTION)) giveUp();

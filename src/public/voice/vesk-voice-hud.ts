@@ -116,7 +116,10 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   desktop?.onHudState?.(showExpanded);
   document.addEventListener('wovent:vesk-unified-open', () => open());
   // Escape: "cancel" comes at once, but a browser may leave it out.
-  dialog.element.addEventListener('cancel', close);
+  dialog.element.addEventListener('cancel', (event) => {
+    // The member wants to go on with what they are typing.
+    if (!event.defaultPrevented) close();
+  });
   whenClosed(dialog.element, close);
   mountHeaderWave(button, options);
 

@@ -28,7 +28,10 @@ import {
   reviewTraining,
   trainingDialog,
 } from './ai-workforce/teaching-dialogs.js';
-import { reviewCorraRealArtifact } from './ai-workforce/technical-assessment.js';
+import {
+  reviewCorraRealArtifact,
+  reviewRealSheetQualification,
+} from './ai-workforce/technical-assessment.js';
 import { withId, workforceRecords } from './workbench/roster.js';
 import { createWorkbench, required } from './workbench.js';
 
@@ -122,12 +125,15 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     render,
     openTraining: (employeeId: string) => trainingDialog(page, employeeId),
     openAssignment: (employeeId: string) => assign(page, employeeId),
+    openReference: (employeeId: string) => addReference(page, employeeId),
     openHiring: (profileId: string) => employeeDialog(page, undefined, profileId),
     openEmployee(employeeId: string): void {
       const { employees } = page.roster();
       employeeDialog(page, required(withId(employees, employeeId), 'Employee not found').id);
     },
     openReview: (worklogId: string) => reviewVESKExperience(page, worklogId, nodeState),
+    openAssessment: (worklogId: string) => reviewCorraRealArtifact(page, worklogId),
+    openSheetAssessment: (worklogId: string) => reviewRealSheetQualification(page, worklogId),
     refreshRuntime: nodeState.refresh,
     onGrantsChanged: nodeState.invalidate,
     afterDraw(): void {

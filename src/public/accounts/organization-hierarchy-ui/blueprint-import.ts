@@ -31,6 +31,7 @@ export const blueprintSection: Markup = html`<section class="stack section">
   />
   <textarea
     class="blueprint"
+    name="blueprint"
     rows="7"
     spellcheck="false"
     placeholder="${EXAMPLE}"
@@ -95,9 +96,9 @@ export function createBlueprintImport(
       if (JSON.stringify(blueprint) !== JSON.stringify(previewed)) {
         throw new Error('Preview the current blueprint before applying');
       }
-      const line = summary();
+      const [field, line] = [text(), summary()];
       const bar = part('[data-blueprint-progress]', HTMLProgressElement);
-      return applyBlueprint(blueprint, request, ({ organizations, done, steps }) => {
+      const report = await applyBlueprint(blueprint, request, ({ organizations, done, steps }) => {
         bar.max = steps;
         bar.value = done;
         if (!bar.hidden) return;
@@ -105,6 +106,10 @@ export function createBlueprintImport(
         line.textContent = `Account transaction saved. Provisioning ${organizations} independent VESK managers…`;
         bar.scrollIntoView({ block: 'nearest' });
       });
+      field.value = '';
+      // So that it isn't kept as a draft any longer.
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+      return report;
     },
   };
 }

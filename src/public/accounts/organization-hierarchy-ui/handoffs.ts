@@ -180,24 +180,6 @@ export async function followKind(
   if (employees.length === 1) append(employees, options);
 }
 
-/** Keeps what was typed into the form while the dialog is drawn again, as it is after each decision. */
-export function keepHandoff(dialog: HTMLElement, draw: () => void): void {
-  const handoffForm = () => dialog.querySelector<HTMLFormElement>('[data-handoff]');
-  const former = handoffForm();
-  const typed = former ? [...new FormData(former)] : [];
-  draw();
-  // What a dialog holds when it has been drawn doesn't count as typed, and closing it would not ask.
-  queueMicrotask(() => {
-    for (const [name, text] of typed) {
-      const control = handoffForm()?.elements.namedItem(name);
-      if (!(control instanceof HTMLElement && 'value' in control)) continue;
-      if (control.value === text) continue;
-      control.value = textOf(text);
-      control.dispatchEvent(new Event('input', { bubbles: true }));
-    }
-  });
-}
-
 /** A summary is one paragraph: line breaks, also pasted ones, become blanks. */
 export function keepToOneLine(summary: HTMLTextAreaElement): void {
   if (!summary.value.includes('\n')) return;

@@ -1,7 +1,9 @@
-// What the page holds for one organization, in memory only, and what its actions work with.
+// What the page holds for one organization, and what its actions work with. Only the request that is being
+// written is also kept as a draft; all else is in memory alone.
 
 import type { Role } from '../../common/roles.js';
 import type { DocumentControl } from '../../documents/document-control.js';
+import { type DraftKeeper, openDraft, placeOfDialog } from '../../ui/drafts.js';
 import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
 import { type Draft, newDraft, setField } from './draft.js';
@@ -54,6 +56,8 @@ export interface PageState {
   readonly key: string;
   readonly organizationId: string;
   readonly draft: Draft;
+  /** Keeps the request until a provider has answered it. */
+  readonly request: DraftKeeper | undefined;
   /** The keys of the connections that are ticked for a coordination. */
   readonly ticked: Set<string>;
   status: ConnectionsAnswer | null;
@@ -69,10 +73,16 @@ export interface PageState {
   busy: boolean;
 }
 
-export const newState = (organizationId: string): PageState => ({
+export function newState(organizationId: string): PageState {
+  const place = placeOfDialog('bridge', 'Universal AI Bridge');
+  const request = place?.organizationId === organizationId ? openDraft(place) : undefined;
+  const bridgePrompt = request?.found?.typed.bridgePrompt ?? '';
+  return { ...emptyState(organizationId), draft: { ...newDraft(), bridgePrompt }, request };
+}
+
+const emptyState = (organizationId: string): Omit<PageState, 'draft' | 'request'> => ({
   key: crypto.randomUUID(),
   organizationId,
-  draft: newDraft(),
   ticked: new Set(),
   status: null,
   listings: 0,
@@ -115,6 +125,7 @@ export async function whileBusy({ state, onUpdated }: Acting, work: () => Promis
   onUpdated();
   try {
     await work();
+    state.request?.drop();
     // The member has agreed to send this request, and not the next one.
     setField(state.draft, 'bridgeTransfer', false);
     state.error = '';

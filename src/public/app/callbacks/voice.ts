@@ -90,7 +90,7 @@ export function createVoiceCallbacks(
     const entityId = crypto.randomUUID();
     void page.append(workspace, { entityType: 'ai-worklog', entityId, patch: worklogOf(reply) });
     // Whoever gets an answer may read the lessons, since only owners and admins can ask.
-    const colleague = await colleagueFor(workspace, reply);
+    const colleague = await colleagueFor(workspace, reply).catch(() => '');
     // The manager is asked for as VESK, whatever name its owner has given it.
     return { ...reply, employeeName: 'VESK', colleague };
   }

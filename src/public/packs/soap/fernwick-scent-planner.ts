@@ -5,6 +5,7 @@ import { messageOf } from '../../common/text.js';
 import { attempt, lineWriter } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit } from '../../ui/page.js';
+import { typingAround } from '../../ui/typing.js';
 import {
   choiceField,
   entered,
@@ -135,7 +136,7 @@ export function openFernwickScentPlanner(
     saveButton.disabled = !result;
   }
 
-  async function save(): Promise<void> {
+  async function save(): Promise<boolean> {
     await refreshRole();
     const result = validated;
     if (!result || !dialog.isAtHome() || !isWriter(getRole())) {
@@ -145,6 +146,7 @@ export function openFernwickScentPlanner(
     const isStored = await commit('note', crypto.randomUUID(), note);
     dialog.close();
     if (isStored) notify('Scent draft saved to Fernwick company notes for qualified review');
+    return isStored;
   }
 
   dialog.form.addEventListener('input', () => {
@@ -172,6 +174,9 @@ export function openFernwickScentPlanner(
   });
   saveButton.addEventListener(
     'click',
-    () => void attempt(saveButton, say, save, notify).then(() => keep(validated)),
+    () =>
+      void attempt(saveButton, say, () => typingAround(dialog.form)?.saving(save), notify).then(
+        () => keep(validated),
+      ),
   );
 }

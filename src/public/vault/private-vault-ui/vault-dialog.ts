@@ -37,7 +37,7 @@ export function closeVaultDialog(): void {
 
 export function openVaultDialog(title: string, content: Markup): VaultDialog {
   closeVaultDialog();
-  const dialog = createDialog(DIALOG);
+  const dialog = createDialog(DIALOG, { isProtected: true });
   dialog.element.addEventListener('close', () => dialog.element.remove());
   dialog.fill(title, content);
   dialog.open();

@@ -1,22 +1,24 @@
 // The dialog from one opening to its closing, or to the next one if an answer was still awaited. Nothing of
 // one visit shows or sounds in another.
 
-import type { Role } from '../../common/roles.js';
 import { messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { submitOnEnter } from '../../ui/keyboard.js';
-import { html, type Markup } from '../../ui/markup.js';
+import { html } from '../../ui/markup.js';
 import type { Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
+import { requestClose } from '../../ui/typing.js';
 import { createNarrator } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
 import { advice, destinationQuestion, orderAgain } from './answers.js';
+import { examplesFor } from './examples.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
+import { keepRequest } from './request-draft.js';
 import { NOT_SENT, runRequest, type Speakable } from './requests.js';
 import { speak } from './speech.js';
 
@@ -68,29 +70,6 @@ const CONTENT = html`<header class="dialog-header">
   </details>`;
 
 const FAILED = 'VESK could not complete this request';
-
-const REPORT = 'Give me today’s report';
-const FOR_MANAGERS = [
-  'What is the status of our work?',
-  REPORT,
-  'Draft a checklist for new colleagues',
-];
-/** Requests that work in every organization, whatever it has set up or taught so far. */
-const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
-  owner: FOR_MANAGERS,
-  admin: FOR_MANAGERS,
-  editor: [REPORT],
-  viewer: [],
-};
-
-const examplesFor = (role: Role | ''): Markup => {
-  const examples = role === '' ? [] : EXAMPLES[role];
-  return html`${
-    examples.length > 0 &&
-    html`<p class="muted">You can ask, for example:</p>
-      <ul>${examples.map((example) => html`<li>“${example}”</li>`)}</ul>`
-  }`;
-};
 
 export interface Visit {
   /** Whether a request has not been answered yet. */
@@ -174,13 +153,14 @@ export function beginVisit(
     if (!dialog.element.open) options.notify(...news);
   };
 
-  async function answer(text: string, chosenId?: string): Promise<void> {
+  /** False when VESK could not answer. */
+  async function answer(text: string, chosenId?: string): Promise<boolean> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
     try {
       const shown = { say: (status: string) => isLatest() && say(status), isWanted: isLatest };
       const outcome = await runRequest(options, shown, text, chosenId);
-      if (!isLatest()) return;
+      if (!isLatest()) return true;
       speakable = outcome.speakable;
       openQuestion = outcome.question ?? null;
       show(
@@ -191,15 +171,18 @@ export function beginVisit(
       );
       say(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
+      return true;
     } catch (error) {
-      if (!isLatest()) return;
+      if (!isLatest()) return true;
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       sayFailure(FAILED, error);
       show(answerArea, advice(adviceOnQuestion(text)));
+      return false;
     }
   }
 
-  async function submit(request: string, chosenId?: string): Promise<void> {
+  /** False when the request was not taken or not answered. */
+  async function submit(request: string, chosenId?: string): Promise<boolean> {
     const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
     if (openQuestion && named) return submit(openQuestion.request, named.id);
     requested += 1;
@@ -208,14 +191,18 @@ export function beginVisit(
     if (unstopped && !openQuestion) {
       // No work stops, and the answer that is shown or awaited can still be read.
       fallSilent();
-      return say(unstopped);
+      say(unstopped);
+      return true;
     }
     if (awaited > 0 && !stop) {
-      return say('VESK is already handling an authorized request', 'failure');
+      say('VESK is already handling an authorized request', 'failure');
+      return false;
     }
     microphone.stop();
-    if (getToken() === '')
-      return say('Sign in to Wovent to use organization-scoped VESK', 'failure');
+    if (getToken() === '') {
+      say('Sign in to Wovent to use organization-scoped VESK', 'failure');
+      return false;
+    }
     narrator.stop();
     speakable = undefined;
     openQuestion = null;
@@ -225,13 +212,18 @@ export function beginVisit(
     answerArea.replaceChildren();
     hasAsked = true;
     part('examples').replaceChildren();
+    let isAnswered = false;
+    const ask = async (): Promise<void> => {
+      isAnswered = await answer(request, chosenId);
+    };
     awaited += 1;
-    if (awaited > 1) await answer(request, chosenId);
-    else await whileDisabled(askButton, () => answer(request, chosenId));
+    if (awaited > 1) await ask();
+    else await whileDisabled(askButton, ask);
     awaited -= 1;
     if (awaited === 0) askButton.disabled = false;
     hearButton.hidden = !speakable;
-    if (speakable && speaksAtOnce) await whileDisabled(hearButton, narrate);
+    if (speakable && speaksAtOnce) void whileDisabled(hearButton, narrate);
+    return isAnswered;
   }
 
   const microphone = createDialogMicrophone({
@@ -250,8 +242,9 @@ export function beginVisit(
 
   dialog.part('form', HTMLFormElement).addEventListener('submit', (event) => {
     event.preventDefault();
-    void submit(message.value);
+    void sendTyped(submit);
   });
+  const sendTyped = keepRequest(dialog, message);
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
@@ -269,7 +262,7 @@ export function beginVisit(
   });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
-  button('close').addEventListener('click', shared.close);
+  button('close').addEventListener('click', () => requestClose(dialog.element));
   button('stop').addEventListener('click', fallSilent);
   showOrganization();
 

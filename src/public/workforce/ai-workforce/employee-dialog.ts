@@ -174,10 +174,6 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const profile = directoryPreset(choice.value);
     if (profile) fillFrom(fields, profile);
   });
-  // They share one name, by which a draft would tick all of them or none.
-  for (const box of fields.querySelectorAll<HTMLElement>('[name="access"]')) {
-    box.dataset.passing = '';
-  }
   const { before, recordId } = employee
     ? dialog.keepDraft(`employee/${employee.id}`, {
         ...textsIn(employee.values),

@@ -165,8 +165,8 @@ function employeeRecordDialog(
     readonly type: 'ai-knowledge' | 'ai-assignment';
     readonly values: (data: FormData) => object;
     readonly notice: string;
-    /** The kind of draft that keeps what is typed, for a form that takes a longer text. */
-    readonly draft?: string;
+    /** The kind of draft that keeps what is typed. */
+    readonly draft: string;
   },
 ): void {
   page.requireManager(NOT_ALLOWED);
@@ -181,9 +181,7 @@ function employeeRecordDialog(
       actions(submitButton(kind.button)),
     ),
   );
-  const recordId = kind.draft
-    ? dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`).recordId
-    : page.id();
+  const { recordId } = dialog.keepDraft(`${kind.draft}/${chosen ?? ''}`);
   dialog.onSubmit(async (data) => {
     page.requireManager(NOT_ALLOWED);
     const employee = required(withId(employees, data.get('employeeId')), 'Unknown AI employee');
@@ -215,6 +213,7 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
       return { title, reference, reviewState: 'pending', addedAt: new Date().toISOString() };
     },
     notice: 'Knowledge reference submitted for review',
+    draft: 'reference',
   });
 
 export const assign = (page: WorkforcePage, employeeId: string | undefined): void =>

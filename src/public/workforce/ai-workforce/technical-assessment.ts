@@ -27,6 +27,8 @@ import { confirms, graphTaskOf, holds, holdsAudit, isSigned, requireWork } from 
 
 interface Assessment {
   readonly route: string;
+  /** The kind of draft that keeps what is typed. */
+  readonly draft: string;
   readonly isEligible: (log: Worklog) => boolean;
   /**
    * The values that the node's inspection must have, and those that its answer to the decision must
@@ -63,6 +65,7 @@ interface Assessment {
 
 const DOCUMENT_DRAFT: Assessment = {
   route: 'telk/qualification/corra',
+  draft: 'assessment',
   isEligible: (log) => holds(log, 'draft') && isSigned(log) && isPending(log),
   inspected: (graphTaskId) => ({ graphTaskId, technicalCapabilityPassed: true }),
   recorded: { professionalCompetenceCertified: false },
@@ -101,6 +104,7 @@ const DOCUMENT_DRAFT: Assessment = {
 
 const SHEET_AUDIT: Assessment = {
   route: 'telk/qualification/sheet',
+  draft: 'sheet-assessment',
   isEligible: holdsAudit,
   inspected: () => ({ technicallyCrossChecked: true }),
   recorded: { realArtifactVerified: true, professionalCompetenceCertified: false },
@@ -222,6 +226,7 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
     choice.addEventListener('change', () =>
       show(list, criteriaBoxes(criteriaOf(scenarios, choice.value))),
     );
+    dialog.keepDraft(`${kind.draft}/${worklogId}`);
     dialog.onSubmit((data) => record(data, inspection.evidenceSha256, scenarios), kind.failure);
   });
 }

@@ -10,6 +10,7 @@ import { registryPath } from '../../../node-runtime/mesh/mesh-coordinator/regist
 import { fieldsOf, listOf } from '../../../public/common/fields.js';
 import { type Listing, WORKER_COMMAND } from '../../../public/mesh/mesh-listing.js';
 import { listingContent } from '../../../public/mesh/mesh-ui/content.js';
+import { NOT_LOADED } from '../../../public/ui/late-part.js';
 import { markupText } from '../../../public/ui/markup.js';
 import type { LocalWorkspace } from '../../../public/ui/page.js';
 import { runWorker, serve } from '../../support/mesh-worker.js';
@@ -107,6 +108,13 @@ async function openWithWorker(t: TestContext) {
   }
   return { ...club, adapter, work };
 }
+
+test('without a connection, the first press says in plain words that the dialog did not load', async (t) => {
+  const { page, press, notice } = await openWorkforcePage(t, browser);
+  await page.route('**/mesh/mesh-ui.js', (route) => route.abort());
+  await press('Private AI worker nodes');
+  await notice(NOT_LOADED);
+});
 
 test('an assignment goes to a worker, outlasts its kill, and comes back for every member', async (t) => {
   const club = await openWithWorker(t);

@@ -54,9 +54,15 @@ test('an admin assesses a real draft, but only with every criterion checked', as
   const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
   await page.keyboard.press('Escape');
   await asked;
-  assert.equal(await dialog.getByLabel('reviewer findings').inputValue(), FINDINGS);
+  const findings = dialog.getByLabel('reviewer findings');
+  assert.equal(await findings.inputValue(), FINDINGS);
+  page.once('dialog', (question) => void question.accept());
+  await page.reload();
+  await eventually(() => findings.inputValue(), FINDINGS);
+  const ticked = dialog.getByRole('checkbox', { checked: true });
+  assert.equal(await ticked.count(), 0, 'whoever comes back looks at the work again');
   await dialog.getByLabel('Assessment scenario').selectOption({ index: 1 });
-  assert.equal(await dialog.getByRole('checkbox', { checked: true }).count(), 0);
+  assert.equal(await ticked.count(), 0);
   await accept('Record independent technical review');
   await notice(
     'Signed real Corra technical evidence reviewed; professional qualification remains pending',
