@@ -19,7 +19,7 @@ const BLANK = new RegExp(`[${BLANKS}]`, 'g');
 const NUMBER = new RegExp(`(?:(?<![a-z])\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
 
 const CURRENCY =
-  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|[Kk]r\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
+  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
 const NEGATIVE = new RegExp(
@@ -38,6 +38,8 @@ const WIDE_OFFSET = 0xfee0;
 const MINUS_SIGNS = /[−–▲△]/g;
 /** "50.-" and "50,--" say that there are no cents. */
 const NO_CENTS = /(?<=\d[.,])(?:--?|—)(?!\d)/;
+/** "Rs. 50/-" says so in India. Elsewhere, "2/-" may be a result. */
+const NO_PAISE = /(?<=(?:Rs|₹).*\d)\/-\s*$/;
 
 /** An amount in the signs that its rules know. */
 const withUsualSigns = (text: string): string =>
@@ -45,6 +47,7 @@ const withUsualSigns = (text: string): string =>
     .replace(WIDE_SIGNS, (sign) => String.fromCharCode(sign.charCodeAt(0) - WIDE_OFFSET))
     .replace(MINUS_SIGNS, '-')
     .replace(NO_CENTS, '00')
+    .replace(NO_PAISE, '')
     .trim();
 
 const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;

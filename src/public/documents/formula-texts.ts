@@ -11,9 +11,12 @@ const OWN_CELL = 'ZZ999';
 export const isCalculable = (formula: string): boolean =>
   makeCalculator({ [OWN_CELL]: formula }).value(OWN_CELL) !== '#ERROR!';
 
-/** "=A1*1,19" and "=MAX(A1;0,5)", as people write them where the comma is the decimal sign. */
-const withDecimalPoints = (formula: string): string =>
-  formula.replaceAll(/(?<=\d),(?=\d)/g, '.').replaceAll(';', ',');
+/**
+ * "=A1*1,19" and "=MAX(A1;0,5)", as people write them where the comma is the decimal sign. The blank keeps
+ * "=MAX(A1-40;0)" from being read as "40,0" when it is changed later.
+ */
+export const withDecimalPoints = (formula: string): string =>
+  formula.replaceAll(/(?<=\d),(?=\d)/g, '.').replaceAll(/;\s*/g, ', ');
 
 /**
  * The text that a sheet stores for an entered one. In a formula, printed signs such as "×" become plain ones,

@@ -55,6 +55,11 @@ function readComma({ target: field }: Event): void {
   enter(field, `${before.replace('.', '') || '0'}.${decimals}`);
 }
 
+/** "12,50" over 1250 changes nothing for the browser, which then tells of no change when the form is sent. */
+function readCommaOnEnter(event: InputEvent): void {
+  if (event.inputType === 'insertLineBreak') readComma(event);
+}
+
 /** What a number field makes of "1.250" and "1.250.000". */
 const THOUSANDS = /^-?[1-9]\d{0,2}\.(?:\d{3})+$/;
 
@@ -115,11 +120,13 @@ function leaveNumberAlone({ target }: Event): void {
 /** Watches over the number fields of all pages. */
 export function guardTypedNumbers(): void {
   addEventListener('beforeinput', noteComma, true);
+  addEventListener('beforeinput', readCommaOnEnter, true);
   addEventListener('beforeinput', notePoint, true);
   addEventListener('beforeinput', readPasted, true);
   addEventListener('input', followComma, true);
   addEventListener('change', readComma, true);
   addEventListener('change', readPoint, true);
+  addEventListener('focusout', readComma, true);
   addEventListener('focusout', forgetSigns, true);
   addEventListener('wheel', leaveNumberAlone, { capture: true, passive: true });
 }

@@ -9,7 +9,7 @@ test('formulas are stored as the calculator and other programs read them', () =>
     ['=B2*(1+7.5%)', '=B2*(1+0.075)'],
     ['="13%"', '="13%"'],
     ['=B2*1,19', '=B2*1,19', '=B2*1.19'],
-    ['=MAX(A1;0,5)*19%', '=MAX(A1;0,5)*0.19', '=MAX(A1,0.5)*0.19'],
+    ['=MAX(A1;0,5)*19%', '=MAX(A1;0,5)*0.19', '=MAX(A1, 0.5)*0.19'],
     // Both can be read as they stand.
     ['=SUM(A1,A2)', '=SUM(A1,A2)'],
     ['=SUM(1,5)', '=SUM(1,5)'],

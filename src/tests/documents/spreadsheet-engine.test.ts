@@ -167,6 +167,8 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     '1.200,-- €': 1200,
     'Fr. 50.–': 50,
     'Fr.50': 50,
+    'Rs.500': 500,
+    'Rs 1,25,000/-': 125000,
     'kr.1.200,50': 1200.5,
     '1,200円': 1200,
     '▲1,200': -1200,
@@ -182,7 +184,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
   };
   const others =
     '1.2.3|1,2,3|2025,2026|1,20,30|+1 416 555 0199|(416) 555-1234|555-1234|600 123 456|12.345.678|' +
-    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|5–|10–12|1\n200|# sold|#1024|#1!|#';
+    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|5 kg|5-|2/-|5–|10–12|1\n200|# sold|#1024|#1!|#';
   for (const [text, number] of [
     ...Object.entries(amounts),
     ...others.split('|').map((other) => [other, 0] as const),

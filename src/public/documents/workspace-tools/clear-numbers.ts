@@ -4,6 +4,7 @@
 
 import { readAmount } from '../../common/amounts.js';
 import { hasDecimalComma, hasPointsInThousands } from '../../common/number-signs.js';
+import { enteredText, isCalculable, withDecimalPoints } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
@@ -26,10 +27,22 @@ function withoutPoints(text: string): string {
   return Number.isFinite(Number(plain)) || readAmount(plain) !== null ? plain : text;
 }
 
+/** "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. */
+function withClearFormula(text: string): string {
+  const clear = withDecimalPoints(text);
+  return text.startsWith('=') && isCalculable(enteredText(clear)) ? clear : text;
+}
+
+/** What makes a typed text clear, and in which languages it must. */
+function ruleFor(text: string) {
+  if (text.startsWith('=')) return { clear: withClearFormula, isUsual: hasDecimalComma };
+  if (text.includes(',')) return { clear: withClearComma, isUsual: hasDecimalComma };
+  return { clear: withoutPoints, isUsual: hasPointsInThousands };
+}
+
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
 export function withClearNumber(text: string, seen: string, language: string): string {
-  const isUsual = text.includes(',') ? hasDecimalComma : hasPointsInThousands;
-  const clear = text.includes(',') ? withClearComma : withoutPoints;
+  const { clear, isUsual } = ruleFor(text);
   // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
   return isUsual(language) && clear(seen) === seen ? clear(text) : text;
 }

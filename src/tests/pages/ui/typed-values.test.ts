@@ -112,6 +112,12 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   await quantity.pressSequentially('12');
   await quantity.press('Tab');
   assert.equal(await quantity.inputValue(), '12', 'a comma that changed nothing is forgotten');
+  await cost.fill('1250');
+  await cost.press('Tab');
+  await cost.press('Control+a');
+  await cost.pressSequentially('12,50');
+  await cost.press('Tab');
+  assert.equal(await cost.inputValue(), '12.50', 'the same digits are another price');
   for (const [pasted, expected] of [
     ['12,5 kg', '12.5'],
     ['12,5 %', '12.5'],
@@ -131,11 +137,16 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   await press('Save changes');
   await eventually(async () => (await records('shopping'))[0]?.values.estimatedCost, '1234.56');
 
-  await press('Open');
-  await cost.press('Control+a');
-  await cost.pressSequentially('12,50');
-  await cost.press('Enter');
-  await eventually(async () => (await records('shopping'))[0]?.values.estimatedCost, '12.5');
+  for (const [entered, expected] of [
+    ['1250', '1250'],
+    ['12,50', '12.5'],
+  ] as const) {
+    await press('Open');
+    await cost.press('Control+a');
+    await cost.pressSequentially(entered);
+    await cost.press('Enter');
+    await eventually(async () => (await records('shopping'))[0]?.values.estimatedCost, expected);
+  }
 });
 
 test('a German thousand keeps its point', async (t) => {
