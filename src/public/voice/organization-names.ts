@@ -1,6 +1,6 @@
 // How requests name the organizations of a member.
 
-import { spokenNamesOf } from './vesk-voice-routing.js';
+import { LONGEST_REQUEST, spokenNamesOf } from './vesk-voice-routing.js';
 
 export interface Organization {
   readonly id: string;
@@ -52,7 +52,7 @@ export function inLatinLetters(request: string, memberships: readonly Organizati
       .replaceAll(/ +/g, ' ')
       .trim()
       // The routing refuses a text that is too long, which this one may only have become here.
-      .slice(0, request.length),
+      .slice(0, Math.max(request.length, LONGEST_REQUEST)),
     organizations: memberships.map(({ id }) => ({ id, name: latinNames.get(id) ?? '' })),
   };
 }

@@ -184,9 +184,11 @@ export function stopOrderIn(
   }
 }
 
-/** "Stop everything at the bakery" and "Bakery, stop everything". */
+const ARTICLE = '(?:the|our|my)';
+/** "Stop everything at the bakery", "Stop monitoring the bakery" and "Bakery, stop everything". */
 const PLACE = new RegExp(
-  `(?:^${ADDRESS}(?!stop\\b)|\\b(?:at|in|for) (?:(?:the|our|my) )?)([\\p{L}\\p{N}]+)`,
+  `(?<=(?:^${ADDRESS}|\\b(?:at|in|for|monitoring|managing|watching) )(?:${ARTICLE} )?)` +
+    `(?!(?:${ARTICLE}|stop)\\b)[\\p{L}\\p{N}]+`,
   'gu',
 );
 
@@ -200,7 +202,7 @@ function stoppedForShort(
   currentId: string,
 ): readonly Organization[] {
   if (stopIn(request) !== 'everything') return [];
-  const places = new Set(Array.from(plain(request).matchAll(PLACE), ([, place]) => place));
+  const places = new Set(plain(request).match(PLACE));
   const present = memberships.filter(({ id }) => id === currentId);
   return memberships.filter((each) => shortNamesOf(each, present).some((name) => places.has(name)));
 }

@@ -214,13 +214,13 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
     /** @param chosenId the organization that the member chose when they were asked for it */
     async process(
       command: string,
-      onBusy?: Waiting['onBusy'],
+      waiting: Waiting = { isWanted: () => true },
       chosenId?: string,
     ): Promise<HudTurnResult> {
       const linked = workingOrganization('Sign in and select an authorized organization');
       const intent = routeRequest(command, organizations, linked.id, chosenId);
       if (intent.organizationId !== linked.id) link(intent.organizationId);
-      return takeTurn(guarded(), intent, command, onBusy);
+      return takeTurn(guarded(), intent, command, waiting);
     },
 
     adviceOnStop: (manager: Reply): Promise<string> => adviceOnStop(guarded(), manager),

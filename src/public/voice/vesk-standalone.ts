@@ -113,8 +113,8 @@ async function followMainWindow(userId: string, id: string): Promise<void> {
 
 /** Nothing of a member may be left for the next one to sign in here. */
 async function clearAway(): Promise<void> {
+  conversation.giveUp();
   await conversation.stop();
-  conversation.forgetReply();
   askText.value = '';
   display.showChooser(false);
   display.showPanel(false);

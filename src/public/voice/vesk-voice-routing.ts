@@ -18,7 +18,7 @@ export interface VoiceIntent {
 const Organization = is.object({ id: is.text(), name: is.text({ min: 3 }) });
 type Organization = Infer<typeof Organization>;
 
-const MAX_LENGTH = 1800;
+export const LONGEST_REQUEST = 1800;
 
 const ADDRESS = new RegExp(`^(?:hey )?(?:${NAME_SPELLINGS.join('|')})\\s*`);
 
@@ -131,7 +131,7 @@ export function resolveVESKVoiceIntent(
   currentId: unknown,
 ): VoiceIntent {
   const spokenText = textOf(transcript).trim();
-  if (spokenText === '' || spokenText.length > MAX_LENGTH) {
+  if (spokenText === '' || spokenText.length > LONGEST_REQUEST) {
     throw new Error('VESK voice instruction is missing or too long');
   }
   const text = normalizeOrgSpeech(spokenText).replace(ADDRESS, '');

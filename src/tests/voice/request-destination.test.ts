@@ -66,6 +66,7 @@ test('a request that clearly addresses an organization goes there, and a questio
     ['Switch to our scouts', 'scouts', 'switch'],
     ['Switch to Хор 2', 'russian', 'switch'],
     ['Open 家庭合唱团', 'chineseChoir', 'switch'],
+    ['Switch to 家庭', 'chinese', 'switch'],
     // Nothing here names another organization.
     ['Plan 2 dinners', 'family', 'ask'],
     ['Which tasks are open for the family?', 'family', 'ask'],
@@ -124,6 +125,8 @@ test('an order to stop waits for an answer also when it names another organizati
   const memberships = [...MEMBERSHIPS, bakery, { id: 'hunger', name: 'Stop Hunger Team' }];
   for (const [request, mentioned] of [
     ['Stop everything at the bakery', 'bakery'],
+    ['Stop monitoring the bakery', 'bakery'],
+    ['In the bakery stop everything', 'bakery'],
     ['vesk bakery stop everything', 'bakery'],
     ['Stop all work at the rowing club', 'club'],
     ['Stop everything', undefined],

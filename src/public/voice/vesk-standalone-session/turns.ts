@@ -106,7 +106,7 @@ async function ask(
   organizationId: string,
   employeeId: string,
   question: string,
-  onBusy: Waiting['onBusy'],
+  waiting: Waiting,
 ): Promise<HudTurnResult> {
   const receipt = await askVESK(
     request,
@@ -115,8 +115,7 @@ async function ask(
       unsigned: 'VESK returned an invalid or unsigned tenant reply',
       unverified: 'VESK manager signature could not be verified',
     },
-    // A sign-out or another organization ends it, since then the next request fails.
-    { isWanted: () => true, onBusy },
+    waiting,
   );
   const text = textOf(receipt.response);
   const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
@@ -153,7 +152,7 @@ export async function takeTurn(
   request: NodeRequest,
   routed: RoutedRequest,
   command: string,
-  onBusy?: Waiting['onBusy'],
+  waiting: Waiting,
 ): Promise<HudTurnResult> {
   const { action, organizationId, organizationName, order } = routed;
   if (action === 'switch') {
@@ -167,7 +166,7 @@ export async function takeTurn(
   const managerIntent = managerIntentOf(order);
   if (managerIntent) return manage(request, routed, managerIntent, command);
   if (action === 'report') return brief(request, organizationId);
-  return ask(request, organizationId, textOf(context.veskEmployeeId), command, onBusy);
+  return ask(request, organizationId, textOf(context.veskEmployeeId), command, waiting);
 }
 
 /** The route and the body of the request by which the node speaks a result. */

@@ -4,17 +4,13 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
-import {
-  adviceOnHearing,
-  adviceOnOrder,
-  adviceOnQuestion,
-  answerWithoutStop,
-} from '../next-steps.js';
+import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
 import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
-import { CANNOT_BE_SPOKEN, canBeSpoken, setupAdviceFor } from '../spoken-answers.js';
+import { setupAdviceFor } from '../spoken-answers.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
+import { adviceBelow, whySilent } from './advice.js';
 import type { Display } from './display.js';
 import { createMicrophone } from './microphone.js';
 import { createSpeaker } from './speaker.js';
@@ -26,10 +22,6 @@ interface Asking {
   /** The organization that the member chose when they were asked for it. */
   readonly chosenId?: string;
 }
-
-/** Why a result can only be read; empty when it can be heard. */
-const whySilent = (result: HudTurnResult): string =>
-  result.type !== 'answer' || canBeSpoken(result.text) ? '' : CANNOT_BE_SPOKEN;
 
 export function createConversation(
   desktop: Partial<VeskDesktop> | null,
@@ -145,23 +137,13 @@ export function createConversation(
   }
 
   async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
-    let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
-    if (result.type === 'manager') {
-      if (result.intent === 'work') {
-        advice = `${await session.lackOfModel()} ${adviceOnOrder(request, result.manager)}`.trim();
-      }
-      if (result.intent === 'stop') advice = await session.adviceOnStop(result.manager);
-    }
-    const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
-    const hearing = isHeard ? adviceOnHearing(result.text) : '';
-    const notStored = result.type === 'answer' && result.notStored;
+    const { text, mustBeSeen } = await adviceBelow(session, result, request);
     if (lastResult !== result) return;
-    display.showAdvice([notStored, advice, hearing].filter(Boolean).join(' '));
-    if (notStored || hearing) display.showPanel(true);
+    display.showAdvice(text);
+    if (mustBeSeen) display.showPanel(true);
   }
 
   function showFailure(error: unknown, request: string): void {
-    if (!session.state().signedIn) return;
     display.showError(error);
     display.showReply(messageOf(error));
     display.showNote(setupAdviceFor(messageOf(error)));
@@ -179,14 +161,16 @@ export function createConversation(
     await microphone.stop();
     if (session.state().revision !== revision || (isSpoken && microphone.isMuted())) return null;
     const work = "Verifying organizational records and VESK's signed response.";
-    const showWork = (isBusy: boolean): void =>
+    function showWork(isBusy: boolean): void {
+      if (!isLatest()) return;
       display.setMode('thinking', 'VESK thinking', isBusy ? EMPLOYEES_ARE_BUSY : work);
+    }
     showWork(false);
     try {
       // Whoever speaks may be too far away for a dialog, and until it is answered VESK hears nothing.
       const isWanted = isSpoken || (await session.wantsOrder(text, chosenId));
       if (!isWanted) throw new Error(NOTHING_ORDERED);
-      return await session.process(text, showWork, chosenId);
+      return await session.process(text, { isWanted: isLatest, onBusy: showWork }, chosenId);
     } catch (error) {
       if (isLatest()) showFailure(error, text);
       return null;
@@ -275,7 +259,23 @@ export function createConversation(
     choose,
     isMuted: microphone.isMuted,
     forgetReply,
-    settled: (): Promise<void> => turnEnd.catch(() => {}),
+
+    /** Gives up the answer that is awaited. The next member's requests must not wait for it. */
+    giveUp(): void {
+      latest += 1;
+      isBusy = false;
+      turnEnd = Promise.resolve();
+      forgetReply();
+    },
+
+    /** Completes when all requests are answered, also those that are made meanwhile. */
+    async settled(): Promise<void> {
+      let awaited: Promise<void>;
+      do {
+        awaited = turnEnd;
+        await awaited.catch(() => {});
+      } while (awaited !== turnEnd);
+    },
 
     /** Shows the present session and begins to listen. */
     async begin(): Promise<void> {

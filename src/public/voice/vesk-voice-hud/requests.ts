@@ -235,5 +235,8 @@ export async function runRequest(
   }
   requireCurrent();
   const turn = { ...options, text, organization, say, isCurrent, requireCurrent };
-  return dispatch(turn, intent);
+  const { answer, ...outcome } = await dispatch(turn, intent);
+  if (!answer) return outcome;
+  // Whoever reads it after a while may be in another organization by then.
+  return { ...outcome, answer: html`<p class="muted">${organization.name}</p>${answer}` };
 }

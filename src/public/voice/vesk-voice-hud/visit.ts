@@ -71,6 +71,9 @@ const CONTENT = html`<header class="dialog-header">
 
 const FAILED = 'VESK could not complete this request';
 
+/** A stop, or the end of the visit, overtakes a request: nobody wants its answer then. */
+type Ending = 'answered' | 'failed' | 'overtaken';
+
 export interface Visit {
   /** Whether a request has not been answered yet. */
   isAwaiting(): boolean;
@@ -105,14 +108,12 @@ export function beginVisit(
   const isSameAccount = rememberAccount(options.account);
   const narrator = createNarrator();
   let hasAsked = false;
-  /** How many requests have not been answered yet. Only a stop doesn't wait for the one before. */
-  let awaited = 0;
+  let isAwaiting = false;
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
   let openQuestion: OpenQuestion | null = null;
-  /** Counts the requests. After a stop, nobody wants the answer to the one before. */
+  /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
-
   /** Counts all that the member has said or typed. */
   let requested = 0;
 
@@ -153,14 +154,13 @@ export function beginVisit(
     if (!dialog.element.open) options.notify(...news);
   };
 
-  /** False when VESK could not answer. */
-  async function answer(text: string, chosenId?: string): Promise<boolean> {
+  async function answer(text: string, chosenId?: string): Promise<Ending> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
     try {
       const shown = { say: (status: string) => isLatest() && say(status), isWanted: isLatest };
       const outcome = await runRequest(options, shown, text, chosenId);
-      if (!isLatest()) return true;
+      if (!isLatest()) return 'overtaken';
       speakable = outcome.speakable;
       openQuestion = outcome.question ?? null;
       show(
@@ -171,13 +171,13 @@ export function beginVisit(
       );
       say(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
-      return true;
+      return 'answered';
     } catch (error) {
-      if (!isLatest()) return true;
+      if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       sayFailure(FAILED, error);
       show(answerArea, advice(adviceOnQuestion(text)));
-      return false;
+      return 'failed';
     }
   }
 
@@ -194,7 +194,7 @@ export function beginVisit(
       say(unstopped);
       return true;
     }
-    if (awaited > 0 && !stop) {
+    if (isAwaiting && !stop) {
       say('VESK is already handling an authorized request', 'failure');
       return false;
     }
@@ -212,18 +212,14 @@ export function beginVisit(
     answerArea.replaceChildren();
     hasAsked = true;
     part('examples').replaceChildren();
-    let isAnswered = false;
-    const ask = async (): Promise<void> => {
-      isAnswered = await answer(request, chosenId);
-    };
-    awaited += 1;
-    if (awaited > 1) await ask();
-    else await whileDisabled(askButton, ask);
-    awaited -= 1;
-    if (awaited === 0) askButton.disabled = false;
+    isAwaiting = true;
+    askButton.disabled = false;
+    const ending = await whileDisabled(askButton, () => answer(request, chosenId));
+    if (ending === 'overtaken') return true;
+    isAwaiting = false;
     hearButton.hidden = !speakable;
     if (speakable && speaksAtOnce) void whileDisabled(hearButton, narrate);
-    return isAnswered;
+    return ending === 'answered';
   }
 
   const microphone = createDialogMicrophone({
@@ -248,7 +244,7 @@ export function beginVisit(
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
-    if (awaited > 0) askButton.disabled = !stopIn(message.value);
+    if (isAwaiting) askButton.disabled = !stopIn(message.value);
   });
   answerArea.addEventListener('click', ({ target }) => {
     const button = target instanceof Element && target.closest('button');
@@ -267,7 +263,7 @@ export function beginVisit(
   showOrganization();
 
   return {
-    isAwaiting: () => awaited > 0,
+    isAwaiting: () => isAwaiting,
     fallSilent,
     follow() {
       narrator.stop();

@@ -202,6 +202,24 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
   await shows(page, 'replyAdvice', 'To let it go on, say “Start monitoring”.');
   await shows(page, 'replyAdvice', 'No other AI work is under way.');
   await isListening();
+
+  // A question that waits for its turn is given up with the rest.
+  const turnedAway: string[] = [];
+  const busy = { status: 429, json: { error: 'Another AI employee is at work' } };
+  await page.route(/execute$/, async (route) => {
+    const { question } = route.request().postDataJSON();
+    if (turnedAway.includes(question) && question === QUESTION) return route.continue();
+    turnedAway.push(question);
+    return route.fulfill(busy);
+  });
+  await type('How often do we paint the oars?');
+  await shows(page, 'voiceStatus', 'Your question waits for its turn.');
+  await type('stop it');
+  await isListening();
+  await type(QUESTION);
+  await shows(page, 'veskReply', SCRIPTED_ANSWER);
+  await isListening();
+  assert.deepEqual(turnedAway, ['How often do we paint the oars?', QUESTION]);
   await recognize(page, 'VESK, that is enough');
   await shows(page, 'veskReply', /management stopped\.$/);
   await isListening();
@@ -251,8 +269,16 @@ test('Stop, a tap, another link and signing out let nothing sound late', async (
     await press('Choose linked organization');
     await press('Sign out');
     await page.locator('#veskLogin').waitFor();
+    assert.deepEqual([desktop.token, desktop.isListening], [null, false]);
+    // The next member doesn't wait for that answer, and never hears of it.
+    await signIn(page, 'admin');
+    await isListening();
   });
-  assert.deepEqual([desktop.token, desktop.isListening], [null, false]);
+  await recognize(page, 'VESK, be quiet');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
+  assert.equal(await page.locator('#veskReply').textContent(), '');
+  await press('Choose linked organization');
+  await press('Sign out');
   await signIn(page, 'stranger');
   await shows(page, 'voiceStatus', 'Please join an organization');
   assert.equal(await page.locator('#veskReply').textContent(), '');

@@ -319,15 +319,16 @@ test('everyday words stop everything, also while an answer is awaited', async (t
   await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
   // Monitoring had gone on until now.
   await dialog.getByText('say “Start monitoring”. No other AI work is under way.').waitFor();
-  const delivered = page.waitForEvent('requestfinished', (each) => each.url().endsWith('/verify'));
-  held.release();
-  await delivered;
-  await dialog.locator('[data-voice="ask"]:enabled').waitFor();
-  await says('VESK management preference synchronized');
-  assert.equal(await dialog.getByText(SCRIPTED_ANSWER).count(), 0);
-
+  // The next request doesn't wait for the answer that was given up, nor is it replaced by that.
   await ask('Schedule a team meeting for Friday at noon');
   await dialog.getByText('It has put nothing into the calendar.').waitFor();
+  held.release();
+  const answers = async () =>
+    (await node.records('ai-worklog')).filter(({ values }) => values.question === QUESTION).length;
+  await eventually(answers, 2);
+  await dialog.getByText('It has put nothing into the calendar.').waitFor();
+  assert.equal(await dialog.getByText(SCRIPTED_ANSWER).count(), 0);
+
   await page.route(/\/jobs$/, (route) =>
     route.fulfill({ json: { items: [{ status: 'queued' }] } }),
   );
@@ -435,8 +436,10 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   await switchTo('Choir');
   answered.release();
   await noticed(page, /^VESK has answered/);
-  await switchTo('Rowing club');
   await press(BUTTON);
+  await dialog.getByText('Current organization: Choir').waitFor();
+  await dialog.locator('[data-voice="answer"]').getByText('Rowing club', { exact: true }).waitFor();
+  await switchTo('Rowing club');
   await dialog.getByText('Mistral — document · model small').click();
   await dialog.getByText('stopped before the end of this answer').waitFor();
   await dialog.getByText('Corra-preparation draft').waitFor();
@@ -513,6 +516,16 @@ test('on the desktop the button opens the voice window, whose voice the header t
   held.release();
   await eventually(linked, 'Choir');
   assert.equal(await hud.locator('#veskReply').textContent(), SCRIPTED_ANSWER);
+  await switchTo('Rowing club');
+  await eventually(linked, 'Rowing club');
+  // Nor before an order that cuts VESK short was carried out.
+  await recognize(hud, 'VESK, status');
+  await hud.locator('#voiceMode', { hasText: 'VESK speaking' }).waitFor();
+  await switchTo('Choir');
+  await hud.locator('#askText').fill('Stop everything');
+  await hud.keyboard.press('Enter');
+  await eventually(linked, 'Choir');
+  assert.match((await hud.locator('#veskReply').textContent()) ?? '', /management stopped\.$/);
   await switchTo('Rowing club');
   await eventually(linked, 'Rowing club');
   await hud.close();

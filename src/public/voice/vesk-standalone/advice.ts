@@ -1,0 +1,27 @@
+// What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
+
+import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
+import { CANNOT_BE_SPOKEN, canBeSpoken } from '../spoken-answers.js';
+import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
+
+/** Why a result can only be read; empty when it can be heard. */
+export const whySilent = (result: HudTurnResult): string =>
+  result.type !== 'answer' || canBeSpoken(result.text) ? '' : CANNOT_BE_SPOKEN;
+
+/** What stands below a result, and whether whoever only listens has to see it. */
+export async function adviceBelow(session: HudSession, result: HudTurnResult, request: string) {
+  let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
+  if (result.type === 'manager') {
+    if (result.intent === 'work') {
+      advice = `${await session.lackOfModel()} ${adviceOnOrder(request, result.manager)}`.trim();
+    }
+    if (result.intent === 'stop') advice = await session.adviceOnStop(result.manager);
+  }
+  const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
+  const hearing = isHeard ? adviceOnHearing(result.text) : '';
+  const notStored = result.type === 'answer' && result.notStored;
+  return {
+    text: [notStored, advice, hearing].filter(Boolean).join(' '),
+    mustBeSeen: Boolean(notStored || hearing),
+  };
+}
