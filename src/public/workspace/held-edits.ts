@@ -28,6 +28,15 @@ export const heldForAnybody = ({
 export const epochOf = ({ oldKeyEpoch, otherEpochs }: KeyEpochQuarantine, opId: string): number =>
   otherEpochs?.[opId] ?? oldKeyEpoch;
 
+/**
+ * Whether an edit is the record of the organization itself, which the store adds to an empty log with the
+ * lowest clock. No member wrote it, so it is no change that anybody has to look at.
+ */
+export const isMadeByStore = (
+  organizationId: string,
+  { entityType, entityId, clock }: WorkspaceOperation,
+): boolean => entityType === 'workspace' && entityId === organizationId && clock === 1;
+
 /** Holds edits back for their member; null when there are none. */
 export function holdEdits(
   edits: readonly WorkspaceOperation[],
@@ -38,10 +47,11 @@ export function holdEdits(
     readonly otherEpochs?: KeyEpochQuarantine['otherEpochs'];
   },
 ): KeyEpochQuarantine | null {
-  // When an `opId` occurs twice, the first position and the last content count.
-  const byId = new Map(edits.map((edit) => [edit.opId, edit]));
-  if (byId.size === 0) return null;
   const { organizationId, userId, oldKeyEpoch = FIRST_EPOCH, otherEpochs } = held;
+  const written = edits.filter((edit) => !isMadeByStore(organizationId, edit));
+  // When an `opId` occurs twice, the first position and the last content count.
+  const byId = new Map(written.map((edit) => [edit.opId, edit]));
+  if (byId.size === 0) return null;
   return {
     organizationId,
     userId,

@@ -143,13 +143,12 @@ export function appendChanges(
 
 /**
  * Appends an operation that the page makes by itself, with the lowest clock: whatever a member has
- * written into its record counts more, also what is still to be downloaded.
+ * written into its record counts more, also what is still to be downloaded. It waits for nobody, so any
+ * member's session sends it.
  */
 export function appendQuietly(workspace: WorkspaceState, change: Change, actor: string): void {
   const operation = newOperation({ ...change, actor, log: null });
   assign(workspace, { ops: mergeOperationLogs(workspace.ops, [operation]) });
-  const { userId } = workspace.signedIn ?? {};
-  noteMakers(workspace, [operation], () => userId);
 }
 
 /** Dates the log's last operations, from an index on, which a member has made just now. */

@@ -17,7 +17,7 @@ import { isUuidInAnyCase } from '../common/identifiers.js';
 import type { WorkspaceOperation } from '../log/core.js';
 import { noteOnlyCopy } from '../ui/occupied.js';
 import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
-import { FIRST_EPOCH, heldEdits } from './held-edits.js';
+import { FIRST_EPOCH, heldEdits, isMadeByStore } from './held-edits.js';
 import {
   applyOrganizationKeyEpoch,
   type ReviewAction,
@@ -39,6 +39,7 @@ import {
   setDetails,
   setQuarantine,
   showHeldEditsTo,
+  unsentEdits,
   type WorkspaceState,
 } from './state.js';
 import type { DeviceDatabase } from './store/database.js';
@@ -226,6 +227,11 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     carryOver(workspace, inRoom);
   }
 
+  function dropOwnRecord(workspace: WorkspaceState): void {
+    const unsent = unsentEdits(workspace).filter((edit) => isMadeByStore(workspace.id, edit));
+    if (unsent.length > 0) dropUnsent(workspace, unsent);
+  }
+
   function useMembership(organization: OrganizationView, previousKey: string | undefined): void {
     const { id, secret, name, kind, role, keyEpoch } = organization;
     let workspace = find(id);
@@ -248,11 +254,13 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     const hasOwnRecord = workspace.ops.some(
       ({ entityType, entityId }) => entityType === 'workspace' && entityId === id,
     );
-    // Where nothing can be pushed, this operation would stay unsent, and the next key change would
-    // ask the member to review an edit that they never made.
-    if (hasOwnRecord || role === 'viewer' || heldEdits(workspace).length > 0) return;
-    const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
-    appendQuietly(workspace, change, actor);
+    // Where nothing can be pushed, this operation would stay unsent, and pass for a change of the
+    // member's that nobody else sees. They may have been an editor until now.
+    if (role === 'viewer') dropOwnRecord(workspace);
+    else if (!hasOwnRecord && heldEdits(workspace).length === 0) {
+      const change = { entityType: 'workspace', entityId: id, patch: { name, kind } } as const;
+      appendQuietly(workspace, change, actor);
+    }
   }
 
   /** For memberships that came before the database was read; `useMembership` recovers later ones. */

@@ -3,24 +3,14 @@
 
 import { fieldsOf } from '../../common/fields.js';
 import { parseJson } from '../../common/text.js';
-import type { WorkspaceOperation } from '../../log/core.js';
-import { heldForAnybody } from '../held-edits.js';
+import { heldForAnybody, isMadeByStore } from '../held-edits.js';
 import { unsentEdits, type WorkspaceState } from '../state.js';
 import type { DeviceDatabase } from './database.js';
 import { createDurableCopies } from './durable-copies.js';
 import { readStore } from './text.js';
 
-/**
- * The record of the organization itself, which the store adds to an empty log. No member wrote it, and
- * the next sign-in adds it again.
- */
-const isOwnRecord = ({ id, name, kind }: WorkspaceState, edit: WorkspaceOperation): boolean =>
-  edit.entityType === 'workspace' &&
-  edit.entityId === id &&
-  JSON.stringify(edit.patch) === JSON.stringify({ name, kind });
-
 export const isSettled = (workspace: WorkspaceState): boolean =>
-  unsentEdits(workspace).every((edit) => isOwnRecord(workspace, edit)) &&
+  unsentEdits(workspace).every((edit) => isMadeByStore(workspace.id, edit)) &&
   heldForAnybody(workspace).length === 0;
 
 /** The settled copies, as the next load of the page would find them, and how to delete their rows. */

@@ -89,10 +89,11 @@ test('an edit that somebody else left in this browser waits for them, also after
     const own = approve(owner);
     await owner.sync.syncNow();
     assert.deepEqual([isApproved(owner, left), isApproved(owner, own)], [false, true]);
-    assert.match(owner.shown.join(), /^Relay connected,.* · 2 edit\(s\) wait on this device/);
+    // The record of the organization, which Ben's page has made by itself, waits for nobody.
+    assert.match(owner.shown.join(), /^Relay connected,.* · 1 edit\(s\) wait on this device/);
     const returned = device.open(node.address, ben);
     await returned.sync.syncNow();
-    assert.deepEqual(await writersIn(node), ['anna', 'ben', 'ben']);
+    assert.deepEqual(await writersIn(node), ['anna', 'anna', 'ben']);
 
     approve(returned);
     const next = randomBytes(32);
@@ -147,7 +148,8 @@ test('who goes on with a record that another member left here sends all of it', 
     assert.deepEqual(shared('task'), [{ title: 'Paint the fence green', body: 'Twice' }]);
     assert.deepEqual([shared('cell').length, shared('sheet').length], [1, 1]);
     const origins = await originsIn(node);
-    assert.equal(origins?.filter((origin) => origin === 'relayed-copy-v1').length, 2);
+    // Two more are the records that both devices have made of the organization.
+    assert.equal(origins?.filter((origin) => origin === 'relayed-copy-v1').length, 4);
   }));
 
 test('a push that outlives its session signs nobody else’s edits', (t) =>

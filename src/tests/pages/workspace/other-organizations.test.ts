@@ -5,6 +5,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { type TestContext, test } from 'node:test';
 import { roomPath } from '../../../node-runtime/workspace/workspace-rooms.js';
+import { heldEdits } from '../../../public/workspace/held-edits.js';
 import { unsentEdits } from '../../../public/workspace/state.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
 import { until } from '../../support/until.js';
@@ -84,3 +85,16 @@ test('an organization whose copy on the node is damaged keeps no other waiting',
     );
   }
 });
+
+test('a member who never opened an organization has no change waiting there', (t) =>
+  inThree(t, async ({ window: { store, workspace, sync } }) => {
+    assert.equal(await sync.catchUp(), true);
+    const club = membershipOf({ secret });
+    const nextKey = randomBytes(32).toString('base64url');
+    const afterRemoval = { ...club, id: family, secret: nextKey, keyEpoch: 2 };
+    store.useMemberships([club, afterRemoval, { ...club, id: choir, role: 'viewer' }], ANNA);
+    store.select(family);
+    assert.deepEqual(heldEdits(workspace()), []);
+    store.select(choir);
+    assert.deepEqual(unsentEdits(workspace()), []);
+  }));

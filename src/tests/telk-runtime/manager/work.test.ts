@@ -416,3 +416,16 @@ test('nothing that an editor writes amounts to the owner’s approval', async (t
     await assertOff();
   }
 });
+
+test('an editor who hides the manager doesn’t keep its owner from switching monitoring off', async (t) => {
+  const m = await openManager(t);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  await m.monitor();
+  const hidden = { managementRole: null, name: 'Tully' };
+  await m.writeAs(editor.userId, 'ai-employee', hidden, m.managerId);
+  assert.equal((await m.monitor(false)).changed, true);
+  // The owner's next sign-in brings the manager back.
+  await m.manager.ensureManager(m.asker);
+  assert.equal(await m.isMonitored(), false);
+  assert.equal((await m.monitor(false)).changed, false);
+});

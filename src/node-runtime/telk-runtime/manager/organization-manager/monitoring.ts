@@ -67,13 +67,15 @@ export async function setMonitoring(
     workflowAutonomyScope: 'internal-drafts-and-reasoning-no-external-effects',
   };
   const decide = (organization: LoadedOrganization) => {
+    const approved = approvedRecords(organization);
+    if (!enabled && approved.length > 0) {
+      // Every record that was ever approved, also one that an editor has changed so that it no longer
+      // looks like the manager's. There may be no manager at all then.
+      return { changes: approved.map(({ id }) => employeeChange(id, patch)), answer: true };
+    }
     const manager = requireManager(organization);
-    if (enabled && standingApproval(organization)) return { changes: [], answer: false };
-    // Switching off covers every record that was ever approved, also one that an editor has changed
-    // so that it no longer looks like the manager's.
-    const targets = enabled ? [manager] : approvedRecords(organization);
-    const changes = targets.map(({ id }) => employeeChange(id, patch));
-    return { changes, answer: changes.length > 0 };
+    const begins = enabled && !standingApproval(organization);
+    return { changes: begins ? [employeeChange(manager.id, patch)] : [], answer: begins };
   };
   // Somebody must be able to switch monitoring off even when the log is full.
   const changed = await mutate(services, organizationId, decide, { evenIfFull: !enabled });
