@@ -23,8 +23,10 @@ export function wireFixedControls(page: Page, modules: PageModules): void {
   onClick('emailButton', () => composeEmail(page));
   // The assistant serves its button itself; a press that comes before it has loaded is repeated.
   const assistantButton = byId('veskAssistantToggle', HTMLButtonElement);
-  assistantButton.addEventListener('click', () => {
+  assistantButton.addEventListener('click', (event) => {
     if (modules.assistant) return;
+    // It may listen already while its styles are still on their way, and would open now and close again.
+    event.stopImmediatePropagation();
     whileDisabled(assistantButton, () => modules.load('assistant')).then(
       () => assistantButton.click(),
       (error: unknown) => page.toast(messageOf(error), 'failure'),

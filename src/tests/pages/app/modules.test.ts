@@ -44,6 +44,25 @@ test('advice on a sheet arrives without moving the cell that is being typed in',
   assert.deepEqual(await cell('A2').boundingBox(), before);
 });
 
+test('VESK opens once, however early it is pressed', async (t) => {
+  const { owner, openWindow } = await openOrganization(t, browser);
+  let arrive = (): void => undefined;
+  const { page, dialog } = await openWindow(owner, 'overview', (opened) =>
+    opened.route('**/vesk-voice-hud.css', async (route) => {
+      await new Promise<void>((resolve) => (arrive = resolve));
+      await route.continue();
+    }),
+  );
+  // The assistant serves its button already, but the page still waits for its styles.
+  await page.locator('#veskAssistantToggle:has(iframe[src])').waitFor();
+  const button = page.locator('#veskAssistantToggle');
+  await button.click();
+  arrive();
+  await page.locator('#veskAssistantToggle:enabled').waitFor();
+  await dialog.getByLabel('Speak or type to VESK').waitFor();
+  assert.equal(await button.getAttribute('aria-expanded'), 'true');
+});
+
 test('every module’s page follows a switch of organization, and is gone at sign-out', async (t) => {
   const { owner, write, openWindow } = await openOrganization(t, browser);
   const title = 'Regatta';
