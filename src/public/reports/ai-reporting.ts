@@ -42,6 +42,10 @@ useStyles('./ai-reporting.css', import.meta.url);
 
 const VERIFYING = 'Verifying background schedule on the current Wovent node...';
 
+/** Whoever ticks only the briefings may think that this turns them on. */
+const SAVED_OFF =
+  'Your schedule is saved, but automatic reporting is off, so no briefing will be made';
+
 const reportsOf = (member: Member | null): MaterializedRecord[] =>
   member ? reportsForUser(member.workspace, member.userId) : [];
 
@@ -208,7 +212,7 @@ export function makeAIReporting(options: ReportingOptions) {
     const member = currentMember(options);
     if (!member) throw new Error('Sign in to set a reporting schedule');
     const saved = await bridge.save(scheduleOf(savedSchedule(member)));
-    notify(saved.message);
+    notify(saved.backgroundConfirmed && !saved.localEnabled ? SAVED_OFF : saved.message);
     setPage('reporting');
     if (!saved.backgroundEnabled) await tick();
   }

@@ -251,6 +251,12 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
     ),
   );
   const { recordId } = dialog.keepDraft(`handoff/${sourceWorklogId}`);
+  const assigneeField = dialog.part('[name="assignee"]', HTMLSelectElement);
+  const ownerField = dialog.part('[name="owner"]', HTMLInputElement);
+  // An AI employee is chosen from the start, and would get the work of whoever is named here.
+  ownerField.addEventListener('input', () => {
+    if (ownerField.value.trim() !== '') assigneeField.value = HUMAN;
+  });
 
   dialog.onSubmit(async (data) => {
     panel.requireManager('Administrator review required');

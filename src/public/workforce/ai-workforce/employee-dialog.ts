@@ -136,6 +136,9 @@ function employeeForm(start: Values, isUnvouched: (field: string) => boolean): M
   );
 }
 
+const textsOfForm = (fields: HTMLFormElement): Texts =>
+  textsIn(Object.fromEntries(new FormData(fields)));
+
 function fillFrom(fields: HTMLFormElement, profile: DirectoryProfile): void {
   for (const [name, value] of Object.entries(textsOf(profile))) {
     const field = fields.querySelector<HTMLInputElement>(`[name="${name}"]`);
@@ -144,6 +147,33 @@ function fillFrom(fields: HTMLFormElement, profile: DirectoryProfile): void {
   for (const box of fields.querySelectorAll<HTMLInputElement>('[name="access"]')) {
     box.checked = profile.template.access.some((name) => name === box.value);
   }
+}
+
+const REPLACES =
+  'The texts of this profile take the place of what you have written here. Do you want that?';
+
+/**
+ * Fills the form from each profile that is chosen. Nobody gets back what they had written there, so they are
+ * asked first.
+ *
+ * @param given what the form held before anything was written
+ */
+function followProfile(fields: HTMLFormElement, choice: HTMLSelectElement, given: Texts): void {
+  let [filled, chosen] = [given, choice.value];
+  choice.addEventListener('change', () => {
+    const profile = directoryPreset(choice.value);
+    const isWritten = Object.entries(textsOfForm(fields)).some(
+      ([name, text]) => text.trim() !== '' && text !== filled[name],
+    );
+    if (profile && isWritten && !confirm(REPLACES)) {
+      choice.value = chosen;
+      return;
+    }
+    chosen = choice.value;
+    if (!profile) return;
+    fillFrom(fields, profile);
+    filled = textsOfForm(fields);
+  });
 }
 
 export function employeeDialog(page: WorkforcePage, employeeId?: string, presetId?: string): void {
@@ -170,16 +200,14 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
   if (manager && manager.id !== employee?.id && choice.value !== MANAGER_TEMPLATE) {
     choice.querySelector(`option[value="${MANAGER_TEMPLATE}"]`)?.remove();
   }
-  choice.addEventListener('change', () => {
-    const profile = directoryPreset(choice.value);
-    if (profile) fillFrom(fields, profile);
-  });
+  const given = textsOfForm(fields);
   const { before, recordId } = employee
     ? dialog.keepDraft(`employee/${employee.id}`, {
         ...textsIn(employee.values),
         templateId: textOf(employee.values.templateId),
       })
     : dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
+  followProfile(fields, choice, given);
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
