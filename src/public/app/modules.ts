@@ -16,7 +16,7 @@ import type { AILivePanel } from '../workforce/ai-live-panel.js';
 import type { AIWorkforce } from '../workforce/ai-workforce.js';
 import type { ContextHUD } from '../workforce/vesk-context-hud.js';
 import type * as Printing from './editor/printing.js';
-import { renewPage } from './renewal.js';
+import { forgetPreloaded, renewPage } from './renewal.js';
 import type { WaitingKind } from './waiting-edits.js';
 
 /** What any module may offer besides its own operations. */
@@ -103,6 +103,7 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
       await renewPage();
       // A button that needed it keeps the page until it hears of the failure.
       void renewPage();
+      forgetPreloaded();
       throw error;
     }
   }

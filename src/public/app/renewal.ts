@@ -44,6 +44,15 @@ for (const kind of ['pointerdown', 'keydown', 'wheel']) {
 }
 
 /**
+ * What Safari has preloaded, it takes from its memory until the tab is closed, even when the page loads anew.
+ * It lets go of a file as soon as something else asks for it. So whoever advises a reload calls this first.
+ */
+export function forgetPreloaded(): void {
+  const links = document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]');
+  for (const { href } of links) fetch(href).catch(() => undefined);
+}
+
+/**
  * Loads the page anew if the node has been updated since, if nothing on it would be lost, and if its member
  * has done nothing more by the time that the node has answered. It completes only if the page stays.
  */
@@ -59,6 +68,7 @@ export async function renewPage(): Promise<void> {
     { ...fieldsOf(history.state), renewedFor: version, organizationId: value },
     '',
   );
+  forgetPreloaded();
   location.reload();
   await new Promise(() => undefined);
 }

@@ -139,7 +139,8 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
   let draft: DraftKeeper | undefined;
   /** Fields also change without their member, for instance when a dialog is brought up to date. */
   let hasInput = false;
-  let returns = false;
+  /** The field to which the member returns in a dialog that the browser closes against their wish. */
+  let returnsTo: HTMLElement | undefined;
   /** Drafts whose texts are on their way to the disk or the node. Nobody may find one of them. */
   const leaving = new Set<DraftKeeper | undefined>();
   /** Submissions that `saving` looks after, or has just looked after. */
@@ -187,15 +188,16 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
     event.preventDefault();
     if (confirm(QUESTION)) giveUp();
     // A browser lets a page hold a dialog open only once for each thing that the member does in it.
-    else returns = !event.cancelable;
+    else if (!event.cancelable) returnsTo = document.activeElement as HTMLElement;
   });
   dialog.addEventListener('close', (event) => {
-    if (returns) {
+    if (returnsTo) {
       // Nobody else may take it for closed, and empty it.
       event.stopImmediatePropagation();
       dialog.showModal();
+      returnsTo.focus();
     } else if (!dialog.open) release();
-    returns = false;
+    returnsTo = undefined;
   });
 
   const typing: Typing = {

@@ -129,6 +129,12 @@ export function createItemForm(): ItemForm {
           control.disabled = group.hidden;
         }
       }
+      // To Safari a half-entered date is the same as none, and would stay when none is written over it.
+      for (const field of [fields.date, fields.time]) {
+        const { type: kind } = field;
+        field.type = 'text';
+        field.type = kind;
+      }
       this.write(itemTexts(values));
     },
     write(typed) {

@@ -57,8 +57,12 @@ test('after an update an open page loads anew, once, and not while a field is be
   assert.equal(await search.inputValue(), 'Minutes');
 
   const loadsAnew = page.waitForEvent('load');
+  // Safari would otherwise run the former files again.
+  const letsGo = page.waitForRequest(
+    (request) => request.resourceType() === 'fetch' && request.url().endsWith('/ui/buttons.js'),
+  );
   await open('forms');
-  await loadsAnew;
+  await Promise.all([letsGo, loadsAnew]);
   await page.getByRole('heading', { level: 1, name: 'Forms' }).waitFor();
   await page.getByText('No forms created yet').waitFor();
   await eventually(() => page.locator('#headingOrganization').textContent(), 'Choir');

@@ -37,6 +37,7 @@ test('Escape, the cross and a reload ask before a letter is thrown away; Cancel 
       await eventually(() => field.inputValue(), 'Dear Mara');
     }
     assert.ok(await field.isVisible());
+    assert.ok(await field.evaluate((element) => element === document.activeElement));
     answers.asked = 0;
     return field;
   };
@@ -132,6 +133,30 @@ test('a page that has ended finds its member’s draft again, and nobody else’
   const phone = await restart('editor');
   await eventually(() => phone.dialog.getByLabel('Title').inputValue(), 'Rehearsal');
   assert.equal(await phone.dialog.getByLabel('Date').inputValue(), date);
+});
+
+test('a half-entered date is gone with its event, also in Safari', async (t) => {
+  const { editor, openWindow } = await openOrganization(t, browser);
+  const { page, dialog, press } = await openWindow(editor, 'schedule', (opening) =>
+    opening.addInitScript(() => {
+      const value = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+      Object.defineProperty(HTMLInputElement.prototype, 'value', {
+        ...value,
+        // There, a field that is told the value which it has leaves alone what it shows.
+        set(this: HTMLInputElement, text: string) {
+          if (text !== this.value) value?.set?.call(this, text);
+        },
+      });
+    }),
+  );
+  const date = dialog.getByLabel('Date / deadline');
+  const isHalf = () => date.evaluate((field: HTMLInputElement) => field.validity.badInput);
+  await page.getByRole('button', { name: '+ Event' }).click();
+  await date.press('3');
+  assert.ok(await isHalf());
+  await press('Cancel');
+  await page.getByRole('button', { name: '+ Event' }).click();
+  assert.ok(!(await isHalf()));
 });
 
 test('whoever adds an event on one day isn’t shown what they had begun for another', async (t) => {
