@@ -88,7 +88,7 @@ async function linkOrganization(
   session.link(id);
   display.showChooser(false);
   // The member may still be reading it.
-  if (!isFollowing) conversation.forgetReply();
+  if (!isFollowing) conversation.giveUp();
   if (staysMuted) conversation.refresh();
   else await conversation.begin();
 }

@@ -48,7 +48,6 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   if (!(button instanceof HTMLButtonElement)) return undefined;
   const desktop = findVeskDesktop();
   const dialog = createDialog('woventVeskVoiceDialog');
-  let isOpen = false;
   let visit: Visit | null = null;
 
   const showExpanded = (isExpanded: boolean): void => {
@@ -56,9 +55,8 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   };
 
   function open({ isTrainedPreview = false } = {}): void {
-    if (isOpen) return;
-    isOpen = true;
-    visit ??= beginVisit(options, dialog, { isTrainedPreview, close });
+    if (dialog.element.open) return;
+    visit ??= beginVisit(options, dialog, { isTrainedPreview });
     dialog.open();
     showExpanded(true);
   }
@@ -68,15 +66,12 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
     visit = null;
   }
 
-  function close(): void {
-    if (!isOpen) return;
-    isOpen = false;
-    dialog.close();
+  whenClosed(dialog.element, () => {
     showExpanded(false);
     // Whoever comes back finds the answer that they had been waiting for.
     if (visit?.isAwaiting()) visit.fallSilent();
     else endVisit();
-  }
+  });
 
   async function offersTrainedPreview(): Promise<boolean> {
     const workspace = getWorkspace();
@@ -103,7 +98,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   }
 
   function toggleDialog(isTrainedPreview: boolean): void {
-    if (isOpen) close();
+    if (dialog.element.open) dialog.close();
     else open({ isTrainedPreview });
   }
 
@@ -115,12 +110,6 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   });
   desktop?.onHudState?.(showExpanded);
   document.addEventListener('wovent:vesk-unified-open', () => open());
-  // Escape: "cancel" comes at once, but a browser may leave it out.
-  dialog.element.addEventListener('cancel', (event) => {
-    // The member wants to go on with what they are typing.
-    if (!event.defaultPrevented) close();
-  });
-  whenClosed(dialog.element, close);
   mountHeaderWave(button, options);
 
   const tellVoiceWindow =
@@ -131,10 +120,10 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
     });
   return {
     open: () => open(),
-    close,
+    close: dialog.close,
     reset() {
       if (visit?.follow() === false) {
-        close();
+        dialog.close();
         endVisit();
       }
       tellVoiceWindow?.();

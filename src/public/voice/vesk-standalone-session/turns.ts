@@ -163,6 +163,8 @@ export async function takeTurn(
   if (context.canExecute !== true) {
     throw new Error("This organization's administrator must authorize VESK execution");
   }
+  // A stop doesn't wait for the order before it, which must begin no work afterwards.
+  if (!waiting.isWanted()) throw new Error('This request was given up');
   const managerIntent = managerIntentOf(order);
   if (managerIntent) return manage(request, routed, managerIntent, command);
   if (action === 'report') return brief(request, organizationId);

@@ -258,9 +258,11 @@ export function createConversation(
     ask,
     choose,
     isMuted: microphone.isMuted,
-    forgetReply,
 
-    /** Gives up the answer that is awaited. The next member's requests must not wait for it. */
+    /**
+     * Forgets the answer that is shown or awaited. The requests of the next member, or in the next
+     * organization, must not wait for it.
+     */
     giveUp(): void {
       latest += 1;
       isBusy = false;

@@ -72,7 +72,7 @@ const CONTENT = html`<header class="dialog-header">
 const FAILED = 'VESK could not complete this request';
 
 /** A stop, or the end of the visit, overtakes a request: nobody wants its answer then. */
-type Ending = 'answered' | 'failed' | 'overtaken';
+type Ending = 'answered' | 'unanswered' | 'overtaken';
 
 export interface Visit {
   /** Whether a request has not been answered yet. */
@@ -89,7 +89,6 @@ export function beginVisit(
   shared: {
     /** On a node that tries out the trained voice, every reply is spoken at once. */
     readonly isTrainedPreview: boolean;
-    readonly close: () => void;
   },
 ): Visit {
   const { getToken, getWorkspace, getRole } = options;
@@ -171,18 +170,17 @@ export function beginVisit(
       );
       say(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
-      return 'answered';
+      return openQuestion ? 'unanswered' : 'answered';
     } catch (error) {
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       sayFailure(FAILED, error);
       show(answerArea, advice(adviceOnQuestion(text)));
-      return 'failed';
+      return 'unanswered';
     }
   }
 
-  /** False when the request was not taken or not answered. */
-  async function submit(request: string, chosenId?: string): Promise<boolean> {
+  async function submit(request: string, chosenId?: string): Promise<void> {
     const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
     if (openQuestion && named) return submit(openQuestion.request, named.id);
     requested += 1;
@@ -191,18 +189,17 @@ export function beginVisit(
     if (unstopped && !openQuestion) {
       // No work stops, and the answer that is shown or awaited can still be read.
       fallSilent();
-      say(unstopped);
-      return true;
+      kept.send(request);
+      return say(unstopped);
     }
     if (isAwaiting && !stop) {
-      say('VESK is already handling an authorized request', 'failure');
-      return false;
+      return say('VESK is already handling an authorized request', 'failure');
     }
     microphone.stop();
     if (getToken() === '') {
-      say('Sign in to Wovent to use organization-scoped VESK', 'failure');
-      return false;
+      return say('Sign in to Wovent to use organization-scoped VESK', 'failure');
     }
+    const putBack = kept.send(request);
     narrator.stop();
     speakable = undefined;
     openQuestion = null;
@@ -215,11 +212,11 @@ export function beginVisit(
     isAwaiting = true;
     askButton.disabled = false;
     const ending = await whileDisabled(askButton, () => answer(request, chosenId));
-    if (ending === 'overtaken') return true;
+    if (ending === 'overtaken') return;
     isAwaiting = false;
+    if (ending !== 'answered') putBack();
     hearButton.hidden = !speakable;
     if (speakable && speaksAtOnce) void whileDisabled(hearButton, narrate);
-    return ending === 'answered';
   }
 
   const microphone = createDialogMicrophone({
@@ -238,9 +235,9 @@ export function beginVisit(
 
   dialog.part('form', HTMLFormElement).addEventListener('submit', (event) => {
     event.preventDefault();
-    void sendTyped(submit);
+    void submit(message.value);
   });
-  const sendTyped = keepRequest(dialog, message);
+  const kept = keepRequest(dialog, message);
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
@@ -250,11 +247,9 @@ export function beginVisit(
     const button = target instanceof Element && target.closest('button');
     if (!button) return;
     const { orderAgain: again, destination: chosenId } = button.dataset;
-    if (again) {
-      message.value = again;
-      // The organization may have changed since, and this one's orders are not for the other's members.
-      void submit(again, speakable?.organization.id);
-    } else if (openQuestion && chosenId) void submit(openQuestion.request, chosenId);
+    // The organization may have changed since, and this one's orders are not for the other's members.
+    if (again) void submit(again, speakable?.organization.id);
+    else if (openQuestion && chosenId) void submit(openQuestion.request, chosenId);
   });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
@@ -266,14 +261,16 @@ export function beginVisit(
     isAwaiting: () => isAwaiting,
     fallSilent,
     follow() {
+      if (!isSameAccount()) return false;
       narrator.stop();
+      kept.follow();
       if (openQuestion) {
         openQuestion = null;
         answerArea.replaceChildren();
         say(NOT_SENT, 'failure');
       }
       showOrganization();
-      return isSameAccount();
+      return true;
     },
     end() {
       latest += 1;

@@ -173,7 +173,7 @@ test('a request that mentions another organization waits, while the microphone g
 });
 
 test('everyday words stop everything while VESK speaks, without a spoken report', async (t) => {
-  const { node, page, ears, press, isListening } = await openOnDesktop(t);
+  const { node, page, ears, asked, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();
   await recognize(page, 'VESK, turn on continuous monitoring');
   await shows(page, 'voiceStatus', SPEAKING);
@@ -202,6 +202,23 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
   await shows(page, 'replyAdvice', 'To let it go on, say “Start monitoring”.');
   await shows(page, 'replyAdvice', 'No other AI work is under way.');
   await isListening();
+
+  // An order that was not sent yet begins no work after the stop.
+  const context = await holdReply(page, /hud\/context$/);
+  await recognize(page, 'VESK, draft a proposal for the new boathouse');
+  await context.arrived;
+  await type('stop it');
+  await shows(page, 'replyAdvice', 'No other AI work is under way.');
+  asked.length = 0;
+  context.release();
+  await isListening();
+  await type('status');
+  await shows(page, 'veskReply', 'Pending employee enrollment');
+  await isListening();
+  assert.deepEqual(
+    asked.filter((request) => request.startsWith('POST') && request.endsWith('/manager')),
+    [],
+  );
 
   // A question that waits for its turn is given up with the rest.
   const turnedAway: string[] = [];
@@ -253,17 +270,20 @@ test('Stop, a tap, another link and signing out let nothing sound late', async (
   await isListening();
   await eventually(async () => asked.at(-1)?.split(' ')[0], 'DELETE');
 
-  await interrupt(/audio$/, async () => {
-    await press('Choose linked organization');
-    await page.locator('#organizationList').selectOption({ label: 'Choir' });
-    await press('Link organization');
+  // Nor does anybody wait in one organization for an answer from another.
+  for (const step of [/audio$/, /execute$/]) {
+    await interrupt(step, async () => {
+      await press('Choose linked organization');
+      await page.locator('#organizationList').selectOption({ label: 'Choir' });
+      await press('Link organization');
+      await isListening();
+    });
+    assert.equal(await page.locator('#veskReply').textContent(), '');
+    await recognize(page, 'VESK, switch to Rowing club');
+    await shows(page, 'voiceMode', 'Organization selected');
+    await tap();
     await isListening();
-  });
-  assert.equal(await page.locator('#veskReply').textContent(), '');
-  await recognize(page, 'VESK, switch to Rowing club');
-  await shows(page, 'voiceMode', 'Organization selected');
-  await tap();
-  await isListening();
+  }
 
   await interrupt(/receipt$/, async () => {
     await press('Choose linked organization');
