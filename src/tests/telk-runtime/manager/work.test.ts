@@ -325,6 +325,35 @@ test('monitoring never gives back a permission that the owner has revoked', asyn
   assert.deepEqual(await reviewersOf(queued, later), [lead, second]);
 });
 
+test('an editor who changes an employee doesn’t get around a permission that the owner has revoked', async (t) => {
+  const m = await openManager(t);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  await m.monitor();
+  await m.write('task', { title: 'Paint the boathouse' });
+  await m.manager.tick();
+  const employeeIds = (await m.missions())[0]?.steps.map(({ employeeId }) => employeeId) ?? [];
+  for (const { id: grantId } of (await m.authority.list(m.asker)).grants) {
+    await m.authority.revoke({ ...m.asker, grantId });
+  }
+  await m.write('task', { title: 'Varnish the oars' });
+  const statuses = async () => (await m.manager.tick()).actions.map(({ status }) => status);
+  for (const patch of [
+    { role: 'Treasurer' },
+    { templateId: 'custom' },
+    { managementRole: 'universal-ai-manager' },
+    { executionState: 'revoked' },
+  ]) {
+    for (const id of employeeIds) await m.writeAs(editor.userId, 'ai-employee', patch, id);
+    assert.deepEqual(await statuses(), ['held-for-human-review'], JSON.stringify(patch));
+  }
+  assert.equal((await m.handle('Organize the regatta project')).employeesCreated, 0);
+  assert.deepEqual(await m.grants(), []);
+
+  // Once the owner has dismissed them, others may follow.
+  for (const id of employeeIds) await m.write('ai-employee', null, id);
+  assert.deepEqual(await statuses(), ['queued-autonomous-internal-work']);
+});
+
 test('the standing approval renews permissions that have only run out', async (t) => {
   const m = await openManager(t);
   await m.monitor();

@@ -107,7 +107,7 @@ async function observe(services: ManagerServices, organizationId: string) {
   const quietSince = services.now() - QUIET_MS;
   const { begun, barred, key: basis } = await basisOf(services, asker, identity);
   const unbegun = unbegunReviews(organization, begun, quietSince, barred);
-  const filled = filledRoles(staffOf(organization), barred);
+  const filled = filledRoles(staffOf(organization, barred), barred);
   const items = isNearlyFull(organization)
     ? []
     : observeWork({

@@ -3,7 +3,12 @@
 import { is } from '../../../../public/common/shapes.js';
 import { CONTROL_CHARACTER, textOf } from '../../../../public/common/text.js';
 import type { StandingOf } from '../../../../public/log/authorship.js';
-import { type MaterializedRecord, type OperationLog } from '../../../../public/log/core.js';
+import {
+  getRecord,
+  historyOf,
+  type MaterializedRecord,
+  type OperationLog,
+} from '../../../../public/log/core.js';
 import {
   createCustomCurriculum,
   DIRECTORY_VERSION,
@@ -104,12 +109,35 @@ export function filledRoles(
   return roles;
 }
 
+type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
+
+/** An employee in the directory role that those in charge gave them, whatever editors have changed since. */
+function inGivenRole({ ops, standing }: Log, id: string): MaterializedRecord | null {
+  const employee = getRecord(ops, 'ai-employee', id);
+  const { isLeftAs } = standing('ai-employee', id);
+  const roles = new Set(historyOf(ops)('ai-employee', id).map(({ patch }) => patch?.templateId));
+  const templateId = [...roles].find(
+    (role) => specialistProfile(role) && isLeftAs('templateId', role),
+  );
+  return employee && templateId
+    ? { ...employee, values: { ...employee.values, templateId } }
+    : null;
+}
+
 /**
  * Whom work can be given to. It is done in the owner's name and brings a grant, so employees whom an
- * editor has added don't count.
+ * editor has added don't count. Barred ones still do once an editor has changed or deleted them: a twin
+ * would be hired in their place, and enrolled.
  */
-export const staffOf = (organization: Pick<LoadedOrganization, 'ops' | 'standing'>) =>
-  hiredEmployees(organization).filter((employee) => !isManager(employee));
+export function staffOf(
+  organization: Log,
+  barred: ReadonlySet<string>,
+): readonly MaterializedRecord[] {
+  const staff = hiredEmployees(organization).filter((employee) => !isManager(employee));
+  const known = new Set(staff.map(({ id }) => id));
+  const changed = [...barred].filter((id) => !known.has(id));
+  return [...staff, ...changed.flatMap((id) => inGivenRole(organization, id) ?? [])];
+}
 
 export function planVESKStaffing(options: {
   readonly objective: unknown;
@@ -122,7 +150,7 @@ export function planVESKStaffing(options: {
   readonly barred?: ReadonlySet<string>;
 }): StaffingPlan {
   const { objective: stated, ops, standing, organizationId, sourceType } = options;
-  const { barred = new Set() } = options;
+  const { barred = new Set<string>() } = options;
   if (
     !is.text({ max: 900 })(stated) ||
     stated.trim().length < 12 ||
@@ -131,7 +159,7 @@ export function planVESKStaffing(options: {
     throw managerRefusal(400, 'Concrete organizational work objective required');
   }
   const objective = stated.trim();
-  const staff = staffOf({ ops, standing });
+  const staff = staffOf({ ops, standing }, barred);
   const roles = sourceType
     ? chooseReviewers(objective, sourceType, filledRoles(staff, barred))
     : chooseRoles(objective);

@@ -28,7 +28,7 @@ async function barredNote(
   organization: LoadedOrganization,
 ): Promise<readonly string[]> {
   const barred = await barredEmployees(services, asker);
-  const names = staffOf(organization).flatMap(({ id, values }) =>
+  const names = staffOf(organization, barred).flatMap(({ id, values }) =>
     barred.has(id) && specialistProfile(values.templateId) ? textOf(values.name) : [],
   );
   if (names.length === 0) return [];
