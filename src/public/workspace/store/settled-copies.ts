@@ -4,14 +4,21 @@
 import { fieldsOf } from '../../common/fields.js';
 import { parseJson } from '../../common/text.js';
 import { heldForAnybody, isMadeByStore } from '../held-edits.js';
-import { unsentEdits, type WorkspaceState } from '../state.js';
+import { idOf, unsentEdits, type WorkspaceState } from '../state.js';
 import type { DeviceDatabase } from './database.js';
 import { createDurableCopies } from './durable-copies.js';
 import { readStore } from './text.js';
 
-export const isSettled = (workspace: WorkspaceState): boolean =>
-  unsentEdits(workspace).every((edit) => isMadeByStore(workspace.id, edit)) &&
-  heldForAnybody(workspace).length === 0;
+export function isSettled(workspace: WorkspaceState): boolean {
+  const { id, carried, cursor } = workspace;
+  // After a key change, some of what the room had counts as unsent until it has been downloaded anew.
+  // What is missing once the download has begun may be lost there.
+  const inRoom = new Set(cursor === 0 ? carried.map(idOf) : []);
+  return (
+    unsentEdits(workspace).every((edit) => isMadeByStore(id, edit) || inRoom.has(edit.opId)) &&
+    heldForAnybody(workspace).length === 0
+  );
+}
 
 /** The settled copies, as the next load of the page would find them, and how to delete their rows. */
 export async function findSettledCopies(text: string | null, database: DeviceDatabase) {

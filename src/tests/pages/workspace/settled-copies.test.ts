@@ -46,6 +46,26 @@ test('a copy that the node has too leaves nothing behind, also of a large organi
     },
   ));
 
+test('a copy goes though its organization has a new key and was not opened since', () =>
+  withRelayNode(
+    () => key,
+    async ({ address }) => {
+      for (const room of [5_200_000, 2000]) {
+        const device = makeDevice();
+        device.room = room;
+        const window = device.open(address, { secret });
+        await window.store.ready;
+        for (let index = 0; index < 20; index += 1) window.edit(`task-${index}`, 'A secret');
+        assert.equal(await window.sync.catchUp(), true);
+        const newSecret = randomBytes(32).toString('base64url');
+        const later = membershipOf({ secret: newSecret, keyEpoch: 2, role: 'viewer' });
+        window.store.useMemberships([later], ANNA);
+        assert.deepEqual(await signOutAndRemove(window), { removed: 1, kept: 0 });
+        assert.doesNotMatch(keptOn(device), /A secret/);
+      }
+    },
+  ));
+
 test('whoever signs in again on the same page gets back nothing that they had discarded', () =>
   withRelayNode(
     () => key,
