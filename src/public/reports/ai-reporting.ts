@@ -25,6 +25,7 @@ import {
   SCHEDULE_STATUS,
   savedSchedule,
   scheduleSection,
+  tickBriefingOf,
   zoneOf,
 } from './ai-reporting/schedule-form.js';
 import { reportId, reportValues } from './report-record.js';
@@ -216,6 +217,8 @@ export function makeAIReporting(options: ReportingOptions) {
     setPage('reporting');
     if (!saved.backgroundEnabled) await tick();
   }
+
+  document.addEventListener('input', ({ target }) => tickBriefingOf(target));
 
   document.addEventListener('submit', (event) => {
     const form = event.target;

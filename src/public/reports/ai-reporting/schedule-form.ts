@@ -144,6 +144,15 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       </section>`;
 }
 
+/** Whoever sets the time or the day of a briefing wants it, and would wait for one that isn't ticked. */
+export function tickBriefingOf(field: EventTarget | null): void {
+  const isSet =
+    (field instanceof HTMLInputElement || field instanceof HTMLSelectElement) && field.value !== '';
+  if (!isSet || !field.matches('.briefing-slot > :is(input, select)')) return;
+  const tick = field.parentElement?.querySelector<HTMLInputElement>('[type="checkbox"]');
+  if (tick) tick.checked = true;
+}
+
 export function readScheduleForm(form: HTMLFormElement, timeZone: string) {
   const data = new FormData(form);
   return {

@@ -153,13 +153,12 @@ const REPLACES =
   'The texts of this profile take the place of what you have written here. Do you want that?';
 
 /**
- * Fills the form from each profile that is chosen. Nobody gets back what they had written there, so they are
- * asked first.
- *
- * @param given what the form held before anything was written
+ * Fills the form from each profile that is chosen. What somebody has written there, now or when they last
+ * saved the employee, would be lost, so they are asked first.
  */
-function followProfile(fields: HTMLFormElement, choice: HTMLSelectElement, given: Texts): void {
-  let [filled, chosen] = [given, choice.value];
+function followProfile(fields: HTMLFormElement, choice: HTMLSelectElement): void {
+  const first = directoryPreset(choice.value);
+  let [filled, chosen] = [first ? textsIn(textsOf(first)) : {}, choice.value];
   choice.addEventListener('change', () => {
     const profile = directoryPreset(choice.value);
     const isWritten = Object.entries(textsOfForm(fields)).some(
@@ -200,14 +199,13 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
   if (manager && manager.id !== employee?.id && choice.value !== MANAGER_TEMPLATE) {
     choice.querySelector(`option[value="${MANAGER_TEMPLATE}"]`)?.remove();
   }
-  const given = textsOfForm(fields);
   const { before, recordId } = employee
     ? dialog.keepDraft(`employee/${employee.id}`, {
         ...textsIn(employee.values),
         templateId: textOf(employee.values.templateId),
       })
     : dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
-  followProfile(fields, choice, given);
+  followProfile(fields, choice);
 
   const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {

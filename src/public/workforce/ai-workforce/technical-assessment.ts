@@ -147,6 +147,10 @@ const SHEET_AUDIT: Assessment = {
   },
 };
 
+/** A rejection is chosen from the start, and nobody can take back a review. */
+const DOUBTFUL =
+  'You have ticked every criterion, and the decision is to reject this work. Do you want to record the rejection? It can’t be taken back.';
+
 const criteriaOf = (scenarios: readonly Answer[], id: unknown): readonly unknown[] =>
   listOf(scenarios.find((scenario) => scenario.id === id)?.criteria);
 
@@ -197,9 +201,9 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
       criterion,
       decision: passed.includes(String(place)) ? 'pass' : 'not-observed',
     }));
-    if (decision === 'accepted' && passed.length < criterionDecisions.length) {
-      return dialog.refuse(notices.unticked);
-    }
+    const isEachTicked = passed.length === criterionDecisions.length;
+    if (decision === 'accepted' && !isEachTicked) return dialog.refuse(notices.unticked);
+    if (decision === 'rejected' && isEachTicked && !confirm(DOUBTFUL)) return false;
     const notes = entered(data, 'notes');
     const answer = await dialog.call(route, {
       ...subject,

@@ -63,6 +63,16 @@ test('an admin assesses a real draft, but only with every criterion checked', as
   assert.equal(await ticked.count(), 0, 'whoever comes back looks at the work again');
   await dialog.getByLabel('Assessment scenario').selectOption({ index: 1 });
   assert.equal(await ticked.count(), 0);
+
+  // A new form begins with this decision, which can't be taken back.
+  await dialog.getByLabel('decision').selectOption('rejected');
+  for (const box of await dialog.getByRole('checkbox').all()) await box.check();
+  const doubted = page.waitForEvent('dialog').then(async (question) => {
+    await question.dismiss();
+    return question.message();
+  });
+  await press('Record independent technical review');
+  assert.match(await doubted, /every criterion/);
   await accept('Record independent technical review');
   await notice(
     'Signed real Corra technical evidence reviewed; professional qualification remains pending',
