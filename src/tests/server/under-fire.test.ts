@@ -98,8 +98,10 @@ test(`a node that is killed ${KILLS} times loses nothing and repeats nothing`, a
   const tasks = model.calls.map(({ asked }) => asked.task);
   assert.equal(new Set(tasks).size, tasks.length, 'a step has asked the model twice');
   const lines = logs.join('').split('\n');
+  // What monitoring has begun in the last moment ends with the node.
+  const isUsual = /^$|^Wovent collaboration node: |\(Stopped\)$/;
   assert.deepEqual(
-    lines.filter((line) => line && !line.startsWith('Wovent collaboration node: ')),
+    lines.filter((line) => !isUsual.test(line)),
     [],
     'nothing but the kills went wrong',
   );
