@@ -19,6 +19,16 @@ const BEN = { member: 'ben', userId: '0b0b0b0b-1111-4111-8111-111111111111' };
 const keptOn = ({ stored, tables }: Device): string =>
   JSON.stringify([stored.get(STORE_KEY), ...(tables?.edits ?? []), ...(tables?.snapshots ?? [])]);
 
+/** A device with this much room, on which somebody has written texts that must not stay there. */
+async function openWithSecrets(address: string, room: number) {
+  const device = makeDevice();
+  device.room = room;
+  const window = device.open(address, { secret });
+  await window.store.ready;
+  for (let index = 0; index < 20; index += 1) window.edit(`task-${index}`, 'A secret');
+  return { device, window };
+}
+
 async function signOutAndRemove({ store }: Window) {
   store.useMemberships([], '');
   const { removed, kept } = await store.removeSettledCopies();
@@ -30,11 +40,7 @@ test('a copy that the node has too leaves nothing behind, also of a large organi
     () => key,
     async ({ address }) => {
       for (const room of [5_200_000, 2000]) {
-        const device = makeDevice();
-        device.room = room;
-        const window = device.open(address, { secret });
-        await window.store.ready;
-        for (let index = 0; index < 20; index += 1) window.edit(`task-${index}`, 'A secret');
+        const { device, window } = await openWithSecrets(address, room);
         await window.sync.syncNow();
         assert.match(keptOn(device), /A secret/);
         assert.deepEqual(await signOutAndRemove(window), { removed: 1, kept: 0 });
@@ -51,11 +57,7 @@ test('a copy goes though its organization has a new key and was not opened since
     () => key,
     async ({ address }) => {
       for (const room of [5_200_000, 2000]) {
-        const device = makeDevice();
-        device.room = room;
-        const window = device.open(address, { secret });
-        await window.store.ready;
-        for (let index = 0; index < 20; index += 1) window.edit(`task-${index}`, 'A secret');
+        const { device, window } = await openWithSecrets(address, room);
         assert.equal(await window.sync.catchUp(), true);
         const newSecret = randomBytes(32).toString('base64url');
         const later = membershipOf({ secret: newSecret, keyEpoch: 2, role: 'viewer' });
