@@ -100,10 +100,11 @@ export function createModules<Given extends Readonly<Record<string, unknown>>>(
     } catch (error) {
       loading.delete(name);
       // After an update, a new page can load it. Nobody has to read that this one couldn't.
-      await renewPage();
+      const isOutdated = await renewPage();
       // A button that needed it keeps the page until it hears of the failure.
       void renewPage();
-      forgetPreloaded();
+      // The message about the failure advises a reload.
+      if (isOutdated) forgetPreloaded();
       throw error;
     }
   }

@@ -54,15 +54,17 @@ export function forgetPreloaded(): void {
 
 /**
  * Loads the page anew if the node has been updated since, if nothing on it would be lost, and if its member
- * has done nothing more by the time that the node has answered. It completes only if the page stays.
+ * has done nothing more by the time that the node has answered. It completes only if the page stays, and
+ * says whether that page is out of date.
  */
-export async function renewPage(): Promise<void> {
+export async function renewPage(): Promise<boolean> {
   const before = gestures;
   const version = await versionOffered().catch(() => undefined);
+  if (typeof version !== 'string' || version === ownVersion) return false;
   // Where a copy of the former page is kept on the way, loading it once more would change nothing.
-  const isNewer = typeof version === 'string' && ![ownVersion, renewedFor].includes(version);
+  if (version === renewedFor) return true;
   // Without the node an open page goes on working, but a new one lets nobody in.
-  if (!isNewer || !(await nodeAnswers()) || gestures !== before || !isInterruptible()) return;
+  if (!(await nodeAnswers()) || gestures !== before || !isInterruptible()) return true;
   const { value } = byId('workspaceSelect', HTMLSelectElement);
   history.replaceState(
     { ...fieldsOf(history.state), renewedFor: version, organizationId: value },
@@ -70,5 +72,5 @@ export async function renewPage(): Promise<void> {
   );
   forgetPreloaded();
   location.reload();
-  await new Promise(() => undefined);
+  return new Promise(() => undefined);
 }
