@@ -74,7 +74,8 @@ function notePoint({ target: field, data }: InputEvent): void {
 
 /** To a number field every point is a decimal one, and the 1.250 € of a German family would become 1.25. */
 function readPoint({ target: field }: Event): void {
-  if (!isNumberField(field) || !withPoint.delete(field) || !hasPointsInThousands()) return;
+  if (!isNumberField(field) || !withPoint.delete(field)) return;
+  if (!hasPointsInThousands(navigator.language)) return;
   if (THOUSANDS.test(field.value)) enter(field, field.value.replace('.', ''));
 }
 
@@ -93,7 +94,8 @@ const digitsOf = (text: string): string => text.replace(/\D/g, '');
 /** What is pasted is complete, so it can be put right at once. */
 function readPasted({ target: field, data, isComposing }: InputEvent): void {
   if (!isNumberField(field) || !data || data.length === 1 || isComposing) return;
-  if (!data.includes(',') && !(data.includes('.') && hasPointsInThousands())) return;
+  if (!data.includes(',') && !(data.includes('.') && hasPointsInThousands(navigator.language)))
+    return;
   // ",5" is half of one.
   const text = data
     .replace(NO_PART_OF_A_NUMBER, '')

@@ -49,6 +49,6 @@ test('a pasted block has the cells that were copied, whichever program copied th
     ['"never closed\t1\n2', [['"never closed', '1'], ['2']]],
   ];
   for (const [text, rows, html = ''] of cases) {
-    assert.deepEqual(pastedRows(text, html), rows, JSON.stringify(text));
+    assert.deepEqual(pastedRows(text, html, 'en-CA'), rows, JSON.stringify(text));
   }
 });

@@ -4,7 +4,7 @@
 
 import { readAmount } from '../../common/amounts.js';
 import { hasDecimalComma, hasPointsInThousands } from '../../common/number-signs.js';
-import { enteredText, isCalculable, withDecimalPoints } from '../formula-texts.js';
+import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
@@ -27,54 +27,97 @@ function withoutPoints(text: string): string {
   return Number.isFinite(Number(plain)) || readAmount(plain) !== null ? plain : text;
 }
 
-/** "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. */
+/**
+ * "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. "=MAX(A1;0,5)" becomes "=MAX(A1, 0.5)",
+ * whose blank keeps "=MAX(A1-40;0)" from being read as "40,0" when it is changed later.
+ */
 function withClearFormula(text: string): string {
-  const clear = withDecimalPoints(text);
+  const clear = text.replaceAll(/(?<=\d),(?=\d)/g, '.').replaceAll(/;\s*/g, ', ');
   return text.startsWith('=') && isCalculable(enteredText(clear)) ? clear : text;
 }
 
-/** What makes a typed text clear, and in which languages it must. */
-function ruleFor(text: string) {
-  if (text.startsWith('=')) return { clear: withClearFormula, isUsual: hasDecimalComma };
-  if (text.includes(',')) return { clear: withClearComma, isUsual: hasDecimalComma };
-  return { clear: withoutPoints, isUsual: hasPointsInThousands };
+/** What the signs in somebody's numbers mean. */
+interface Signs {
+  readonly hasDecimalComma: boolean;
+  readonly hasPointsInThousands: boolean;
+}
+
+const signsOf = (language: string): Signs => ({
+  hasDecimalComma: hasDecimalComma(language),
+  hasPointsInThousands: hasPointsInThousands(language),
+});
+
+/** How a text is made clear, and whether its writer's signs ask for it. */
+function ruleFor(text: string, signs: Signs) {
+  if (text.startsWith('=')) {
+    // Semicolons stand between values where commas stand in numbers.
+    return { clear: withClearFormula, isDue: signs.hasDecimalComma || text.includes(';') };
+  }
+  if (text.includes(',')) return { clear: withClearComma, isDue: signs.hasDecimalComma };
+  return { clear: withoutPoints, isDue: signs.hasPointsInThousands };
+}
+
+/** A text as its writer means it. `seen` is what they saw in its place. */
+function clearText(text: string, signs: Signs, seen = ''): string {
+  const { clear, isDue } = ruleFor(text, signs);
+  // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
+  const goesOn = clear(seen) !== seen && isCalculable(enteredText(text));
+  return isDue && !goesOn ? clear(text) : text;
 }
 
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
-export function withClearNumber(text: string, seen: string, language: string): string {
-  const { clear, isUsual } = ruleFor(text);
-  // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
-  return isUsual(language) && clear(seen) === seen ? clear(text) : text;
-}
+export const withClearNumber = (text: string, seen: string, language: string): string =>
+  clearText(text, signsOf(language), seen);
 
-/** "12,50", "0,125" or "1.200,5 €", in which the comma can only be the decimal sign. */
-const CERTAIN_COMMA = /^[-+−]?(?:\d+,\d\d|0,\d+|\d{1,3}(?:[.'’\s]\d{3})+,\d+)\D{0,5}$/;
-/** "12.5", "0.125" or "1,200.50". */
-const CERTAIN_POINT = /^[-+−]?(?:0\.\d+|(?:[1-9]\d*|\d{1,3}(?:[,'’]\d{3})+)\.(?:\d\d?|\d{4,}))$/;
+/** "12,50", "0,125", "1.200,5" or "1.126.329", in which the comma can only be the decimal sign. */
+const CERTAIN_COMMA =
+  /^(?:\d+,\d\d|0,\d+|\d{1,3}(?:[.'’\s]\d{3})+,\d+|[1-9]\d{0,2}(?:\.\d{3}){2,})$/;
+/** "12.5", "0.125", "1,200.50" or "1,25,000". */
+const CERTAIN_POINT =
+  /^[-+]?(?:0\.\d+|(?:[1-9]\d*|\d{1,3}(?:[,'’]\d{2,3})+)\.(?:\d\d?|\d{4,})|[1-9]\d{0,2}(?:,\d{2,3})+,\d{3})$/;
 
-/** Whether "1,250" is little more than 1 in a table, and "1.250" more than a thousand. */
-function isCommaDecimal(cells: readonly string[], separator: string, language: string): boolean {
-  const commas = cells.filter((cell) => CERTAIN_COMMA.test(cell)).length;
-  const points = cells.filter((cell) => CERTAIN_POINT.test(cell)).length;
-  if (commas > 0 || points > 0) return commas > points;
-  return separator !== ',' && hasDecimalComma(language);
+/** In English, "10,12" may be two rooms. */
+const isMaybeList = (number: string): boolean => /^[1-9]\d*,\d\d$/.test(number);
+
+/** What a cell holds, without what stands around an amount, such as its currency. */
+const numberIn = (cell: string): string =>
+  readAmount(cell) === null ? cell.trim() : (/\d.*\d/.exec(cell)?.[0] ?? '');
+
+/** What the signs mean in a table that holds these numbers. */
+function signsIn(numbers: readonly string[], separator: string, language: string): Signs {
+  const own = signsOf(language);
+  const certain = (shape: RegExp) => numbers.filter((number) => shape.test(number));
+  const [commas, points] = [certain(CERTAIN_COMMA), certain(CERTAIN_POINT)];
+  // Only programs of countries with a decimal comma write semicolons.
+  const isUsual = separator === ';' || own.hasDecimalComma;
+  const isCommaDecimal =
+    commas.length + points.length > 0
+      ? commas.length > points.length && (isUsual || !commas.every(isMaybeList))
+      : separator !== ',' && own.hasDecimalComma;
+  // In French or Polish, blanks divide the thousands, and "2.114" is a room, unless "1.250,00" stands there too.
+  const hasBlanksInThousands =
+    own.hasDecimalComma &&
+    !own.hasPointsInThousands &&
+    !commas.some((number) => number.includes('.'));
+  return {
+    hasDecimalComma: isCommaDecimal,
+    hasPointsInThousands: isCommaDecimal && !hasBlanksInThousands,
+  };
 }
 
 /** A table out of another program, with this sign between its cells. */
 export function withClearNumbers(rows: Rows, separator: string, language: string): Rows {
-  // Only programs of countries with a decimal comma write semicolons.
-  if (separator !== ';' && !hasDecimalComma(language)) return rows;
-  const bare = rows.map((row) => row.map((cell) => cell.trim()));
-  if (!isCommaDecimal(bare.flat(), separator, language)) return rows;
+  const numbers = rows.map((row) => row.map(numberIn));
+  const signs = signsIn(numbers.flat(), separator, language);
   const withPoints = new Set(
-    bare.flatMap((row) => row.flatMap((cell, at) => (CERTAIN_POINT.test(cell) ? [at] : []))),
+    numbers.flatMap((row) => row.flatMap((number, at) => (CERTAIN_POINT.test(number) ? [at] : []))),
   );
-  // In French or Polish, blanks divide the thousands, and "2.114" is a room.
-  const mayHavePoints = hasPointsInThousands(language) || !hasDecimalComma(language);
   return rows.map((row) =>
-    row.map((cell, column) => {
-      const clear = withClearComma(cell);
-      return mayHavePoints && !withPoints.has(column) ? withoutPoints(clear) : clear;
-    }),
+    row.map((cell, column) =>
+      clearText(cell, {
+        ...signs,
+        hasPointsInThousands: signs.hasPointsInThousands && !withPoints.has(column),
+      }),
+    ),
   );
 }

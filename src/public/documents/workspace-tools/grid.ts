@@ -6,7 +6,7 @@ import { isComposing } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
 import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
-import { withClearNumber, withClearNumbers } from './clear-numbers.js';
+import { withClearNumber } from './clear-numbers.js';
 import { createColumnWidths } from './column-widths.js';
 import { cellAfterKey } from './grid-keys.js';
 import { pastedRows } from './pasted-rows.js';
@@ -269,8 +269,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (isLine && !isAllSelected) return;
     event.preventDefault();
     restore();
-    const rows = withClearNumbers(pastedRows(text, html), '\t', navigator.language);
-    sheet.paste(selected.address, rows);
+    sheet.paste(selected.address, pastedRows(text, html, navigator.language));
     update();
   });
 

@@ -1,6 +1,7 @@
 // What somebody copied in another program, as rows of cells.
 
 import { keptAsText } from '../formula-texts.js';
+import { withClearNumbers } from './clear-numbers.js';
 import type { Rows } from './sheet-cells.js';
 
 /** Spreadsheet programs copy a table as HTML too, or mark the only cell that they copy. */
@@ -23,8 +24,8 @@ function endOfWrapped(text: string, start: number): number {
   return isWrapped ? end : -1;
 }
 
-/** The rows of a pasted text. An empty one gives one empty cell, so that copied empty cells can be pasted. */
-export function pastedRows(copied: string, html: string): Rows {
+/** An empty text gives one empty cell, so that copied empty cells can be pasted. */
+function rowsOf(copied: string, html: string): Rows {
   const isFromSheet = html === '' || FROM_SHEET.test(html);
   // Copied paragraphs end with blank lines, which mustn't empty the cells below.
   const text = isFromSheet ? copied : copied.trimEnd();
@@ -38,7 +39,7 @@ export function pastedRows(copied: string, html: string): Rows {
     const end = separator?.index ?? text.length;
     const cell =
       wrapEnd === -1 ? text.slice(at, end) : text.slice(at + 1, wrapEnd).replaceAll('""', '"');
-    row.push(keptAsText(cell));
+    row.push(cell);
     if (separator?.[0] !== '\t') {
       rows.push(row);
       row = [];
@@ -53,3 +54,9 @@ export function pastedRows(copied: string, html: string): Rows {
   }
   return rows;
 }
+
+/** The rows of a text that is pasted in a browser with this language. */
+export const pastedRows = (copied: string, html: string, language: string): Rows =>
+  withClearNumbers(rowsOf(copied, html), '\t', language).map((row) =>
+    row.map((cell) => keptAsText(cell)),
+  );

@@ -141,10 +141,18 @@ test('what a German types and pastes counts for everybody as it is meant', async
   // Their own is read as they mean it, also when they copy it before it is saved.
   await page.keyboard.type('1.500');
   await keys('Control+a', 'Control+c', 'ArrowRight', 'Control+v', 'Enter');
+  // A formula too, although all else in this browser is English.
+  await cell('E1').click();
+  await page.keyboard.type('=SUM(1*7,5)');
+  await keys('Enter');
+  await paste('E2', '=SUM(1*7,5)\t=7,5*2');
   const inA = ['A1 1.126', 'A2 1200', 'A3 7,5', 'A4 1,2500', 'A5 12.5', 'A6 2,5', 'A7 1000'];
+  const inB = ['B1 1300', 'B3 ', 'B2 1.759'];
   await eventually(
     written,
-    [...inA, 'B1 1300', 'B3 ', 'B2 1.759', 'C2 1500', 'D2 1500'].map((text) => `budget:${text}`),
+    [...inA, ...inB, 'C2 1500', 'D2 1500', 'E1 =SUM(1*7.5)', 'E2 =SUM(1*7.5)', 'F2 =7.5*2'].map(
+      (text) => `budget:${text}`,
+    ),
   );
 });
 
