@@ -9,6 +9,7 @@ import { hasStopMarker } from '../../common/stop-marker.js';
 import { resultDigest } from '../../workforce/node-authority.js';
 import type { LoadedOrganization, LoadOrganization } from '../../workspace/organization-loader.js';
 import { calculateVerifiedSheet, type SheetMathReport } from '../sheets/verified-sheet-math.js';
+import type { VerifiedWorkContext } from '../work-basis/organization-work-context.js';
 import { taskFile } from './shared/evidence-files.js';
 import {
   currentSource,
@@ -109,6 +110,15 @@ function auditText(report: SheetMathReport, auditSha256: string): string {
   ].join('\n');
 }
 
+/** Writes nothing, so the graph runner also tries it to choose a step's skill. */
+export function analyseSheet(sourceContext: VerifiedWorkContext): SheetMathReport {
+  const analysis = calculateVerifiedSheet({ sourceContext });
+  if (analysis.evaluatedCellCount < 2) {
+    throw refuse(422, 'at least two authenticated cells required');
+  }
+  return analysis;
+}
+
 export async function executeVerifiedSheetAudit(order: PinnedOrder & SheetServices) {
   const { root, loadOrganization, organizationId, employeeId, graphTaskId, sourceContext } = order;
   const { sourceId, sourceSha256 } = sourceContext;
@@ -118,10 +128,7 @@ export async function executeVerifiedSheetAudit(order: PinnedOrder & SheetServic
   const grant = await requireGrants(order, employeeId, 'sheet.audit', 'ai.reason');
   const organization = await loadOrganization(organizationId);
   requirePinnedWork(organization, order, PINNED_SHEET);
-  const analysis = calculateVerifiedSheet({ sourceContext });
-  if (analysis.evaluatedCellCount < 2) {
-    throw refuse(422, 'at least two authenticated cells required');
-  }
+  const analysis = analyseSheet(sourceContext);
   const audit = auditRecord(order, analysis);
   const auditSha256 = resultDigest(audit);
   const stored = taskFile(root, STORE, organization, graphTaskId);

@@ -216,6 +216,10 @@ test('a sheet is audited only under its own grant, and a second analyst checks t
     [1, 'independent-peer-review-requires-attention'],
   );
 
+  // Somebody has only just begun this one.
+  await m.addSheet({ A1: 'Item' });
+  assert.deepEqual((await m.review()).map(kindOf), [CHECKLIST, CHECKLIST]);
+
   await m.grant(second, ['ai.reason', 'sheet.verify']);
   await m.addSheet();
   const [checked] = await m.review();

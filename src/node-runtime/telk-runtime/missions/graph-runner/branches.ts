@@ -5,6 +5,7 @@ import { isAnalyst } from '../../../../public/workforce/named-employees.js';
 import { isRefusal, succeeds } from '../../../common/refusal.js';
 import type { Scope } from '../../../workforce/node-authority.js';
 import {
+  analyseSheet,
   executeVerifiedSheetAudit,
   verifyStoredSheetAudit,
 } from '../../effects/sheet-audit-effect.js';
@@ -38,9 +39,10 @@ function coachedSource({ context, employee }: Dispatch): VerifiedWorkContext | n
 const mayUse = async (dispatch: Dispatch, scope: Scope): Promise<boolean> =>
   dispatch.requester.organizationRole === 'owner' && succeeds(requireStepGrant(dispatch, scope));
 
-function canPropose(sourceContext: VerifiedWorkContext): boolean {
+/** Whether a skill would take this source. One that it refuses gets a checklist in its place. */
+function accepts(dryRun: () => unknown): boolean {
   try {
-    proposeSourceBoundCalendarDraft({ sourceContext });
+    dryRun();
     return true;
   } catch (error) {
     if (isRefusal(error)) return false;
@@ -62,7 +64,10 @@ const groundedDraft = branch({
 const sheetAudit = branch({
   async when(dispatch) {
     const source = coachedSource(dispatch);
-    const fits = source?.sourceType === 'sheet' && isAnalyst(dispatch.employee);
+    const fits =
+      source?.sourceType === 'sheet' &&
+      isAnalyst(dispatch.employee) &&
+      accepts(() => analyseSheet(source));
     return fits && (await mayUse(dispatch, 'sheet.audit')) ? source : null;
   },
   run: (dispatch, sourceContext) =>
@@ -101,8 +106,9 @@ const calendarDraft = branch({
     const fits =
       source?.sourceType === 'event' &&
       isScheduler(dispatch.employee) &&
-      !hasPendingCalendarDraft(dispatch.organization, source);
-    return fits && (await mayUse(dispatch, 'calendar.draft')) && canPropose(source) ? source : null;
+      !hasPendingCalendarDraft(dispatch.organization, source) &&
+      accepts(() => proposeSourceBoundCalendarDraft({ sourceContext: source }));
+    return fits && (await mayUse(dispatch, 'calendar.draft')) ? source : null;
   },
   run: (dispatch, sourceContext) =>
     executeVerifiedCalendarDraft({ ...skillOrder(dispatch), sourceContext }),
