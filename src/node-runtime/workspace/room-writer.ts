@@ -8,17 +8,13 @@
 
 import { randomUUID } from 'node:crypto';
 import { canBeWritten } from '../../public/common/fields.js';
+import { MOST_OPERATIONS } from '../../public/log/admission.js';
 import { type EntityType, nextLogicalClock, validOperation } from '../../public/log/core.js';
 import { sealOperation } from '../common/envelopes.js';
 import type { WithLock } from '../common/queue-lock.js';
 import { refusal } from '../common/refusal.js';
 import type { LoadedOrganization, LoadOrganization, NamedWriter } from './organization-loader.js';
-import {
-  MOST_ROOM_ENVELOPES,
-  RELAY_ORIGIN,
-  type StoredEnvelope,
-  type WorkspaceRooms,
-} from './workspace-rooms.js';
+import { RELAY_ORIGIN, type StoredEnvelope, type WorkspaceRooms } from './workspace-rooms.js';
 
 export interface RoomChange {
   readonly entityType: EntityType;
@@ -92,7 +88,7 @@ export function createRoomWriter(options: {
       const decision = await decide(organization);
       const { length } = decision.changes;
       if (length === 0) return decision.answer;
-      if (full && organization.ops.length + length > MOST_ROOM_ENVELOPES) throw full();
+      if (full && organization.ops.length + length > MOST_OPERATIONS) throw full();
       const envelopes = sealChanges(organization, actor, decision);
       const total = await rooms.appendToRoom(organizationId, envelopes, {
         identity: organization.identity,

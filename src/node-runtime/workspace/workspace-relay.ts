@@ -3,6 +3,7 @@
 import type { IncomingMessage } from 'node:http';
 import { isKeyText } from '../../public/common/identifiers.js';
 import { type Infer, is } from '../../public/common/shapes.js';
+import { MOST_OPERATIONS } from '../../public/log/admission.js';
 import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
@@ -16,12 +17,7 @@ import {
   MOST_BATCH_ENVELOPES,
   verifyEncryptedWorkspaceBatch,
 } from './workspace-ciphertext-gate.js';
-import {
-  COPY_ORIGIN,
-  MOST_ROOM_ENVELOPES,
-  RELAY_ORIGIN,
-  type WorkspaceRooms,
-} from './workspace-rooms.js';
+import { COPY_ORIGIN, RELAY_ORIGIN, type WorkspaceRooms } from './workspace-rooms.js';
 
 const MOST_PUSH_BYTES = 262_144;
 const PAGE_ENVELOPES = 150;
@@ -101,7 +97,7 @@ export function createWorkspaceRelay(options: WorkspaceRelayOptions): Route {
       organizationSecret,
     });
     let total = (room?.total ?? 0) + accepted.length;
-    if (total > MOST_ROOM_ENVELOPES) throw refusal(413, 'Workspace prototype capacity exceeded');
+    if (total > MOST_OPERATIONS) throw refusal(413, 'Workspace prototype capacity exceeded');
     const verifiedReceivedAt = isoTime(now());
     const stored = accepted.map(({ id, iv, data }) => ({
       id,

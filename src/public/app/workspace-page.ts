@@ -24,6 +24,7 @@ import { watchRooms } from './damaged-room.js';
 import { createEditor } from './editor.js';
 import { watchSession } from './ended-session.js';
 import { wireFixedControls } from './fixed-controls.js';
+import { noticeOfFullness } from './full-organization.js';
 import { createInvitations } from './invitations.js';
 import { askForLastingStorage } from './lasting-storage.js';
 import { watchLostOrganizations } from './lost-organizations.js';
@@ -108,6 +109,8 @@ export function createWorkspacePage(
   const waiting = createWaitingEdits(page, store, members);
   showWaitingEdits(page, waiting, modules);
   showReplacedTexts(page, replaced, modules);
+
+  notices.stand('full-organization', () => noticeOfFullness(store.workspace()));
 
   installProfiles();
   const organizations = createOrganizations(page, {

@@ -6,6 +6,9 @@ import { validOperation, type WorkspaceOperation } from './core.js';
 
 const OPERATION_FIELDS = ['opId', 'actor', 'clock', 'entityType', 'entityId', 'patch', 'deleted'];
 
+/** How many changes an organization's log can hold. */
+export const MOST_OPERATIONS = 30_000;
+
 /**
  * The highest clock that is allowed for the operation at a place in the room. Places count from 1.
  *
