@@ -2,7 +2,7 @@
 
 import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { MOST_ENVELOPES, MOST_OWN_DEVICES } from '../message-format.js';
+import { MOST_ENVELOPES, MOST_OWN_DEVICES, MOST_STORED_MESSAGES } from '../message-format.js';
 import { mayCrowd } from './conversations.js';
 import { deliveryFailure } from './outbox.js';
 import type { Session } from './session.js';
@@ -14,6 +14,18 @@ const REVOKED = html`<div class="panel caution urgent spread">
   <button type="button" class="small" data-messenger-action="renew">Enroll this device again</button>
 </div>`;
 
+/** A busy club writes as many in a week or two. */
+const LEFT_TO_WARN = 400;
+
+/** Every conversation of an organization takes room from all others, so its members can't see it coming. */
+export function fullness({ cursor }: Pick<Session, 'cursor'>): string {
+  const left = MOST_STORED_MESSAGES - cursor;
+  if (left > LEFT_TO_WARN) return '';
+  return left > 0
+    ? `This organization’s messenger is nearly full: about ${Math.ceil(left / 50) * 50} more messages fit in. After that none are delivered until whoever runs the node makes room.`
+    : 'This organization’s messenger is full. No message is delivered until whoever runs the node makes room.';
+}
+
 export function renderStatus(
   session: Session | null,
   isConnected: boolean,
@@ -23,6 +35,7 @@ export function renderStatus(
   // Without a connection both have the same reason, and one line says it.
   const errors = [!undelivered.endsWith(lastError) && lastError, undelivered].filter(Boolean);
   const queued = session?.outbox.length ?? 0;
+  const warning = session && fullness(session);
   return html`<div class="stack tight messenger-status">
     <div class="spread">
       <div class="stack tight">
@@ -36,6 +49,7 @@ export function renderStatus(
       <button type="button" class="quiet" data-icon="sync" data-messenger-action="refresh">Refresh inbox</button>
     </div>
     <p class="message error" role="alert">${errors.join('\n')}</p>
+    ${warning && html`<div class="panel caution urgent"><p>${warning}</p></div>`}
     ${session?.enrolment === 'revoked' && REVOKED}
   </div>`;
 }

@@ -6,6 +6,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import type { RosterDevice } from '../../../public/messenger/message-format.js';
 import { conversationsOf } from '../../../public/messenger/wovent-messenger/conversations.js';
 import type { Session } from '../../../public/messenger/wovent-messenger/session.js';
+import { fullness } from '../../../public/messenger/wovent-messenger/status-view.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
@@ -64,6 +65,13 @@ test('a chat can be read back to its first message, while new ones arrive', asyn
   const newest = await topOf('Newer');
   const pane = await log.boundingBox();
   assert(pane && newest > pane.y && newest < pane.y + pane.height);
+});
+
+test('members are warned while there is still room for messages', () => {
+  const warnings = [3599, 3720, 4000].map((cursor) => fullness({ cursor }));
+  assert.equal(warnings[0], '');
+  assert.match(warnings[1] ?? '', /about 300 more messages/);
+  assert.match(warnings[2] ?? '', /is full/);
 });
 
 test('messages of the same moment stand in one order on all devices', () => {
