@@ -57,6 +57,12 @@ const CONTROLS = 'input, textarea, select'
   )
   .join();
 
+/**
+ * Choices that a dialog makes from the start, and may make otherwise the next time it opens. Whoever leaves
+ * one as it stands has chosen it too.
+ */
+const GIVEN_CHOICES = 'select[data-given]';
+
 export const LONG_TEXT = 'form textarea:not([readonly])';
 
 const isTick = (control: Control): control is HTMLInputElement =>
@@ -174,7 +180,12 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
   function onInput(): void {
     hasInput = true;
     if (!draft) return;
-    const typed = changes();
+    const changed = changes();
+    const given = [...dialog.querySelectorAll<HTMLSelectElement>(GIVEN_CHOICES)];
+    const typed =
+      Object.keys(changed).length > 0
+        ? { ...Object.fromEntries(given.map(({ name, value }) => [name, value])), ...changed }
+        : changed;
     const before = Object.fromEntries(Object.keys(typed).map((name) => [name, stored[name] ?? '']));
     draft.keep({ typed, before });
   }

@@ -11,6 +11,7 @@ import {
   type MaterializedRecord,
   type OperationLog,
 } from '../../log/core.js';
+import { byOrigin, orderedFirst } from '../../workforce/ordered-work.js';
 import { isApprovedWork, isGenuineWork } from '../../workforce/vouched.js';
 import { clean } from './text.js';
 
@@ -106,17 +107,10 @@ export function reportSections(options: {
   const pending = worklogs.filter(
     (worklog) => !reviewed.includes(worklog) && !DECIDED_REVIEWS.has(worklog.values.reviewState),
   );
-  // Monitoring orders two reviews of every record and has them done itself. Beside them, people's own orders
-  // and the results of these would have no place.
-  const reviews = new Set<unknown>(
-    assignments.filter(({ values }) => values.managerSourceId).map(({ id }) => id),
-  );
-  const isOrdered = ({ values }: MaterializedRecord): boolean => !reviews.has(values.assignmentId);
-  const waiting = [...pending.filter(isOrdered), ...pending.filter((each) => !isOrdered(each))];
   // Until an approval also closed the assignment, that kept its first state.
   const finished = new Set(reviewed.map(({ values }) => values.assignmentId));
   const isUnfinished = ({ id, values }: MaterializedRecord): boolean =>
-    !reviews.has(id) && !isFinished(values.state) && !finished.has(id);
+    !isFinished(values.state) && !finished.has(id);
   const expenses = seesExpenses ? live('expense').filter(isOpen) : [];
 
   const names = new Map<unknown, string>(
@@ -144,7 +138,7 @@ export function reportSections(options: {
     section(
       'AI employee assignments',
       MOST_ASSIGNMENTS,
-      assignments.filter(isUnfinished),
+      byOrigin(assignments).ordered.filter(isUnfinished),
       (assignment) => {
         const title = field(assignment, 'title', 'Untitled assignment');
         const state = field(assignment, 'state', 'awaiting execution');
@@ -160,7 +154,7 @@ export function reportSections(options: {
     section(
       'AI results awaiting human review',
       4,
-      waiting,
+      orderedFirst(pending, assignments),
       (worklog) => `${employeeOf(worklog)} has an unapproved result awaiting review`,
     ),
     section('Financial records requiring review', MOST_EXPENSES, expenses, (expense) => {

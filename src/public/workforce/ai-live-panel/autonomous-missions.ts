@@ -11,7 +11,14 @@ import type { Answer } from '../workbench/dialog-frame.js';
 import { type Choices, caution, choiceField, entered, fold, form } from '../workbench/markup.js';
 import { assignmentChoices, type Records, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
-import { NO_ASSIGNMENT, submitUnless, workLabel, workList } from './later-work.js';
+import {
+  NO_ASSIGNMENT,
+  type Redrawing,
+  showWorkList,
+  submitUnless,
+  workLabel,
+  workList,
+} from './later-work.js';
 
 const NO_MANAGER = 'Missions need the manager VESK, whom this organization has not enrolled.';
 
@@ -112,12 +119,13 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
   async function cancel(id: string): Promise<void> {
     if (!confirm('Cancel this queued autonomous mission?')) return;
     await dialog.call(`autonomy/missions/${encodeURIComponent(id)}/cancel`, {});
-    await load();
+    await load({ keepsForm: true });
   }
 
-  async function draw(hasNew: boolean): Promise<void> {
+  async function draw({ hasNew = false, keepsForm = false }: Redrawing): Promise<void> {
     const { jobs } = await dialog.call('autonomy');
     if (!dialog.isAtHome()) throw new Error('Organization changed');
+    if (!dialog.isShown()) return;
     const { employees, manager, assignments } = panel.roster();
     const active = employees.filter(isActive);
     const specialists = active.filter(({ id }) => id !== manager?.id);
@@ -136,25 +144,28 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
         ...progressOf(mission),
       ],
     });
-    const choices = assignmentChoices(eligible, ({ id, values }) =>
-      label(values.employeeId, id, ['Employee', 'Assigned work']),
-    );
-    const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
-    dialog.show(html`${missionForm(choices, missing)}${missions}`);
-    const fields = dialog.part('form', HTMLFormElement);
-    const words = followChoices(fields, () => panel.roster().assignments);
-    dialog.onSubmit((data) => submit(data, eligible, words), {
-      prefix: 'Mission denied: ',
-      quiet: true,
-    });
+    if (keepsForm) showWorkList(dialog, missions);
+    else {
+      const choices = assignmentChoices(eligible, ({ id, values }) =>
+        label(values.employeeId, id, ['Employee', 'Assigned work']),
+      );
+      const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
+      dialog.show(html`${missionForm(choices, missing)}${missions}`);
+      const fields = dialog.part('form', HTMLFormElement);
+      const words = followChoices(fields, () => panel.roster().assignments);
+      dialog.onSubmit((data) => submit(data, eligible, words), {
+        prefix: 'Mission denied: ',
+        quiet: true,
+      });
+    }
     dialog.onPress('cancel', cancel, { prefix: 'Cancel denied: ' });
   }
 
-  const load = ({ hasNew = false } = {}): Promise<void> =>
+  const load = (how: Redrawing = {}): Promise<void> =>
     dialog.load(
       'Loading VESK-managed missions and authorized employees...',
       { prefix: 'Autonomous workforce unavailable: ' },
-      () => draw(hasNew),
+      () => draw(how),
     );
   return load();
 }

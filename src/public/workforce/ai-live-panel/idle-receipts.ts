@@ -4,7 +4,8 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { Change } from '../../ui/page.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
-import { byOrigin, type Roster, type Worklog } from '../workbench/roster.js';
+import { byOrigin } from '../ordered-work.js';
+import type { Roster, Worklog } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import { assignmentChanges } from './finished-work.js';
 

@@ -3,7 +3,8 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
-import type { Answer } from '../workbench/dialog-frame.js';
+import { elementOf } from '../../ui/render.js';
+import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
 import { badge, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
 import { assignmentTitle, nameOf, type Records, withId } from '../workbench/roster.js';
 
@@ -54,8 +55,24 @@ export function workList(
         ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger', label)}
       </li>`;
     });
-  return html`<section class="section stack tight">
+  return html`<section class="section stack tight" data-work-list tabindex="-1">
     <h3>${list.title}</h3>
     ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="muted">None yet.</p>`}
   </section>`;
+}
+
+/** How a dialog shows the node's list again. */
+export interface Redrawing {
+  /** See `workList`. */
+  readonly hasNew?: boolean;
+  /** Whether only the list is drawn, since somebody may have filled in the form above it. */
+  readonly keepsForm?: boolean;
+}
+
+/** Draws only a dialog's list of work again. */
+export function showWorkList(dialog: OpenDialog, list: Markup): void {
+  const next = elementOf(list);
+  dialog.part('[data-work-list]', HTMLElement).replaceWith(next);
+  // The pressed button is gone.
+  next.focus();
 }

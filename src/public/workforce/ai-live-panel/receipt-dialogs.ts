@@ -6,6 +6,7 @@ import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
+import { byOrigin } from '../ordered-work.js';
 import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import { colleagueLine } from '../taught-colleague.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
@@ -24,14 +25,7 @@ import {
   textField,
   warning,
 } from '../workbench/markup.js';
-import {
-  byOrigin,
-  isInForce,
-  nameOf,
-  type Records,
-  type Worklog,
-  withId,
-} from '../workbench/roster.js';
+import { isInForce, nameOf, type Records, type Worklog, withId } from '../workbench/roster.js';
 import { wantsToDecide } from '../workbench/second-opinion.js';
 import {
   namesOfKnowledge,
@@ -228,7 +222,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   dialog.show(
     form(
       html`<div class="field-columns">
-        ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']])}
+        ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member' })}
       </div>`,
       textField('Work title', 'title', {

@@ -9,10 +9,11 @@ import { html, type Markup } from '../../ui/markup.js';
 import { artifactButton, foundNothing, holds } from '../ai-workforce/signed-work.js';
 import type { Credit } from '../credit.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
+import { orderedFirst } from '../ordered-work.js';
 import { colleagueLine } from '../taught-colleague.js';
 import { isManagersOrder, readWork } from '../work-text.js';
 import { askedLine, badge, emptySection, heading } from '../workbench/markup.js';
-import { orderedFirst, type Roster, type Worklog } from '../workbench/roster.js';
+import type { Roster, Worklog } from '../workbench/roster.js';
 import { idleReceipts, waitsIdly } from './idle-receipts.js';
 
 const MOST_RECEIPTS = 10;

@@ -17,7 +17,14 @@ import {
   withId,
 } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
-import { NO_ASSIGNMENT, submitUnless, workLabel, workList } from './later-work.js';
+import {
+  NO_ASSIGNMENT,
+  type Redrawing,
+  showWorkList,
+  submitUnless,
+  workLabel,
+  workList,
+} from './later-work.js';
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
@@ -126,13 +133,14 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
   async function cancel(id: string): Promise<void> {
     if (!confirm('Cancel this scheduled AI job before it starts?')) return;
     await dialog.call(`jobs/${encodeURIComponent(id)}/cancel`, {});
-    await load();
+    await load({ keepsForm: true });
     panel.notify('Scheduled AI job cancelled');
   }
 
-  async function draw(hasNew: boolean): Promise<void> {
+  async function draw({ hasNew = false, keepsForm = false }: Redrawing): Promise<void> {
     const [{ items }, nodes] = await Promise.all([dialog.call('jobs'), dialog.call('nodes')]);
     if (!dialog.isAtHome()) return dialog.close();
+    if (!dialog.isShown()) return;
     const { employees, assignments } = panel.roster();
     const active = employees.filter(isActive);
     const eligible = assignments.filter(({ values }) => withId(active, values.employeeId));
@@ -149,26 +157,29 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
         missedForPermission(job, nodes) && MISSED,
       ],
     });
-    dialog.show(html`${scheduleForm(employees, eligible)}${jobs}`);
-    const fields = dialog.part('form', HTMLFormElement);
-    fields.addEventListener('input', () => {
-      const { employee, due } = choiceOf(new FormData(fields), employees, eligible);
-      dialog.say(lateGrantNote(grants, employee, due));
-    });
-    keepAhead(dialog.part('input[name="dueAt"]', HTMLInputElement));
-    const words = followChoices(fields, () => panel.roster().assignments);
-    dialog.onSubmit((data) => schedule(data, employees, eligible, grants, words), {
-      prefix: 'Scheduling denied: ',
-      quiet: true,
-    });
+    if (keepsForm) showWorkList(dialog, jobs);
+    else {
+      dialog.show(html`${scheduleForm(employees, eligible)}${jobs}`);
+      const fields = dialog.part('form', HTMLFormElement);
+      fields.addEventListener('input', () => {
+        const { employee, due } = choiceOf(new FormData(fields), employees, eligible);
+        dialog.say(lateGrantNote(grants, employee, due));
+      });
+      keepAhead(dialog.part('input[name="dueAt"]', HTMLInputElement));
+      const words = followChoices(fields, () => panel.roster().assignments);
+      dialog.onSubmit((data) => schedule(data, employees, eligible, grants, words), {
+        prefix: 'Scheduling denied: ',
+        quiet: true,
+      });
+    }
     dialog.onPress('cancel', cancel, { prefix: 'Cancellation failed: ' });
   }
 
-  const load = ({ hasNew = false } = {}): Promise<void> =>
+  const load = (how: Redrawing = {}): Promise<void> =>
     dialog.load(
       'Loading real assigned work and the local node queue...',
       { prefix: 'Supervised queue unavailable: ' },
-      () => draw(hasNew),
+      () => draw(how),
     );
   return load();
 }

@@ -8,15 +8,14 @@ import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { reveal, shownAs } from '../../ui/reveal.js';
 import { type Credit } from '../credit.js';
+import { byOrigin, orderedFirst } from '../ordered-work.js';
 import { inOneParagraph, readWork } from '../work-text.js';
 import { badge, emptySection, figure, fold, foldedSection, footnote } from '../workbench/markup.js';
 import {
   assignmentTitle,
-  byOrigin,
   employeeOf,
   isPending,
   nameOf,
-  orderedFirst,
   type Records,
   type Roster,
   type Worklog,

@@ -176,7 +176,7 @@ function employeeRecordDialog(
   const dialog = page.shell(kind.title);
   dialog.show(
     form(
-      choiceField('Employee', 'employeeId', choices, { chosen }),
+      choiceField('Employee', 'employeeId', choices, { chosen, isGiven: true }),
       kind.fields,
       actions(submitButton(kind.button)),
     ),

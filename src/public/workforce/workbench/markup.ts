@@ -146,11 +146,20 @@ export const choiceField = (
   label: string,
   name: string,
   choices: Choices,
-  { chosen, required }: { readonly chosen?: unknown; readonly required?: boolean } = {},
+  {
+    chosen,
+    required,
+    isGiven,
+  }: {
+    readonly chosen?: unknown;
+    readonly required?: boolean;
+    /** Whether the first one is chosen from the start, and another one may be the first next time. */
+    readonly isGiven?: boolean;
+  } = {},
 ): Markup =>
   html`<label class="field">
     <span>${label}</span>
-    <select name="${name}" ${required && html`required`}>
+    <select name="${name}" ${required && html`required`} ${isGiven && html`data-given`}>
       ${optionsOf(choices, chosen)}
     </select>
   </label>`;

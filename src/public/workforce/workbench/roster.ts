@@ -6,6 +6,7 @@ import { textOf } from '../../common/text.js';
 import { type Answer, type StandingOf, standingIn } from '../../log/authorship.js';
 import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { type Credit, creditsIn } from '../credit.js';
+import { byOrigin } from '../ordered-work.js';
 import {
   delegatesReviews,
   findVESK,
@@ -132,28 +133,6 @@ export function employeeOf({ values }: MaterializedRecord, employees: Records): 
 export function assignmentTitle({ values }: MaterializedRecord): string {
   const { subject, isReview } = orderedWork(textOf(values.title));
   return isReview ? `Review: ${subject}` : subject;
-}
-
-/**
- * The assignments that people have ordered, and the reviews from monitoring. That adds two for every record
- * and has them done itself, so after a month these would hide all others.
- */
-export function byOrigin(assignments: Records) {
-  const isReview = ({ values }: MaterializedRecord): boolean => Boolean(values.managerSourceId);
-  return {
-    ordered: assignments.filter((assignment) => !isReview(assignment)),
-    reviews: assignments.filter(isReview),
-  };
-}
-
-/**
- * Results in their order, those of monitoring's reviews last. After an afternoon these would hide the one
- * letter that somebody has ordered.
- */
-export function orderedFirst(logs: readonly Worklog[], assignments: Records): readonly Worklog[] {
-  const reviews = new Set<unknown>(byOrigin(assignments).reviews.map(({ id }) => id));
-  const isReview = ({ values }: Worklog): boolean => reviews.has(values.assignmentId);
-  return [...logs.filter((log) => !isReview(log)), ...logs.filter(isReview)];
 }
 
 /** Assignments to choose from. */

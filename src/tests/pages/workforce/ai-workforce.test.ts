@@ -248,9 +248,14 @@ test('what was being written comes back after the page has ended', async (t) => 
   await fourth.dialog.getByRole('button', { name: 'Approve & teach' }).click();
   await fourth.next.getByRole('button', { name: 'Delegate to team' }).click();
   await fourth.dialog.getByLabel('Work title').fill('Rinse the oars too');
+  const assignee = await fourth.dialog.getByLabel('Assignee').inputValue();
+  // Whoever was hired last comes first among the employees.
+  await write(['ai-employee', randomUUID(), { name: 'Pia' }]);
 
   const fifth = await restart();
   await eventually(() => fifth.dialog.getByLabel('Work title').inputValue(), 'Rinse the oars too');
+  await fifth.dialog.getByRole('option', { name: 'Pia' }).waitFor({ state: 'attached' });
+  assert.equal(await fifth.dialog.getByLabel('Assignee').inputValue(), assignee);
 });
 
 test('a profile replaces what somebody has written about a role only once they agree', async (t) => {
