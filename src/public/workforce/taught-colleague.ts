@@ -1,9 +1,9 @@
-// A lesson reaches one employee only. When an answer found nothing, a colleague may have been taught
-// about it, and whoever may read the lessons is told whom to ask.
+// A lesson reaches one employee only. When an answer found nothing, or only something near, a colleague may
+// have been taught about it, and whoever may read the lessons is told whom to ask.
 
 import { textOf } from '../common/text.js';
 import { isActive } from './named-employees.js';
-import { NOTHING_MATCHES } from './work-text.js';
+import { NEAREST, NOTHING_MATCHES } from './work-text.js';
 import { isInForce, nameOf, type Roster, withId } from './workbench/roster.js';
 
 /** Words of a question that say nothing about its matter. */
@@ -13,8 +13,13 @@ const ASKING = new Set(
   than that the their them then there these they this to us was we were what when where which who whom
   whose why will with would you your`.split(/\s+/),
 );
-/** The part of a question's words that a lesson about it has to have. */
-const LEAST_SHARE = 0.6;
+/**
+ * The part of a question's words that a colleague's lesson has to have: more than what was found near it.
+ */
+const LEAST_SHARES = [
+  { answer: NOTHING_MATCHES, share: 0.6 },
+  { answer: NEAREST, share: 1 },
+] as const;
 const MOST_NAMES = 3;
 
 const words = new Intl.Segmenter('en', { granularity: 'word' });
@@ -38,7 +43,9 @@ export function taughtColleagues(
   { employees, training }: Pick<Roster, 'employees' | 'training'>,
   work: { readonly employeeId?: unknown; readonly question?: unknown; readonly response?: unknown },
 ): readonly string[] {
-  if (!textOf(work.response).includes(NOTHING_MATCHES)) return [];
+  const response = textOf(work.response);
+  const least = LEAST_SHARES.find(({ answer }) => response.includes(answer));
+  if (!least) return [];
   const asked = [...stemsOf(textOf(work.question))];
   if (asked.length === 0) return [];
   const taught = new Set<unknown>();
@@ -47,7 +54,7 @@ export function taughtColleagues(
     if (employeeId === work.employeeId || taught.has(employeeId) || !isInForce(lesson)) continue;
     const known = stemsOf(`${textOf(title)}\n${textOf(content)}`);
     const found = asked.filter((stem) => known.has(stem)).length;
-    if (found / asked.length >= LEAST_SHARE) taught.add(employeeId);
+    if (found / asked.length >= least.share) taught.add(employeeId);
   }
   return [...taught]
     .map((id) => withId(employees, id))

@@ -100,6 +100,8 @@ export function readWork(delivered: unknown): WorkText {
 
 /** How an answer ends that quotes nothing, since no lesson matches the question. */
 export const NOTHING_MATCHES = 'Nothing of it matches this question.';
+/** How an answer begins whose quotes lack some of the question's words. They may speak of something else. */
+export const NEAREST = 'Nearest to your question, I was taught:';
 /** How the answer to a greeting ends, and to "What can you do?" */
 export const ASK_ABOUT = 'Ask me about ';
 const UNMATCHED = /^[^\n]*\n\n(?:Nothing of it matches this question\.|Ask me about )[^\n]*$/;

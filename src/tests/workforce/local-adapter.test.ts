@@ -19,6 +19,7 @@ import { BLOCKED_OUTPUT, CHARTER_LABEL } from '../../node-runtime/workforce/reas
 import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { TO_VESK } from '../../public/voice/voice-terms.js';
+import { taughtColleagues } from '../../public/workforce/taught-colleague.js';
 import { findsNothing } from '../../public/workforce/work-text.js';
 import { folderWith } from '../support/folders.js';
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
@@ -34,7 +35,7 @@ test('a fresh installation answers from a lesson, signed, and names only what it
   const result = await node.execute({ question: 'Are boats rinsed with soap?' });
   assert.equal(
     result.response,
-    `From what I was taught:\n\nBoat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
+    `Nearest to your question, I was taught:\n\nBoat care:\n“${LESSON}”\n\nNot mentioned there: soap.`,
   );
   assert.equal(result.citationStatus, 'quoted_sources');
   assert.deepEqual(result.sourceHashes, [{ id: node.lessonId, sha256: sha256Hex(LESSON) }]);
@@ -87,6 +88,18 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     ],
     [{ Shop: 'We are open Mon–Fri from 9 to 5.' }, 'Is it open on Tuesday?', 'Mon–Fri'],
     [{ Toner: 'It is on the top shelf.' }, 'Where can I find the toner?', 'on the top shelf'],
+    [{ Office: 'The toner is on the shelf.' }, 'Where do we keep the toner?', 'on the shelf.”'],
+    [{ Hall: 'Training is on Tuesday.' }, 'When does training start?', 'on Tuesday.”'],
+    [
+      {
+        Camp: 'The camp is in July. The camp has a lake. A camp bed is there. Bring boots to camp.',
+      },
+      'What do I bring to the camp?',
+      ':\n“Bring boots to camp.”',
+    ],
+    [{ Naps: 'Oma sleeps from 13:00 to 17:30.' }, 'Who is there from 15:00 to 17:00?', null],
+    [{ Pool: 'It opens at 9:00.' }, 'Does the pool open at 9?', 'at 9:00.”'],
+    [{ Home: 'My son is at school until four.' }, 'Where is my son?', 'at school'],
     [{ Lost: 'Whoever finds a thing tells Rosa.' }, 'What if I find something?', 'tells Rosa'],
     [{ Pets: 'The vet is Ann Ito, tel. 555 0199.' }, 'Who is the vet?', 'tel. 555 0199.”'],
   ] as const;
@@ -172,6 +185,11 @@ test('a question in another language gets a whole sentence, and none of its smal
     पानी: 'पानी सुबह छह बजे आता है। टंकी शनिवार को साफ होती है।',
     النادي: 'الرحلة يوم الثلاثاء. يحضر كل طالب غداءه.',
     Ключи: 'Ключи от сторожки у Анны Петровны.',
+    Baile: 'Las clases empiezan en octubre.',
+    Judo: 'Hugo lave son kimono à 30 degrés.',
+    Хор: 'Репетиція у четвер.',
+    Basen: 'Basen otwieramy o ósmej.',
+    합창: '악보는 서랍에 넣어 둡니다.',
     Pool: 'The pool opens in May.',
   };
   const cases = [
@@ -184,6 +202,12 @@ test('a question in another language gets a whole sentence, and none of its smal
     ['متى الرحلة؟', 'الرحلة يوم الثلاثاء.'],
     ['هل يحضر الطالب الغداء؟', 'يحضر كل طالب غداءه.'],
     ['У кого ключи?', 'Ключи от сторожки у Анны Петровны.'],
+    ['Wer hat unseren Schlüssel?', 'Der Schlüssel ist bei Frau Berg.'],
+    ['¿Cuándo son las clases?', 'Las clases empiezan en octubre.'],
+    ['Où est mon kimono ?', 'Hugo lave son kimono à 30 degrés.'],
+    ['Коли репетиція?', 'Репетиція у четвер.'],
+    ['Kiedy jest basen?', 'Basen otwieramy o ósmej.'],
+    ['악보는 어디에 있어요?', '악보는 서랍에 넣어 둡니다.'],
     ["Good morning, I'd like to know when the pool opens", 'The pool opens in May.'],
   ] as const;
   for (const [question, quote] of cases) {
@@ -215,6 +239,29 @@ test('whoever greets an employee hears what to ask, and nobody has to review tha
     );
     assert.ok(findsNothing({ response: draft?.answer, model: draft?.model }));
   }
+});
+
+test('an answer that only comes near names the colleague who was taught all of it', () => {
+  const question = 'When does school start?';
+  const lessons = { Tablets: 'On school days the tablets go off at seven.' };
+  const response = answerByWords(requestAbout(lessons, question))?.answer;
+  const record = (type: 'ai-employee' | 'ai-training', values: object) => ({
+    id: 'kim',
+    type,
+    deleted: false,
+    updatedClock: 1,
+    values: { ...values },
+  });
+  const taught = (content: string) =>
+    taughtColleagues(
+      {
+        employees: [record('ai-employee', { name: 'Kim' })],
+        training: [record('ai-training', { employeeId: 'kim', content, reviewState: 'approved' })],
+      },
+      { employeeId: 'asked', question, response },
+    );
+  assert.deepEqual(taught('School starts at eight.'), ['Kim']);
+  assert.deepEqual(taught('The school bus is yellow.'), []);
 });
 
 test('a word that the best sentence lacks and its lesson has brings its own sentence along', () => {

@@ -74,6 +74,9 @@ test('a model leads to the passages that its words are from, and its own sentenc
     const { answer, cited, citationStatus } = await answerWithModel(request, modelSaying(said));
     assert.ok(answer.includes(quote ?? 'Nothing of it matches'), `${question}\n${answer}`);
     assert.ok(said === '' || !answer.includes(said), answer);
+    // It lacks words of the question, so nobody may take it for a sure answer.
+    assert.equal(answer.startsWith('Nearest to your question'), quote !== null);
+    if (!quote) assert.match(answer, /To have a text written, begin with “Write”\.$/);
     assert.equal(cited.length, quote ? 1 : 0);
     const status = quote ? 'quoted_sources' : 'quoted_sources_no_supported_answer';
     assert.equal(citationStatus, status);

@@ -100,6 +100,14 @@ test('a letter that answers a question is written, and is no answer to that ques
     ['谁写信？', false],
     ['我可以写字吗？', false],
     ["I'd like you to write to Ana", true],
+    ['Help me answer this mail: "When is the fee due?"', true],
+    ['Answer this email: When is the fee due?', true],
+    ['Answer this question: when is the fee due', false],
+    ['I have to write a letter to Ana', true],
+    ['Give me a short text about the fee', true],
+    ['Give me the fee', false],
+    ['Invitation to the regatta in May', true],
+    ['Can I have '.repeat(160), false],
   ] as const) {
     const { answer } = await answerWithModel(
       requestAbout(club, task),
@@ -131,11 +139,13 @@ test('a text, and a review, get the lessons that they are about, and no others',
     ...club,
     'Club room': 'The club room is rented out for $25 an evening.',
     'Laundry room': 'Clean the lint filter of the dryer after every load.',
+    Allergies: 'Tom must not have peanuts.',
   };
   const draft = 'You can return unused goods within 60 days. No receipt is needed.';
   const cases = [
     ['Write a card for Paul, who turns 60', []],
     ['Write a sign about the deliveries', ['Deliveries']],
+    ['Write to our new cook, who starts on Sunday morning, about allergies', ['Allergies']],
     ['Write an invitation to the film in the club room', ['Club room']],
     ['Write a notice: a blue umbrella lies with the keys in the hall', []],
     ['Write a letter that names the fees and the keys', ['Boathouse keys', 'Membership fees']],

@@ -1,16 +1,18 @@
 // What an employee says about its own answer, each in a paragraph of its own. It is true of that answer
 // alone: taught to somebody with the rest, "No language model is set up" would be quoted ever after.
 
-import { NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
+import { NEAREST, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
-/** Above the quotes that answer a question. They may speak of something near it. */
+/** Above the quotes that answer a question. */
 export const FROM_LESSONS = 'From what I was taught:';
 /** When neither the question's words nor the model led to an answer. */
 export const WITHHELD = 'I answer questions from what I was taught.';
 /** Stood there before, also above quotes. */
 const WITHHELD_EARLIER = 'I found no answer that my sources bear out';
 export const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
+/** For an order that doesn't look like one, such as "A few warm words for Ana" */
+export const ASK_FOR_TEXT = 'To have a text written, begin with “Write”.';
 /** For "What tasks are open?", which no lesson answers. */
 export const RECORDS_ELSEWHERE =
   'Your tasks and events are in the briefing: press VESK at the top of the page and ask for it.';
@@ -34,7 +36,8 @@ export function withoutNotes(answer: string): string {
   const paragraphs = answer.split('\n\n');
   const own = paragraphs.filter((paragraph, place) => {
     // An organization's guard may have put a notice in front of the first one.
-    if (place === 0 && paragraph.endsWith(FROM_LESSONS)) return false;
+    if (place === 0 && [FROM_LESSONS, NEAREST].some((note) => paragraph.endsWith(note)))
+      return false;
     return NOTES.every((note) =>
       place === 0 ? !paragraph.includes(note) : !paragraph.startsWith(note),
     );

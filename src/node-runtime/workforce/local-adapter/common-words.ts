@@ -7,10 +7,24 @@ export const GERMAN_WORDS = wordSet(`
   das dem der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine
   keinen kann können darf dürfen wird werden auf bei mit von ich du sie uns mir dir ihr euch wohin woher
   warum welche welcher welches welchen bist haben habe soll sollen muss müssen aus nach über vor zum zur vom
-  oder auch wen wem wessen lange oft gibt finde wenn mache machen macht`);
+  oder auch wen wem wessen lange oft gibt finde wenn mache machen macht
+  viele vielen wieviel wieviele wieso weshalb wozu womit welchem mein meine meinen meinem meiner dein deine
+  deinen unser unsere unseren unserem unserer euer eure seine seinen ihre ihren ihrer hatte hatten
+  bekomme bekommt bekommen brauche braucht brauchen liegt liegen steht stehen heißt heißen noch schon
+  jemand niemand etwas um ob beim ins diese dieser dieses diesen`);
 
-/** "Ich bin", "den Schlüssel". In English these are things to ask about: "Which bin goes out today?" */
-export const ONLY_GERMAN = wordSet('bin den');
+/**
+ * Everyday words of a language that are things to ask about in English: "Ich bin", but "Which bin goes out
+ * today?" They are left out beside words that only their own language has.
+ */
+export const AMBIGUOUS_WORDS: readonly (readonly [
+  beside: ReadonlySet<string>,
+  words: ReadonlySet<string>,
+])[] = [
+  [GERMAN_WORDS, wordSet('bin den hat man war')],
+  [wordSet('où quand combien quel quelle quels quelles qui'), wordSet('son mon ton')],
+  [wordSet('cuándo cuando cuántos cuántas dónde donde quién qué cuál'), wordSet('son hay')],
+];
 
 export const STOP_WORDS: ReadonlySet<string> = new Set([
   ...GERMAN_WORDS,
@@ -24,6 +38,7 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
   that the their them then there these they this those through to too under until up us usually ve
   very was we were what when where whether which while who whom whose why will with within without
   would yes you your
+  already anywhere currently exactly somewhere
   arent cant didnt doesnt dont hows im isnt ive lets thats theres wasnt whats wheres whos wont
 
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
@@ -31,23 +46,42 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
   al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y sí se puede pueden con para
 
   je tu moi ma notre votre ce cette quoi où avez avons faut faire heure mettre mets hora tiene heeft
+  mes tes ses nos vos leur leurs ces se y puis peux trouver trouve trouvent avoir reste restent chez sur être
+  cuántos cuántas cuantos cuantas cuál cuáles quiénes quien está están tengo tienen tenemos mi mis tu
+  nuestro nuestra nuestros nuestras
 
   che chi ha cosa quando quanto quanta quant dove dov perché il lo gli di è sono si della del nel
+  quanti quante quale quali mio miei mie nostri nostre ho abbiamo hanno ci dei degli delle nella alla trovo
   quem quando quanto quanta onde por quê são os do da no na um uma
+  quantos quantas qual quais tem têm tenho temos meu meus minha minhas nosso nossa nossos nossas estão há ainda
   wie wat wanneer waar waarom hoeveel het een zijn we
+  welke mijn onze ons hebben hebt ik wij mag moet bij aan naar voor niet geen nog
+  ile gdzie kto kogo komu kiedy co jak jaki jaka jakie który która które dlaczego czy jest są się mam mamy mają
+  mój moja moje nasz nasza nasze można trzeba nie dla
+  hur många finns vem har när är vad var vilken vilka vår våra jag och på från inte hvor hvem hvad hva hvornår når
+  hvordan hvorfor hvilken jeg vores
+  ne zaman nerede nereden kim kimde kimin kaç hangi nasıl neden mi mı mu mü var yok için ve bir bu
 
   кто что кого кому чего когда где куда откуда почему как какой какая какие сколько чей ли и в на с у к по из за для от
   не это мы вы я он она они мне нам есть
+  мой моя моё мои наш наша наше наши нас вас был была было были будет будут можно нужно надо ещё уже
+  хто що чого коли де куди звідки чому як який яка яке які скільки чий чи є і з зі до від це ми ви він вона вони
+  мені мій моє мої наше наші має мають можна треба буде був було були
+  πόσο πόσα πόσες πόσοι ποιος ποια ποιο ποιοι ποιες πού που πότε πώς γιατί τι είναι έχει έχουν έχουμε έχω ο η το οι τα
+  τον την του της των στο στη στην στον στα και με για από μου μας δεν να θα υπάρχει υπάρχουν μπορώ πρέπει
+  איפה מתי מי מה כמה למי של את על עם לא יש אין האם איך למה אני אנחנו הוא היא הם שלי שלנו
 
   متى أين اين كم كيف لماذا من ما ماذا هل أي هو هي هم نحن أنا انا أنت في على إلى الى عن مع و أو لا
+  عدد لدي لديه لدينا عنده عندنا يوجد توجد يمكن هذا هذه
 
   कब कहाँ कहां कौन क्या क्यों कैसे कैसा कितना कितने कितनी किसके किसका किसकी किसको किसे किस कौनसा है हैं था
   थे थी हूँ हो होता होती होते का के की को में से पर ने और या यह वह ये वे मैं हम आप तुम मेरा हमारा लिए नहीं भी तो
+  मेरे मेरी हमारे हमारी पास मिलेगा मिलेगी मिलेंगे सकते चाहिए
 
   の は が を に で と も や へ から まで より ので のに けど でも だけ など って です でし でしょ でしょう
   ます まし ませ ません ましょ ましょう たい ない なく なかっ たら れば なら いる いま ある あり ありま
   なる なり する すれ して した すか ですか でき できる この その あの どの これ それ あれ どれ ここ そこ
-  あそこ どこ いつ だれ なに なぜ いくら いくつ どう どんな どうして いい よい ください さん ちゃん こと
+  あそこ どこ いつ だれ なに なぜ いくら いくつ どう どんな どうして いい よい まだ もう ください さん ちゃん こと
   もの とき ため よう という 何 何時 何人 何日 誰 時 私 方 場合
 
   的 了 是 吗 嗎 呢 吧 在 有 和 与 及 或 我 你 您 他 她 它 我们 我們 你们 你們 他们 他們 这 這 那 这个
@@ -55,11 +89,12 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
   为什么 為什麼 多少 多少钱 多少錢 多久 可以 能 会 會 要 应该 應該 不 没 沒 没有 沒有 也 都 就 还 還 请
   請 请问 把 被 对 對 给 給 从 從 到 以 之 个 個 一个 一個
 
-  언제 어디 어디에 누가 누구 무엇 뭐 얼마 몇 왜 어떻게
+  언제 어디 어디에 누가 누구 무엇 뭐 얼마 몇 왜 어떻게 언제예요 언제인가요 어디예요 어디인가요 얼마예요 얼마인가요 누구예요
+  있어요 있나요 있습니까 있습니다 없어요 이에요 예요 인가요 입니까 입니다 해요 하나요 합니까 합니다 되나요 돼요 가지고 우리
 
   ที่ ไหน ที่ไหน เท่าไร เท่าไหร่ กี่ อะไร ใคร เมื่อไร เมื่อไหร่ อย่างไร ยังไง ทำไม ไหม หรือ และ กับ ของ ใน
   เป็น คือ มี ได้ ให้ ไป มา จะ ต้อง ควร ครับ ค่ะ คะ นี้ นั้น ผม ฉัน ดิฉัน เรา คุณ เขา ไม่ แล้ว ก็ ว่า จาก
-  ถึง โดย ด้วย`),
+  ถึง โดย ด้วย อยู่ เมื่อ ไหร่`),
 ]);
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
@@ -68,11 +103,21 @@ export const ASKING_WORDS = wordSet(`
   hallo danke geht kannst könnt könntest bonjour salut merci beaucoup hola gracias ciao grazie привет здравствуйте спасибо
   مرحبا أهلا شكرا नमस्ते धन्यवाद こんにちは ありがとう 你好 您好 谢谢 謝謝 안녕하세요 감사합니다 สวัสดี ขอบคุณ
 
-  allowed answer brief describe detail details draft explain give happen happens hello help hey hi info
+  allowed answer ask asking brief describe detail details draft explain give happen happens hello help hey hi idea info
   information know let list
-  long look make need needed needs outline please policy prepare procedure provide question rule
-  rules say says short show summarise summarize summary supposed take tell thank thanks time use
-  using vesk want write`);
+  located long make need needed needs outline please policy prepare procedure provide question
+  remind rule rules say says seen short show sorry stored summarise summarize summary supposed tell thank
+  thanks time use using vesk want wonder wondering write`);
 
 /** "Where can I find the toner?" is about the toner, but "What if I find something?" about finding. */
-export const HELPING_WORDS = wordSet('find put');
+export const HELPING_WORDS = wordSet(`
+  date day days find found held hold look looks place put right
+  findet lieu statt`);
+
+/**
+ * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?"
+ */
+export const REPLACEABLE_WORDS = `
+  bring call care collect come deal handle keep left name next pick reach responsible start take today tomorrow
+  week
+  beginnt kommt kommen empieza empiezan começa inizia commence`;

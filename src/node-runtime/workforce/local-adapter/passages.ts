@@ -5,7 +5,7 @@ import { taughtText } from '../taught-text.js';
 import { namesPrice } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { COST, finderOf, isAmong, stemsOf } from './terms.js';
+import { COST, finderOf, isAmong, neededTerms, stemsOf } from './terms.js';
 
 const MOST_PASSAGES = 3;
 /** How many more their sources may add. */
@@ -15,6 +15,8 @@ const MOST_OTHERS = 3;
  * than the passage.
  */
 const TITLE_WEIGHT = 0.7;
+/** The weight of a word that the answer needn't have, such as "keep" in "Where do we keep the toner?" */
+const REPLACEABLE_WEIGHT = 0.3;
 /** The weight of a word that only other passages of the same source have. */
 const CONTEXT_WEIGHT = 0.5;
 /** A passage must have this share of the weight of the question's words. */
@@ -41,7 +43,7 @@ interface Scored<From extends Text = Source> {
   readonly passage: Passage<From>;
   readonly score: number;
   readonly inText: readonly string[];
-  /** The asked words that the passage or its title has. */
+  /** The asked words that the passage or its title has, without those that an answer needn't have. */
   readonly found: readonly string[];
 }
 
@@ -64,8 +66,10 @@ export function scorePassages<From extends Text>(
   asked: readonly string[],
 ) {
   const find = finderOf(asked);
+  const needed = neededTerms(asked);
+  const isNeeded = (stem: string): boolean => needed.includes(stem);
   // Any price would answer a question that is about nothing else.
-  const asksForPrice = asked.length > 1 && asked.includes(COST);
+  const asksForPrice = needed.length > 1 && needed.includes(COST);
   const parts = sources.flatMap((source) => {
     const titleStems = stemsOf(subjectOf(source));
     const inTitle = find(titleStems);
@@ -82,7 +86,8 @@ export function scorePassages<From extends Text>(
   const weights = new Map(
     asked.map((stem) => {
       const count = counts.get(stem) ?? 0;
-      return [stem, count <= 1 ? 1 : 1 - Math.log(count) / Math.log(parts.length) / 2];
+      const rarity = count <= 1 ? 1 : 1 - Math.log(count) / Math.log(parts.length) / 2;
+      return [stem, isNeeded(stem) ? rarity : rarity * REPLACEABLE_WEIGHT];
     }),
   );
   const weightOf = (stems: readonly string[]): number =>
@@ -90,9 +95,10 @@ export function scorePassages<From extends Text>(
   const scored = parts.map(({ passage, inText, inTitle }): Scored<From> => {
     const onlyInTitle = inTitle.filter((stem) => !inText.includes(stem));
     const score = weightOf(inText) + weightOf(onlyInTitle) * TITLE_WEIGHT;
-    return { passage, score, inText, found: [...inText, ...onlyInTitle] };
+    const found = [...inText, ...onlyInTitle].filter(isNeeded);
+    return { passage, score, inText: inText.filter(isNeeded), found };
   });
-  return { weightOf, scored };
+  return { weightOf, scored, needed };
 }
 
 /**
@@ -151,8 +157,8 @@ function fittingPassages(
 
 /** Up to three passages, best first, and then what their sources say on the question's other words. */
 export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
-  const { weightOf, scored } = scorePassages(sources, asked);
-  return withOthersAsked(fittingPassages(scored, weightOf(asked), asked), scored);
+  const { weightOf, scored, needed } = scorePassages(sources, asked);
+  return withOthersAsked(fittingPassages(scored, weightOf(needed), needed), scored);
 }
 
 /**
@@ -161,13 +167,13 @@ export function bestPassages(sources: readonly Source[], asked: readonly string[
  * "Ines feeds the cat" has more words of "Can Ines eat peanuts?"
  */
 export function answeringPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
-  const { weightOf, scored } = scorePassages(sources, asked);
-  const whole = weightOf(asked);
+  const { weightOf, scored, needed } = scorePassages(sources, asked);
+  const whole = weightOf(needed);
   const askedIn = (quoted: readonly Source[]): ReadonlySet<string> => {
     const own = scored.filter(({ passage }) => quoted.includes(passage.source));
     return new Set(own.flatMap(({ inText }) => inText));
   };
-  const best = fittingPassages(scored, whole, asked);
+  const best = fittingPassages(scored, whole, needed);
   const isComplete = askedIn(best.map(({ source }) => source)).size === askedIn(sources).size;
   if (best.length > 0 && isComplete) return withOthersAsked(best, scored);
 
@@ -182,5 +188,5 @@ export function answeringPassages(sources: readonly Source[], asked: readonly st
         found: [...found, ...around],
       };
     });
-  return withOthersAsked(fittingPassages(inContext, whole, asked), scored);
+  return withOthersAsked(fittingPassages(inContext, whole, needed), scored);
 }

@@ -9,7 +9,7 @@ import type { Order } from './order.js';
 import { bestPassages } from './passages.js';
 import type { LanguageModel } from './runtime.js';
 import { isSpoken, type Source, subjectOf, taughtSources } from './sources.js';
-import { askedTerms, finderOf, stemsOf } from './terms.js';
+import { askedTerms, finderOf, neededTerms, stemsOf } from './terms.js';
 
 const PROMPT_TOKENS = 1500;
 const TASK_TOKENS = 600;
@@ -102,9 +102,13 @@ function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order):
   const about = [...askedTerms(`${task}\n${material}`).keys()];
   const fitting = bestPassages(taught, about).map(({ source }) => source);
   // "With the fee and the training times" names two lessons, each with a single word.
-  const asked = [...askedTerms(task).keys()];
+  const asked = neededTerms([...askedTerms(task).keys()]);
   const find = finderOf(asked);
-  const titled = taught.map((source) => ({ source, words: find(stemsOf(subjectOf(source))) }));
+  const titled = taught.map((source) => {
+    const title = stemsOf(subjectOf(source));
+    const words = find(title);
+    return { source, words, isWhole: words.length === title.size };
+  });
   const named = new Set(titled.flatMap(({ words }) => words)).size;
   // A lost umbrella in the boat hall has nothing to do with the lesson "Boat care".
   const isNamed = fitting.length > 0 || named > 1 || named >= asked.length * LEAST_NAMED;
@@ -114,7 +118,9 @@ function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order):
       (other) =>
         other.words.length > words.length && words.every((word) => other.words.includes(word)),
     );
-  const others = titled.filter(({ words }) => isNamed && words.length > 0 && !isNamedBetter(words));
+  const others = titled.filter(
+    ({ words, isWhole }) => (isNamed || isWhole) && words.length > 0 && !isNamedBetter(words),
+  );
   return [...new Set([...fitting, ...others.map(({ source }) => source)])];
 }
 

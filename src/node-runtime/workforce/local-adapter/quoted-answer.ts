@@ -3,7 +3,7 @@
 // Without a model, other work gets quotes as well.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
-import { ASK_ABOUT, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
+import { ASK_ABOUT, NEAREST, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
 import {
   BLOCKED_OUTPUT,
@@ -14,6 +14,7 @@ import {
 } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
 import {
+  ASK_FOR_TEXT,
   FROM_LESSONS,
   NO_MODEL,
   NOT_MENTIONED,
@@ -117,8 +118,11 @@ function answerText(
 ): string {
   if (passages.length === 0) {
     // Where VESK is asked, the page says how to get the briefing.
-    const advice = isAboutRecords(asked) && !inFewLines ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
-    return `${opening}\n\n${NOTHING_MATCHES} ${advice}`;
+    const isForRecords = isAboutRecords(asked);
+    const advice = isForRecords && !inFewLines ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
+    // A language model has looked for it, too, and could have written a text.
+    const more = opening === WITHHELD && !isForRecords ? ` ${ASK_FOR_TEXT}` : '';
+    return `${opening}\n\n${NOTHING_MATCHES} ${advice}${more}`;
   }
   const blocks = quoteBlocks(passages, asked, inFewLines);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
@@ -128,7 +132,8 @@ function answerText(
   const missing = [...asked]
     .filter(([stem]) => !isAmong(stem, known) && !(hasPrice && stem === COST))
     .map(([, word]) => word);
-  return [opening, ...blocks, ...gapLine(missing)].join('\n\n');
+  const heading = opening === FROM_LESSONS && missing.length > 0 ? NEAREST : opening;
+  return [heading, ...blocks, ...gapLine(missing)].join('\n\n');
 }
 
 function quotedAnswer(

@@ -3,10 +3,10 @@
 import { stemmer as englishStem } from 'stemmer';
 import { isUnspaced, wordsIn } from '../../common/words.js';
 import {
+  AMBIGUOUS_WORDS,
   ASKING_WORDS,
-  GERMAN_WORDS,
   HELPING_WORDS,
-  ONLY_GERMAN,
+  REPLACEABLE_WORDS,
   STOP_WORDS,
 } from './common-words.js';
 import { withPlainDigits } from './numbers.js';
@@ -41,20 +41,24 @@ function daysBetween(_range: string, first: string, last: string): string {
   return days.join(' ').replace(WORKING_DAYS, '$& weekday');
 }
 
+/** "18:00" is 18, and "16:15" one word: any two full hours would have the "00" in common. */
+const INSIDE_NUMBER = /(?<=\d)[:.,]00(?!\d)|(?<=\d):(?=\d)/g;
+
 export function wordsOf(text: string): string[] {
   const lower = text.toLowerCase();
   const plain = /\P{ASCII}/u.test(lower) ? withPlainDigits(lower.normalize('NFC')) : lower;
   const whole = /['’]/.test(plain) ? plain.replace(CONTRACTION, ' ') : plain;
-  return (whole.replace(DAY_RANGE, daysBetween).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(
-    wordsOfRun,
-  );
+  const joined = whole.replace(INSIDE_NUMBER, '').replace(DAY_RANGE, daysBetween);
+  return (joined.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
 }
 
 /** The words that say what a text is about. */
 function tellingWords(text: string): string[] {
   const words = wordsOf(text);
-  const isGerman = words.some((word) => GERMAN_WORDS.has(word));
-  return words.filter((word) => !STOP_WORDS.has(word) && !(isGerman && ONLY_GERMAN.has(word)));
+  const foreign = AMBIGUOUS_WORDS.filter(([beside]) => words.some((word) => beside.has(word)));
+  return words.filter(
+    (word) => !STOP_WORDS.has(word) && !foreign.some(([, ambiguous]) => ambiguous.has(word)),
+  );
 }
 
 /** Without its ending, "dues" would be "due". */
@@ -243,4 +247,12 @@ export function askedTerms(question: string): ReadonlyMap<string, string> {
   return new Map(
     (others.length > 0 ? others : words).map((word) => [stemOf(word), asWritten(word)]),
   );
+}
+
+const REPLACEABLE = stemsOf(REPLACEABLE_WORDS);
+
+/** The words of a question that its answer has to have. The others only help to find the best one. */
+export function neededTerms(asked: readonly string[]): readonly string[] {
+  const needed = asked.filter((stem) => !REPLACEABLE.has(stem));
+  return needed.length > 0 ? needed : asked;
 }

@@ -2,10 +2,16 @@
 // source or it doesn't; a text has to be written.
 
 const POLITE = '(?:(?:hello|hi|hey|vesk|please)\\b[\\s,]*)*';
+/** Single words, or a long text could be read in endless ways. */
 const WISH =
-  '(?:(?:(?:can|could|may) (?:i|we) (?:have|get)|hello|hi|hey|vesk|please|now|can|could|would|will|you|(?:i|we)\\Wd|let\\Ws|i|we|need|want|like|to|me|us|help)\\b[\\s,]*)*';
+  '(?:(?:hello|hi|hey|vesk|please|now|can|could|may|would|will|you|(?:i|we)\\Wd|let\\Ws|i|we|need|want|like|have|get|to|me|us|help|with|give)\\b[\\s,]*)*';
 const TEXT =
-  'an? (?:[\\w-]+ ){0,2}(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|reminder|speech|poem|post|summary|report)';
+  'an? (?:[\\w-]+ ){0,2}(?:text|letter|e-?mail|message|poster|sign|notice|flyer|checklist|plan|agenda|invitation|reminder|speech|poem|post|summary|report|slogan|story)';
+/** "Letter to the landlord about the heating" */
+const TEXT_ALONE =
+  '(?:[\\w-]+ ){0,2}(?:letter|e-?mail|message|poster|flyer|invitation|speech|poem) (?:to|for|about)';
+/** "Answer this complaint", but "Answer this question: …" */
+const ANSWER = 'answer (?:this|the|an?|my|our) (?!question)';
 
 /** "Remind the parents of the form"; but "Remind me when it is due" asks, and "Thank you" does neither. */
 const ADDRESS =
@@ -14,13 +20,13 @@ const IDEAS = 'give (?:me |us )?(?:[\\w-]+ ){0,2}(?:ideas|examples|suggestions)'
 
 /** "Write a reply to Ana, who asks: may I bring my dog?" Only what is quoted in it is a question. */
 const WRITE = new RegExp(
-  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread|reply to) `,
+  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread|reply to) |^${POLITE}(?:help (?:me|us) (?:to )?)?${ANSWER}`,
   'i',
 );
 
 /** "Could you please draft …", "I need a poster …" */
 const WANTS_TEXT = new RegExp(
-  `^${WISH}(?:${ADDRESS}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix (?:this|the (?:text|wording|spelling|grammar|typos?|mistakes?))|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|generate|turn|put together|come up with|${IDEAS}|${TEXT})\\b)`,
+  `^${WISH}(?:${ADDRESS}|${ANSWER}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix (?:this|the (?:text|wording|spelling|grammar|typos?|mistakes?))|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|generate|turn|put together|come up with|${IDEAS}|${TEXT}|${TEXT_ALONE})\\b)`,
   'i',
 );
 

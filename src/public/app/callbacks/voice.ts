@@ -11,7 +11,7 @@ import { askVESK } from '../../voice/spoken-answers.js';
 import { type DeliveredWork, deliveredWork } from '../../workforce/earlier-order.js';
 import type { SignedReply, Waiting } from '../../workforce/signed-execution.js';
 import { findVESK } from '../../workforce/vouched.js';
-import { NOTHING_MATCHES } from '../../workforce/work-text.js';
+import { NEAREST, NOTHING_MATCHES } from '../../workforce/work-text.js';
 import type { PageModules } from '../modules.js';
 
 const SWITCH_SYNCS = 4;
@@ -45,9 +45,10 @@ function worklogOf(reply: SignedReply) {
   };
 }
 
-/** Names a colleague who was taught about a question that found nothing. */
+/** Names a colleague who was taught about a question that found nothing, or only something near. */
 async function colleagueFor(workspace: LocalWorkspace, reply: SignedReply): Promise<string> {
-  if (!textOf(reply.response).includes(NOTHING_MATCHES)) return '';
+  const response = textOf(reply.response);
+  if (![NOTHING_MATCHES, NEAREST].some((words) => response.includes(words))) return '';
   const [{ workforceRecords }, { colleagueLine }] = await Promise.all([
     import('../../workforce/workbench/roster.js'),
     import('../../workforce/taught-colleague.js'),
