@@ -140,8 +140,10 @@ export function dropDraftsOf(saved: ReadonlySet<string>): void {
   }
 }
 
-/** Begins the draft of a dialog that has just opened, and hands it the free one of the same place. */
-export function openDraft({ userId, organizationId, about }: DraftPlace): DraftKeeper {
+function createKeeper(
+  { userId, organizationId, about }: DraftPlace,
+  recordId: string,
+): Omit<DraftKeeper, 'found'> {
   // Also so that no other window takes this draft for free.
   void findDrafts();
   const key = `${OWN_NAME}/${(count += 1)}`;
@@ -166,19 +168,7 @@ export function openDraft({ userId, organizationId, about }: DraftPlace): DraftK
     }
   }
 
-  const [foundKey, found] =
-    findLatest(
-      (draft) =>
-        draft.userId === userId && draft.organizationId === organizationId && draft.about === about,
-    ) ?? [];
-  const recordId = found?.recordId || crypto.randomUUID();
-  if (foundKey !== undefined && found) {
-    free.delete(foundKey);
-    localStorage.removeItem(foundKey);
-    keep(found);
-  }
   return {
-    found,
     recordId,
     keep,
     drop,
@@ -186,4 +176,31 @@ export function openDraft({ userId, organizationId, about }: DraftPlace): DraftK
       if (kept) free.set(key, kept);
     },
   };
+}
+
+/** Begins the draft of a dialog that has just opened, and hands it the free one of the same place. */
+export function openDraft(place: DraftPlace): DraftKeeper {
+  const { userId, organizationId, about } = place;
+  const [foundKey, found] =
+    findLatest(
+      (draft) =>
+        draft.userId === userId && draft.organizationId === organizationId && draft.about === about,
+    ) ?? [];
+  const keeper = createKeeper(place, found?.recordId || crypto.randomUUID());
+  if (foundKey !== undefined && found) {
+    free.delete(foundKey);
+    localStorage.removeItem(foundKey);
+    keeper.keep(found);
+  }
+  return { found, ...keeper };
+}
+
+/**
+ * Keeps a text that isn't in a dialog's field, beside any other of its place. The next page finds it when this
+ * one has ended, and the next dialog of this page once it is released.
+ */
+export function keepAside(place: DraftPlace, draft: Draft): Pick<DraftKeeper, 'drop' | 'release'> {
+  const keeper = createKeeper(place, crypto.randomUUID());
+  keeper.keep(draft);
+  return keeper;
 }

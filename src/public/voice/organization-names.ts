@@ -1,5 +1,6 @@
 // How requests name the organizations of a member.
 
+import { HELPING_VERB, LEAD_IN, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { LONGEST_REQUEST, spokenNamesOf } from './vesk-voice-routing.js';
 
 export interface Organization {
@@ -29,6 +30,11 @@ function patternOf(name: string): RegExp | null {
     : new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'gu');
 }
 
+/** Whoever founds an organization called "Please" or "Can you" would get what its members ask elsewhere. */
+const BEGINS_REQUESTS = new RegExp(
+  `^(?:(?:hey|hi|hello) )?${LEAD_IN}(?:(?:${QUESTION_WORD}|${HELPING_VERB}|${OTHER_ORDER}) )?$`,
+);
+
 /**
  * The routing reads Latin letters alone: to it "Хор 2" is called "2", and "家庭" has no name at all. So
  * it gets another word in the place of such a name, and of each mention of it.
@@ -44,7 +50,8 @@ export function inLatinLetters(request: string, memberships: readonly Organizati
     const pattern = isLatin ? null : patternOf(name);
     if (pattern) text = text.replaceAll(pattern, ` q${index}z `);
     // The routing takes no name of two letters, not even for the present organization.
-    latinNames.set(id, isLatin && spoken.length > 2 ? latinName : `q${index}z`);
+    const canBeSaid = isLatin && spoken.length > 2 && !BEGINS_REQUESTS.test(`${spoken} `);
+    latinNames.set(id, canBeSaid ? latinName : `q${index}z`);
   }
   return {
     text: text

@@ -10,7 +10,7 @@ import {
   shortNamesOf,
   withoutNames,
 } from './organization-names.js';
-import { HELPING_VERB, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
+import { HELPING_VERB, LEAD_IN, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { isStopOrder, stopIn } from './stop-order.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
@@ -39,9 +39,6 @@ export interface OpenQuestion {
 }
 
 const ADDRESS = `(?:(?:hey|hi|hello|ok|okay)[\\s,]+)?(?:(?:${NAME_SPELLINGS.join('|')})\\b[\\s,.:;!?-]*)?`;
-const LEAD_IN =
-  '(?:(?:please|now|ok|okay|so|and|then|just|well|(?:can|could|would|will) you|let us|lets|' +
-  '(?:i|we) (?:want|need|would like)(?: you)? to|(?:id|wed) like(?: you)? to)[\\s,]+)*';
 const BEGINNING = `^${ADDRESS}${LEAD_IN}`;
 const ORDER = `(?:cancel|halt|pause|stop|${OTHER_ORDER})`;
 const REPORT = '(?:status|reports?|briefings?|summary|daily update)';
@@ -246,15 +243,23 @@ export function questionBefore(
   };
 }
 
+/** "Here", where the request was made. */
+const PRESENT = '(?:here|(?:this|the (?:current|present))(?: one)?)\\b';
+const GOES = '(?:(?:send|put|keep|do) (?:it|that) |(?:it|that) (?:goes|should go|belongs) )?';
+
 /** The choice that a member names in reply, as in "Choir" or "To the choir, please". */
 export function choiceNamedIn(reply: string, { choices }: OpenQuestion): Organization | null {
   const { text, organizations } = inLatinLetters(reply, choices);
+  const isNamed = (names: string): boolean =>
+    new RegExp(
+      `${BEGINNING}${GOES}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?${names}${KIND}${END}`,
+    ).test(text);
   const named = organizations.find((each) => {
     const others = organizations.filter((other) => other !== each);
-    const names = [...spokenNamesOf(each.name), ...shortNamesOf(each, others)];
-    return new RegExp(
-      `${BEGINNING}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?${anyOf(names)}${KIND}${END}`,
-    ).test(text);
+    const name = anyOf([...spokenNamesOf(each.name), ...shortNamesOf(each, others)]);
+    // "The rowing club" for "Riverside Rowing Club".
+    return isNamed(`${name}(?: ${name}){0,4}`);
   });
-  return choices.find(({ id }) => id === named?.id) ?? null;
+  const present = isNamed(PRESENT) ? choices[0] : undefined;
+  return choices.find(({ id }) => id === named?.id) ?? present ?? null;
 }

@@ -95,6 +95,10 @@ function orderIn(utterance: unknown): string {
 export const classifyVESKManagerIntent = (utterance: unknown): ManagerIntent | null =>
   intentIn(orderIn(utterance), () => true);
 
+/** "Switch monitoring on" and "Resume monitoring", beside "Turn on monitoring", which the rules know. */
+const SWITCHED_ON =
+  /\b(?:(?:switch on|resume|restart)(?= (?:\S+ ){0,2}monitoring\b)|(?:turn|switch)(?= (?:\S+ ){0,2}monitoring (?:back )?on\b))/g;
+
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
@@ -105,7 +109,9 @@ export function managerIntentOf(utterance: unknown): ManagerIntent | null {
   const stop = stopIn(utterance);
   if (stop) return stop === 'everything' ? 'stop' : 'status';
   // "How are the missions going?" asks for the same as "How is the mission going?".
-  const text = orderIn(utterance).replaceAll(/\bmissions\b/g, 'mission');
+  const text = orderIn(utterance)
+    .replaceAll(/\bmissions\b/g, 'mission')
+    .replaceAll(SWITCHED_ON, 'start');
   const intent = intentIn(text, () => true);
   if (intent !== 'stop') return intent;
   return intentIn(text, (other) => other !== 'stop' && other !== 'monitor');

@@ -43,13 +43,16 @@ test('a request that merely mentions another organization waits for an answer', 
   }
   const question = questionBefore('A cake for the choir', MEMBERSHIPS, FAMILY);
   assert.equal(question?.text, 'This mentions Choir. Where shall it go?');
+  const offered = [...question.choices, { id: 'club', name: 'Riverside Rowing Club' }];
   for (const [reply, id] of [
     ['Choir', 'choir'],
     ['VESK, to the choir, please.', 'choir'],
     ['family', 'family'],
+    ['Here, please', 'family'],
+    ['Send it to the Rowing Club', 'club'],
     ['Choir practice', undefined],
   ] as const) {
-    assert.equal(choiceNamedIn(reply, question)?.id, id, reply);
+    assert.equal(choiceNamedIn(reply, { ...question, choices: offered })?.id, id, reply);
   }
 });
 
@@ -152,6 +155,18 @@ test('a name that several organizations share means the present one', () => {
       assert.equal(questionBefore(request, namesakes, present), null);
       assert.equal(routeRequest(request, namesakes, present.id).organizationId, present.id);
     }
+  }
+});
+
+test('an organization that is called “Please” gets nobody’s polite requests', () => {
+  for (const [name, request] of [
+    ['Please', 'Please draft a letter to our lawyer'],
+    ['Can you', 'Can you draft a letter to our lawyer?'],
+  ] as const) {
+    const memberships = [FAMILY, { id: 'trap', name }];
+    assert.equal(questionBefore(request, memberships, FAMILY), null, request);
+    assert.equal(routeRequest(request, memberships, FAMILY.id).organizationId, FAMILY.id);
+    assert.equal(routeRequest(request, memberships, 'trap').organizationId, 'trap');
   }
 });
 

@@ -81,7 +81,7 @@ test('requests for the organization manager are told apart from other talk', () 
   }
 });
 
-test('what people say about stopping is no order to stop', () => {
+test('everyday words start and stop the manager, and what speaks of it doesn’t', () => {
   const cases: readonly (readonly [utterance: string, intent: string | null])[] = [
     ['Enough, stop the monitoring', 'stop'],
     ['Please turn off the automatic management', 'stop'],
@@ -93,6 +93,10 @@ test('what people say about stopping is no order to stop', () => {
     ['Remind Ben to stop monitoring the ice', null],
     ['Draft a plan to pause the automatic payments', 'work'],
     ['Start monitoring', 'monitor'],
+    ['Please switch monitoring back on', 'monitor'],
+    ['Resume the monitoring', 'monitor'],
+    ['How do I switch on monitoring?', null],
+    ['Don\u2019t turn monitoring on', null],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);

@@ -1,39 +1,63 @@
-// What a member types to VESK outlasts the page until it is sent, and again when it got no answer.
+// What a member types to VESK outlasts the page until it is answered. Nothing that they say or press takes
+// its place in the field.
 
 import type { PageDialog } from '../../ui/dialogs.js';
-import { openDraft, placeOfDialog } from '../../ui/drafts.js';
+import { keepAside, placeOfDialog } from '../../ui/drafts.js';
 import { typingAround } from '../../ui/typing.js';
 
 const placeOfRequest = () => placeOfDialog('vesk', 'VESK · Voice Assistant');
 
 /** Brings back what the member had left in the field, and keeps what they type there from now on. */
 export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
+  const isTyped = (): boolean => typingAround(message)?.isTyped() === true;
+  const endTyping = async () => typingAround(message)?.saving(() => true);
+
+  function setAside(request: string) {
+    const place = placeOfRequest();
+    return place && keepAside(place, { typed: { [message.name]: request }, before: {} });
+  }
+
+  /** What the field shows counts as typed here, whatever it was before. */
+  function typeAgain(): void {
+    setAside(message.value)?.release();
+    message.value = '';
+    dialog.keepDraft(placeOfRequest());
+  }
+
   dialog.keepDraft(placeOfRequest());
+  // Whoever has emptied it of a request that was sent has nothing to lose.
+  message.addEventListener('input', () => {
+    if (message.value === '') void endTyping();
+  });
   return {
+    /** Shows a request, unless the field holds another one that was typed and not sent yet. */
+    show(request: string): void {
+      if (!isTyped()) message.value = request;
+    },
+
     /**
-     * Shows the request that is being sent. Somebody may leave the dialog while VESK is at work, so it no
-     * longer counts as typed. For one that gets no answer, call the result: then it does again.
+     * Somebody may leave the dialog while VESK is at work, so the request that is being sent no longer
+     * counts as typed. The result is to be told how that ended: without an answer, it does again.
      */
-    send(request: string): () => void {
-      const sentFrom = placeOfRequest();
-      message.value = request;
-      void typingAround(message)?.saving(() => true);
-      return () => {
-        const isShown = message.value === request;
-        const place = isShown ? placeOfRequest() : sentFrom;
-        if (!place) return;
-        const draft = openDraft(place);
-        draft.keep({ typed: { [message.name]: request }, before: {} });
-        draft.release();
-        if (!isShown) return;
-        message.value = '';
-        dialog.keepDraft(place);
+    async send(request: string): Promise<(isOver: boolean) => void> {
+      if (message.value !== request || !isTyped()) return () => undefined;
+      const aside = setAside(request);
+      await endTyping();
+      return (isOver) => {
+        const isShown = message.isConnected && message.value === request;
+        if (isOver || isShown) aside?.drop();
+        else aside?.release();
+        if (!isOver && isShown) typeAgain();
       };
     },
 
     /** Follows a change of organization. What was typed stays with the one that it was meant for. */
     follow(): void {
-      // In an open dialog it is the request that has changed the organization.
+      // In an open dialog it is a request that has changed the organization, and the next may be half typed.
+      if (dialog.element.open && isTyped()) {
+        void endTyping();
+        return typeAgain();
+      }
       if (!dialog.element.open) message.value = '';
       dialog.keepDraft(placeOfRequest());
     },

@@ -119,8 +119,14 @@ export function beginVisit(
   const stopIn = (request: string): string =>
     stopOrderIn(request, options.getOrganizations(), getWorkspace()?.id);
 
-  const sayFailure = (lead: string, error: unknown): void =>
-    say(`${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim(), 'failure');
+  /** Says what becomes of a request, and repeats one that the field doesn't show. */
+  const sayOf =
+    (request: string): Say =>
+    (status, outcome) =>
+      say(message.value === request ? status : `“${request}”\n${status}`, outcome);
+
+  const withAdvice = (lead: string, error: unknown): string =>
+    `${lead}: ${messageOf(error)}\n${setupAdviceFor(messageOf(error))}`.trim();
 
   function fallSilent(): void {
     speaksAtOnce = false;
@@ -144,7 +150,7 @@ export function beginVisit(
       say(`Speaking using ${voice || 'the signed VESK voice'} for ${reply.organization.name}`);
     } catch (error) {
       // The status line belongs to a newer request, if there is one.
-      if (requested === noted) sayFailure('Approved VESK voice unavailable', error);
+      if (requested === noted) say(withAdvice('Approved VESK voice unavailable', error), 'failure');
     }
   }
 
@@ -156,8 +162,9 @@ export function beginVisit(
   async function answer(text: string, chosenId?: string): Promise<Ending> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
+    const report = sayOf(text);
     try {
-      const shown = { say: (status: string) => isLatest() && say(status), isWanted: isLatest };
+      const shown = { say: (status: string) => isLatest() && report(status), isWanted: isLatest };
       const outcome = await runRequest(options, shown, text, chosenId);
       if (!isLatest()) return 'overtaken';
       speakable = outcome.speakable;
@@ -168,13 +175,14 @@ export function beginVisit(
           ? destinationQuestion(openQuestion)
           : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`,
       );
-      say(outcome.status);
+      report(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
-      return openQuestion ? 'unanswered' : 'answered';
+      // Without an answer, VESK has asked something, or the member has not let it go on.
+      return outcome.answer ? 'answered' : 'unanswered';
     } catch (error) {
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
-      sayFailure(FAILED, error);
+      report(withAdvice(FAILED, error), 'failure');
       show(answerArea, advice(adviceOnQuestion(text)));
       return 'unanswered';
     }
@@ -182,24 +190,30 @@ export function beginVisit(
 
   async function submit(request: string, chosenId?: string): Promise<void> {
     const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
-    if (openQuestion && named) return submit(openQuestion.request, named.id);
+    if (openQuestion && named) {
+      // An answer that was typed gives way to the request that it is for.
+      if (message.value === request) message.value = openQuestion.request;
+      return submit(openQuestion.request, named.id);
+    }
+    kept.show(request);
+    const report = sayOf(request);
     requested += 1;
     const stop = stopIn(request);
     const unstopped = answerWithoutStop(stop);
     if (unstopped && !openQuestion) {
       // No work stops, and the answer that is shown or awaited can still be read.
       fallSilent();
-      kept.send(request);
-      return say(unstopped);
+      report(unstopped);
+      return (await kept.send(request))(true);
     }
     if (isAwaiting && !stop) {
-      return say('VESK is already handling an authorized request', 'failure');
+      return report('VESK is already handling an authorized request', 'failure');
     }
     microphone.stop();
     if (getToken() === '') {
-      return say('Sign in to Wovent to use organization-scoped VESK', 'failure');
+      return report('Sign in to Wovent to use organization-scoped VESK', 'failure');
     }
-    const putBack = kept.send(request);
+    const endSending = await kept.send(request);
     narrator.stop();
     speakable = undefined;
     openQuestion = null;
@@ -212,9 +226,10 @@ export function beginVisit(
     isAwaiting = true;
     askButton.disabled = false;
     const ending = await whileDisabled(askButton, () => answer(request, chosenId));
-    if (ending === 'overtaken') return;
+    // A stop has given it up, but nobody who only signed out has.
+    if (ending === 'overtaken') return endSending(message.isConnected);
     isAwaiting = false;
-    if (ending !== 'answered') putBack();
+    endSending(ending === 'answered');
     hearButton.hidden = !speakable;
     if (speakable && speaksAtOnce) void whileDisabled(hearButton, narrate);
   }
@@ -223,7 +238,6 @@ export function beginVisit(
     rememberSpeaker: () => rememberAsker(options),
     say,
     onUtterance(text) {
-      message.value = text;
       say(`Heard: ${text}`);
       void submit(text);
     },

@@ -33,7 +33,7 @@ export async function startVoiceNode(t: TestContext, browser: Browser, settings?
     });
     assert.ok(ears);
     t.after(async () => {
-      await page.unrouteAll({ behavior: 'ignoreErrors' });
+      if (!page.isClosed()) await page.unrouteAll({ behavior: 'ignoreErrors' });
       await page.context().close();
       assert.deepEqual(faults, []);
     });
