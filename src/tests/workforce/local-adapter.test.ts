@@ -204,6 +204,8 @@ test('a question in another language gets a whole sentence, and none of its smal
     ['У кого ключи?', 'Ключи от сторожки у Анны Петровны.'],
     ['Wer hat unseren Schlüssel?', 'Der Schlüssel ist bei Frau Berg.'],
     ['¿Cuándo son las clases?', 'Las clases empiezan en octubre.'],
+    ['Donde estan las clases?', 'Las clases empiezan en octubre.'],
+    ['Hallo Kai, wann wird geputzt?', 'Jeden 3. Samstag wird geputzt.'],
     ['Où est mon kimono ?', 'Hugo lave son kimono à 30 degrés.'],
     ['Коли репетиція?', 'Репетиція у четвер.'],
     ['Kiedy jest basen?', 'Basen otwieramy o ósmej.'],
@@ -238,6 +240,34 @@ test('whoever greets an employee hears what to ask, and nobody has to review tha
       /^I am an AI .*\n\nAsk me about “Returns.*or my role as Cashier\.$/,
     );
     assert.ok(findsNothing({ response: draft?.answer, model: draft?.model }));
+  }
+});
+
+test('what a lesson says of another person, month or kind of thing is only near the question', () => {
+  const lessons = {
+    Allergies: 'Leo is allergic to bees.',
+    Pool: 'The pool is closed in July. Guests may not swim alone.',
+    Shifts: 'The night shift starts at 22:00.',
+    Tours: 'The short tour costs 10 euros.',
+    Returns: 'Customers return goods within 30 days.',
+    Regatta: 'The regatta is in May, and Will rows.',
+  };
+  for (const [question, missing] of [
+    ['is kim allergic to bees?', 'kim'],
+    ['Is the pool closed in May?', 'May'],
+    ['When does the day shift start?', 'day'],
+    ['What does the long tour cost?', 'long'],
+    ['Can customers in the US return goods?', 'US'],
+    ['Is the regatta in May?', null],
+    ['Does Will row in the regatta?', null],
+    ['What day is the pool closed?', null],
+    ['How long is the pool closed?', null],
+  ] as const) {
+    const answer = answerByWords(requestAbout(lessons, question))?.answer ?? '';
+    const [opening, ending] = missing
+      ? ['Nearest to your question', `Not mentioned there: ${missing}.`]
+      : ['From what I was taught', '”'];
+    assert.ok(answer.startsWith(opening) && answer.endsWith(ending), `${question}\n${answer}`);
   }
 });
 
@@ -330,6 +360,9 @@ test('a quote keeps what its meaning depends on', () => {
     [`Never take:\n${manyItems}- Seed packets.`, 'Seed packets?', /“Never take:\n… .*packets\.”/s],
     ['Soil is fine. We do not\ndeliver gravel.', 'Deliver gravel?', '“We do not\ndeliver gravel.”'],
     ['Staff get 20% off. However, not on tools.', 'Do staff get 20%?', 'not on tools.”'],
+    ['Dogs are allowed. Only on a lead.', 'Are dogs allowed?', 'Only on a lead.”'],
+    ['Hunde sind erlaubt. Aber nicht sonntags.', 'Sind Hunde erlaubt?', 'nicht sonntags.”'],
+    ['Les chiens sont admis. Sauf le dimanche.', 'Les chiens sont admis ?', 'Sauf le dimanche.”'],
     [steps, 'How do I close the till?', `“${steps}”`],
     ['1. Count the float. 2. Lock the safe.', 'Close the till?', '“1. Count the float. 2. Lock'],
   ] as const;

@@ -107,6 +107,9 @@ test('a letter that answers a question is written, and is no answer to that ques
     ['Give me a short text about the fee', true],
     ['Give me the fee', false],
     ['Invitation to the regatta in May', true],
+    ['Hello Mara, can you plan the regatta?', true],
+    ['Review this notice: The fee is due.', true],
+    ['can we make a copy of the key', false],
     ['Can I have '.repeat(160), false],
   ] as const) {
     const { answer } = await answerWithModel(

@@ -26,11 +26,11 @@ export const AMBIGUOUS_WORDS: readonly (readonly [
   [wordSet('cuándo cuando cuántos cuántas dónde donde quién qué cuál'), wordSet('son hay')],
 ];
 
-export const STOP_WORDS: ReadonlySet<string> = new Set([
+const SMALL_WORDS = [
   ...GERMAN_WORDS,
   ...wordSet(`
   a about above after again all also am an and another any anybody anyone anything are as at be
-  because been before being below between both but by can cannot could d did do does doing done don
+  because been before being below between both but by can cannot could d did do does doing done
   down during each either else ever every everybody everyone everything for from get gets getting go goes going got had has have
   having he her here him his how i if in into is isn it its just like ll m many may me might more
   most much must my no nor not now of off often on once one only onto or other our ours out over
@@ -56,11 +56,11 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
   quantos quantas qual quais tem têm tenho temos meu meus minha minhas nosso nossa nossos nossas estão há ainda
   wie wat wanneer waar waarom hoeveel het een zijn we
   welke mijn onze ons hebben hebt ik wij mag moet bij aan naar voor niet geen nog
-  ile gdzie kto kogo komu kiedy co jak jaki jaka jakie który która które dlaczego czy jest są się mam mamy mają
+  ile gdzie kto kogo komu kiedy co jak jaki jaka jakie który która które dlaczego czy jest są sa się sie mamy mają
   mój moja moje nasz nasza nasze można trzeba nie dla
   hur många finns vem har när är vad var vilken vilka vår våra jag och på från inte hvor hvem hvad hva hvornår når
   hvordan hvorfor hvilken jeg vores
-  ne zaman nerede nereden kim kimde kimin kaç hangi nasıl neden mi mı mu mü var yok için ve bir bu
+  ne zaman nerede nereden kimde kimin kaç hangi nasıl neden mi mı mu mü var yok için ve bir bu
 
   кто что кого кому чего когда где куда откуда почему как какой какая какие сколько чей ли и в на с у к по из за для от
   не это мы вы я он она они мне нам есть
@@ -95,7 +95,27 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
   ที่ ไหน ที่ไหน เท่าไร เท่าไหร่ กี่ อะไร ใคร เมื่อไร เมื่อไหร่ อย่างไร ยังไง ทำไม ไหม หรือ และ กับ ของ ใน
   เป็น คือ มี ได้ ให้ ไป มา จะ ต้อง ควร ครับ ค่ะ คะ นี้ นั้น ผม ฉัน ดิฉัน เรา คุณ เขา ไม่ แล้ว ก็ ว่า จาก
   ถึง โดย ด้วย อยู่ เมื่อ ไหร่`),
+];
+
+/** People leave out accents: "Donde estan las llaves?" They don't leave out dots and rings. */
+const withoutAccents = (word: string): string =>
+  word
+    .normalize('NFD')
+    .replace(/[\u0300-\u0303]/g, '')
+    .normalize('NFC');
+
+export const STOP_WORDS: ReadonlySet<string> = new Set([
+  ...SMALL_WORDS,
+  ...SMALL_WORDS.map(withoutAccents),
 ]);
+
+/** How a question may begin */
+export const GREETING =
+  '[\\s¡]*(?:hello|hi|hey|dear|thanks|thank you|(?:good|have a (?:good|nice)) (?:morning|afternoon|evening|day|night|weekend)|hallo|danke|guten (?:morgen|tag|abend)|gute nacht|bonjour|bonsoir|salut|merci|hola|gracias|buen[oa]s? (?:d[ií]as?|tardes|noches)|ciao|grazie|buongiorno|buonasera|olá|bom dia|boa (?:tarde|noite)|привет|добрый (?:день|вечер)|доброе утро|السلام عليكم|صباح الخير|مساء الخير)(?!\\p{L})';
+
+/** "What day is it closed?" and "Show me the rules", but "When does the day shift start?" and "the show" */
+export const ASKING_PHRASE =
+  /\b(?:(?:what|which|how many) da(?:te|y)s?|how long|show (?:me|us))\b/gi;
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`
@@ -105,19 +125,19 @@ export const ASKING_WORDS = wordSet(`
 
   allowed answer ask asking brief describe detail details draft explain give happen happens hello help hey hi idea info
   information know let list
-  located long make need needed needs outline please policy prepare procedure provide question
-  remind rule rules say says seen short show sorry stored summarise summarize summary supposed tell thank
+  located make need needed needs outline please policy prepare procedure provide question
+  remind rule rules say says seen sorry stored summarise summarize summary supposed tell thank
   thanks time use using vesk want wonder wondering write`);
 
 /** "Where can I find the toner?" is about the toner, but "What if I find something?" about finding. */
 export const HELPING_WORDS = wordSet(`
-  date day days find found held hold look looks place put right
+  find found held hold look looks place put
   findet lieu statt`);
 
 /**
  * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?"
  */
 export const REPLACEABLE_WORDS = `
-  bring call care collect come deal handle keep left name next pick reach responsible start take today tomorrow
-  week
+  bring call care collect come date day deal handle keep left long name next pick reach responsible right short
+  show start take today tomorrow week
   beginnt kommt kommen empieza empiezan começa inizia commence`;

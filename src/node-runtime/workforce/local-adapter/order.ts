@@ -6,6 +6,7 @@ import { withoutOrders } from '../orders-to-models.js';
 import type { ReasoningRequest } from '../reasoning.js';
 import { readRecord } from '../record-handoff.js';
 import { readTaskText } from '../task-text.js';
+import { GREETING } from './common-words.js';
 import { withoutDraftNote } from './draft-note.js';
 import { asksForText, isPutAsQuestion } from './text-orders.js';
 
@@ -15,6 +16,9 @@ export interface Order {
   /** What somebody else wrote and the task is about. */
   readonly material: string;
 }
+
+/** "Hello Mara, who has the keys?" isn't about Mara. */
+const SALUTATION = new RegExp(`^${GREETING}(?:,? \\p{L}+){0,2} ?[,!.\\n]\\s*`, 'iu');
 
 export function readOrder({
   question,
@@ -34,8 +38,10 @@ export function readOrder({
   }
   const words = assignment.trim();
   const task = words.startsWith(TO_VESK) ? words.slice(TO_VESK.length) : words;
-  const isText = !isPutAsQuestion(task) && (isAssigned === true || asksForText(task));
+  const asked = task.replace(SALUTATION, '');
+  const isText = !isPutAsQuestion(asked) && (isAssigned === true || asksForText(asked));
+  // In a text that is to be corrected, "Dear parents," belongs to it.
   return isText
     ? { kind: 'text', task: titled(task), material: '' }
-    : { kind: 'question', task, material: '' };
+    : { kind: 'question', task: asked, material: '' };
 }

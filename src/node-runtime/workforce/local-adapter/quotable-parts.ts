@@ -21,9 +21,29 @@ const SENTENCE_END = /[.!?।؟۔。！？｡]["”')」』）]?$/;
 /** After these signs stands no blank. */
 const UNSPACED_END = /[。！？｡][」』”）]?$/;
 const LIST_ITEM = /^(?:[-–*•]|\d\d?[.)]|[a-z]\)) /;
-/** A sentence that refers back, makes an exception or is the next step. */
-const CONTINUATION =
-  /^(?:(?:Its?|They|Their|This|That|These|Those|He|She|Then|Otherwise|Instead|However|But|Except|Unless)\b|\d\d?\. |但|不过|不過|除非|除了|否则|否則|[它他她这這那]|しかし|ただし|でも|それ|これ|その|この|แต่|ยกเว้น)/;
+/** How a sentence begins that refers back */
+const REFERENCE = 'Its?|They|Their|This|That|These|Those|He|She|Then|And|Also';
+/**
+ * How a sentence begins that limits the one before: "Dogs are allowed. Only on a lead." Quoted without it, a
+ * rule allows too much.
+ */
+const LIMIT = [
+  'But|However|Except|Exceptions?|Unless|Otherwise|Instead|Only|Not|No|Never',
+  'Aber|Außer|Ausnahmen?|Ausgenommen|Nur|Nicht|Nie|Keine?n?|Jedoch|Allerdings|Sonst',
+  'Mais|Sauf|Excepté|Seulement|Uniquement|Pas|Jamais|Cependant|Sinon',
+  'Pero|Excepto|Excepción|Salvo|S[oó]lo|Nunca|Ma|Però|Tranne|Eccetto|Eccezione|Non|Mai|Mas|Exceto|Só|Apenas|Não',
+  'Maar|Behalve|Alleen|Niet|Geen|Tenzij|Men|Utom|Unntatt|Undtagen|Bara|Bare|Kun|Inte|Ikke|Ale|Oprócz|Tylko|Nie',
+  'Ama|Ancak|Fakat|Sadece|Но|Кроме|Только|Не|Але|Крім|Тільки|Лише|Αλλά|Όμως|Εκτός|Μόνο|Όχι|אבל|רק|חוץ',
+  'و?لكن|إلا|فقط|ما عدا|लेकिन|मगर|सिर्फ|केवल|하지만|그러나|다만|단',
+].join('|');
+/** Both in scripts that put no blank after them */
+const UNSPACED =
+  '[它他她这這那]|それ|これ|その|この|但|不过|不過|除非|除了|否则|否則|しかし|ただし|でも|แต่|ยกเว้น';
+/** A sentence that is quoted with the one before, as the next step is. */
+const CONTINUATION = new RegExp(
+  `^(?:(?:${REFERENCE}|${LIMIT})(?![\\p{L}\\p{M}])|${UNSPACED}|\\d\\d?\\. )`,
+  'u',
+);
 
 /** Sentences, and lists with what leads into them. A part keeps its line breaks. */
 export function quotableParts(content: string): string[] {

@@ -4,7 +4,9 @@ import { stemmer as englishStem } from 'stemmer';
 import { isUnspaced, wordsIn } from '../../common/words.js';
 import {
   AMBIGUOUS_WORDS,
+  ASKING_PHRASE,
   ASKING_WORDS,
+  GREETING,
   HELPING_WORDS,
   REPLACEABLE_WORDS,
   STOP_WORDS,
@@ -52,12 +54,21 @@ export function wordsOf(text: string): string[] {
   return (joined.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
 }
 
+/** Small words that are names as well: "Is it open in May?" and "Does Will look after IT?" */
+const NAMES = '\\b(?:Al|Alla|Des|Dov|Elle|Ho|IT|Les|May|Per|US|Will)\\b';
+const NAME = new RegExp(NAMES, 'g');
+/** A sentence also begins with a capital: "Will you come?" */
+const NAME_IN_SENTENCE = new RegExp(`(?<=[\\p{Ll}\\p{N}] )${NAMES}`, 'gu');
+
 /** The words that say what a text is about. */
-function tellingWords(text: string): string[] {
+function tellingWords(text: string, name = NAME): string[] {
+  const names = new Set(text.match(name)?.map((word) => word.toLowerCase()));
   const words = wordsOf(text);
   const foreign = AMBIGUOUS_WORDS.filter(([beside]) => words.some((word) => beside.has(word)));
   return words.filter(
-    (word) => !STOP_WORDS.has(word) && !foreign.some(([, ambiguous]) => ambiguous.has(word)),
+    (word) =>
+      names.has(word) ||
+      (!STOP_WORDS.has(word) && !foreign.some(([, ambiguous]) => ambiguous.has(word))),
   );
 }
 
@@ -229,20 +240,15 @@ export function finderOf(
   };
 }
 
-/** "Good morning, who has the keys?" doesn't ask about a morning. */
-const GREETING =
-  /^[\s¡]*(?:(?:good|have a (?:good|nice)) (?:morning|afternoon|evening|day|night|weekend)|guten (?:morgen|tag|abend)|gute nacht|buen[oa]s? (?:d[ií]as?|tardes|noches)|buongiorno|buonasera|bom dia|boa (?:tarde|noite)|добрый (?:день|вечер)|доброе утро|السلام عليكم|صباح الخير|مساء الخير)(?!\p{L})/iu;
+/** "Good morning" isn't about a morning. */
+const OPENING = new RegExp(`^${GREETING}`, 'iu');
 
 /** What a question is about: each stem, with the word as the question has it. */
 export function askedTerms(question: string): ReadonlyMap<string, string> {
-  const lower = question.toLowerCase();
-  const asWritten = (word: string): string => {
-    const place = lower.length === question.length ? lower.indexOf(word) : -1;
-    return place === -1 ? word : question.slice(place, place + word.length);
-  };
-  const words = tellingWords(question.replace(GREETING, ' ')).filter(
-    (word) => !ASKING_WORDS.has(word),
-  );
+  const asWritten = (word: string): string =>
+    new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, 'iu').exec(question)?.[0] ?? word;
+  const subject = question.replace(OPENING, ' ').replace(ASKING_PHRASE, ' ');
+  const words = tellingWords(subject, NAME_IN_SENTENCE).filter((word) => !ASKING_WORDS.has(word));
   const others = words.filter((word) => !HELPING_WORDS.has(word));
   return new Map(
     (others.length > 0 ? others : words).map((word) => [stemOf(word), asWritten(word)]),

@@ -24,9 +24,12 @@ const WRITE = new RegExp(
   'i',
 );
 
+/** "May I make a copy of the key" asks, also without a question mark; "May I have a poster" doesn't. */
+const PERMISSION = `${POLITE}(?:can|could|may) (?:i|we) (?!have|get)`;
+
 /** "Could you please draft …", "I need a poster …" */
 const WANTS_TEXT = new RegExp(
-  `^${WISH}(?:${ADDRESS}|${ANSWER}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|fix (?:this|the (?:text|wording|spelling|grammar|typos?|mistakes?))|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|generate|turn|put together|come up with|${IDEAS}|${TEXT}|${TEXT_ALONE})\\b)`,
+  `^(?!${PERMISSION})${WISH}(?:${ADDRESS}|${ANSWER}|(?:(?:re)?write|draft|prepare|compose|create|make|design|plan|outline|summari[sz]e|translate|re(?:phrase|word)|proofread|correct|(?:fix|review|check) (?:this|the (?:text|wording|spelling|grammar|typos?|mistakes?))|improve|shorten|simplify|propose|suggest|brainstorm|develop|produce|compile|generate|turn|put together|come up with|${IDEAS}|${TEXT}|${TEXT_ALONE})\\b)`,
   'i',
 );
 
