@@ -1,6 +1,7 @@
 // Everything behind the sign-in panel: the device's store, its synchronization, and the pages that
 // every organization has. Each part is made once, with what it needs of the others.
 
+import { hasLostOrganization } from '../accounts/lost-organization.js';
 import { keepDraftsFor } from '../ui/drafts.js';
 import { byId } from '../ui/elements.js';
 import { createNodeClock } from '../ui/node-clock.js';
@@ -167,7 +168,15 @@ export function createWorkspacePage(
     },
     removeCopies: () =>
       whileOnlyWindow(async () => {
-        const { removed, kept } = await store.removeSettledCopies(replaced.hasAny);
+        // Of what the node has lost, this device may have the last copy.
+        const lost = new Set<string>();
+        const lookFor = async (id: string): Promise<void> => {
+          if (await hasLostOrganization(account.request, id)) lost.add(id);
+        };
+        await Promise.all(store.otherWorkspaces().map(({ id }) => lookFor(id)));
+        const { removed, kept } = await store.removeSettledCopies(
+          (id) => lost.has(id) || replaced.hasAny(id),
+        );
         members.forget(removed);
         return { removed: removed.length, kept };
       }),

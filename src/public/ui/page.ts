@@ -56,6 +56,8 @@ export interface KeyEpochQuarantine {
   readonly oldKeyEpoch: number;
   /** The epochs of those edits that were made under another key, by `opId`. */
   readonly otherEpochs?: Readonly<Record<string, number>>;
+  /** The latest clock that this device had from the room when they were held. */
+  readonly seenTo?: number | undefined;
   readonly edits: readonly WorkspaceOperation[];
   readonly createdAt: string;
   readonly requiresHumanReview: true;

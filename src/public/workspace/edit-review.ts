@@ -22,14 +22,18 @@ export interface ConsideredEdit {
 /** Fields that a page adds to each edit by itself, and the place of a cell. */
 const ADDED = new Set(['veskContextUpdatedAt', 'veskContextUserId', 'sheetId', 'address']);
 
-/** Makes the test for what was written after an edit, by somebody who had not seen it. */
-export const isAfter =
-  (
-    { restoredTo = Number.POSITIVE_INFINITY }: Pick<WorkspaceState, 'restoredTo'>,
-    edit: WorkspaceOperation,
-  ) =>
-  ({ clock }: WorkspaceOperation): boolean =>
-    clock >= edit.clock || clock > restoredTo;
+/**
+ * Makes the test for what was written after an edit, by somebody who had not seen it. What another device
+ * wrote a little earlier counts as well, if this one had yet to fetch it.
+ */
+export function isAfter(
+  { restoredTo = Number.POSITIVE_INFINITY, keyEpochQuarantine }: WorkspaceState,
+  edit: WorkspaceOperation,
+) {
+  const { seenTo = Number.POSITIVE_INFINITY } = keyEpochQuarantine ?? {};
+  return ({ clock, actor }: WorkspaceOperation): boolean =>
+    clock >= edit.clock || clock > restoredTo || (clock > seenTo && actor !== edit.actor);
+}
 
 /**
  * Considers edits of the signed-in member, and edits that the room once had, before they are reapplied.
@@ -67,9 +71,11 @@ export function considerEdits(
       .filter((text) => text !== '');
 
     function remaining(): WorkspaceOperation | null {
-      // An edit of another organization goes in whole, and is refused with all the others.
+      if (isOwn(edit.opId)) return edit;
+      // One that claims to be of another organization would have all the others refused with it.
       const isForeign = patch.scopeOrganizationId && patch.scopeOrganizationId !== workspace.id;
-      if (isOwn(edit.opId) || isForeign || since === 'nothing') return edit;
+      if (isForeign) return null;
+      if (since === 'nothing') return edit;
       if (since !== 'changed' || edit.deleted) return null;
       const kept = Object.entries(patch).filter(([name]) => !written.has(name));
       if (kept.length === Object.keys(patch).length) return edit;

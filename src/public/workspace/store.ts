@@ -213,6 +213,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   function takeKey(workspace: WorkspaceState, organization: OrganizationView): void {
     const { secret, keyEpoch } = organization;
     const inRoom = operationsInRoom(workspace);
+    // A log that local storage had no room for is still to come from the database.
+    const seenTo = workspace.cursor > 0 ? inRoom.at(-1)?.clock : undefined;
     const wasRestored = secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0);
     if (wasRestored) {
       // Another key without a higher epoch: the node was restored from a backup older than the last key
@@ -222,6 +224,8 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       setDetails(workspace, { keyRestored: now(), restoredTo: 1 });
     }
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
+    const { keyEpochQuarantine: held } = workspace;
+    if (held && !wasRestored) setQuarantine(workspace, { ...held, seenTo });
     // What is held must not be in the log as well, but for being shown until the download ends.
     if (!wasRestored) mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));
     carryOver(workspace, inRoom);
@@ -285,11 +289,16 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     reviewHeldEdits(view, action, reapplied = heldEdits(requireOwn(view))) {
       const { makers, keyEpochQuarantine: held = null } = requireOwn(view);
       const madeBy = reapplied.map(({ opId }) => makers.get(opId));
+      // What others wrote is dropped unchecked, or any of them could keep the member from deciding.
+      const checked =
+        action === 'reapply'
+          ? reapplied
+          : (held?.edits.filter(({ opId }) => makers.get(opId) === member) ?? []);
       const review = { action, userId: member, deviceActor: actor };
       return edit(
         view,
         (workspace) => {
-          if (held && action === 'reapply') setQuarantine(workspace, { ...held, edits: reapplied });
+          if (held) setQuarantine(workspace, { ...held, edits: checked });
           try {
             resolveOrganizationKeyQuarantine(workspace, review);
           } catch (error) {

@@ -20,7 +20,6 @@ import {
   markSent,
   rememberRoom,
   setDetails,
-  stillCarried,
   takeFromRoom,
   takeStamps,
   trustedOperations,
@@ -183,10 +182,11 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
         messages.find(({ id }) => id === opId),
         0,
       ).userId;
-    // The room can hold an edit whose push got no answer before the key changed.
+    // The room can hold an edit of this device whose push got no answer before the key changed. Held edits of
+    // others are not shown, so whoever writes here meanwhile hasn't seen them.
     const ids = new Set(operations.map(idOf));
     const released = heldForAnybody(workspace).flatMap(({ edits }) =>
-      edits.filter(({ opId }) => ids.has(opId)),
+      edits.filter(({ opId }) => ids.has(opId) && workspace.makers.has(opId)),
     );
     const makers = new Map([...givenBack].map((id) => [id, '']));
     for (const [id, maker] of workspace.makers) makers.set(id, maker);
@@ -232,12 +232,13 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
 
   /** Others may have written over what the node had lost, and could not see it. */
   function giveBack(): void {
-    const { formerlyInRoom } = workspace;
+    const { formerlyInRoom, sent, writerOf } = workspace;
+    if (!formerlyInRoom) return;
+    const hasLost = [...formerlyInRoom].some((opId) => !sent.has(opId));
     // Whoever can't push keeps what the node has lost, until they can.
-    if (!formerlyInRoom || (!exchange.mayPush() && stillCarried(workspace).length > 0)) return;
+    if (hasLost && !exchange.mayPush()) return;
     giveBackWhatIsLost(workspace);
-    if (!exchange.mayPush()) return;
-    const { sent, writerOf } = workspace;
+    if (!hasLost) return;
     const ops = trustedOperations(workspace);
     const texts = findTextsOverLost({ ops, sent, writerOf }, formerlyInRoom);
     if (texts.length > 0) exchange.onConcurrentTexts(userId, texts);

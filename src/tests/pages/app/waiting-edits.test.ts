@@ -180,6 +180,14 @@ test('after a restore, members find what they never sent, and hear which organiz
   await owning.page.getByRole('heading', { name: 'Paint the boat' }).waitFor();
   assert.equal(await page.getByText('wait on this device').count(), 0);
 
+  // Whoever hands the device on doesn't take the last copy with them.
+  await owning.page.locator('#accountButton').click();
+  await owning.page.getByRole('button', { name: 'Switch account' }).click();
+  await owning.page.getByRole('button', { name: 'Remove the copies from this device' }).click();
+  await owning.page.getByText('Removed, but for one organization').waitFor();
+  await signInAs(owning.page, 'owner');
+  await notices(owning.page).getByText('“Regatta” is missing on Wovent’s node').waitFor();
+
   await notices(page).getByRole('button', { name: 'Don’t show again' }).click();
   await page.reload();
   await connected(page);

@@ -158,6 +158,39 @@ test('after a restore from before a key change, lost edits come back and newer w
     assert.deepEqual(heldEdits(reopened.workspace()), []);
   }));
 
+test('no record of a removed member keeps the others from deciding after a restore', async (t) => {
+  for (const action of ['reapply', 'discard'] as const) {
+    await t.test(action, () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const before = device.open(node.address, under(first));
+        write(before, task('trip', { title: 'Trip' }));
+        await before.sync.syncNow();
+        const backup = await roomOf(node);
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        write(ben, task('trap', { title: 'Trap', scopeOrganizationId: 'another' }));
+        await ben.sync.syncNow();
+        write(before, task('tent', { title: 'Tent' }));
+        await before.sync.syncNow();
+        await rotate(node);
+        changeKey(second);
+        await device.open(node.address, under(second)).sync.syncNow();
+        await node.rooms.writeRoom(ORGANIZATION, backup);
+        changeKey(first);
+
+        const restored = device.open(node.address, under(first));
+        await restored.sync.syncNow();
+        assert.equal(heldEdits(restored.workspace()).length, 2);
+        if (action === 'reapply') await reapply(restored);
+        else await restored.store.reviewHeldEdits(restored.workspace(), 'discard');
+        assert.deepEqual(heldEdits(restored.workspace()), []);
+        const expected = action === 'reapply' ? ['tent', 'trip'] : ['trip'];
+        assert.deepEqual(Object.keys(records(restored)).toSorted(), expected);
+      }),
+    );
+  }
+});
+
 test('what a review offers again stays on offer when another window has yet to hear of it', async (t) => {
   for (const hasNewKey of [true, false]) {
     await t.test(hasNewKey ? 'and has the node’s key' : 'and has a later key', () =>
@@ -202,6 +235,36 @@ test('what a review offers again stays on offer when another window has yet to h
   }
 });
 
+test('what another device gives back after a restore is named where its reader had written on without it', () =>
+  withNode(async (node, changeKey) => {
+    const [device, bens] = [makeDevice(), makeDevice()];
+    const before = device.open(node.address, under(first));
+    write(before, task('trip', { title: 'Trip', body: 'Tent' }));
+    await before.sync.syncNow();
+    const backup = await roomOf(node);
+    const ben = () => bens.open(node.address, { ...under(first), ...asBen });
+    const wrote = ben();
+    await wrote.sync.syncNow();
+    write(wrote, task('trip', { body: 'Tent\nRope' }));
+    for (const { sync } of [wrote, before]) await sync.syncNow();
+    await rotate(node);
+    changeKey(second);
+    await device.open(node.address, under(second)).sync.syncNow();
+    await node.rooms.writeRoom(ORGANIZATION, backup);
+    changeKey(first);
+
+    const restored = device.open(node.address, under(first));
+    await restored.sync.syncNow();
+    device.time = () => Date.now() + 60_000;
+    write(restored, task('trip', { body: 'Tent\nMap' }));
+    // Ben was away while the organization had its other key.
+    await ben().sync.syncNow();
+    await restored.sync.syncNow();
+    assert.deepEqual(heldEdits(restored.workspace()), []);
+    assert.equal(records(restored).trip?.body, 'Tent\nMap');
+    assert.deepEqual(missing(restored), { 'trip body': 'Rope' });
+  }));
+
 test('what was never sent goes in whole after a removal, beside what stands there now', () =>
   withNode(async (node, changeKey) => {
     const device = makeDevice();
@@ -236,37 +299,43 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     );
   }));
 
-test('a held deletion names what others have written there since', () =>
-  withNode(async (node, changeKey) => {
-    const device = makeDevice();
-    device.time = () => Date.now() - 60_000;
-    const cell = (address: string, value: string): Change => ({
-      entityType: 'cell',
-      entityId: `budget:${address}`,
-      patch: { sheetId: 'budget', address, value },
-    });
-    const window = device.open(node.address, under(first));
-    write(window, { entityType: 'sheet', entityId: 'budget', patch: { title: 'Budget' } });
-    write(window, cell('A1', 'Tent'), task('trip', { title: 'Trip', body: 'To the lake' }));
-    await window.sync.syncNow();
-    write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
-    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
-    await ben.sync.syncNow();
-    write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
-    await ben.sync.syncNow();
-    await rotate(node);
-    changeKey(second);
+test('a held deletion names what others have written there, unseen by whoever deletes it', async (t) => {
+  for (const minutes of [-1, 1]) {
+    await t.test(minutes < 0 ? 'since' : 'a little earlier', () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const cell = (address: string, value: string): Change => ({
+          entityType: 'cell',
+          entityId: `budget:${address}`,
+          patch: { sheetId: 'budget', address, value },
+        });
+        device.time = () => Date.now() - 120_000;
+        const window = device.open(node.address, under(first));
+        write(window, { entityType: 'sheet', entityId: 'budget', patch: { title: 'Budget' } });
+        write(window, cell('A1', 'Tent'), task('trip', { title: 'Trip', body: 'To the lake' }));
+        await window.sync.syncNow();
+        device.time = () => Date.now() + minutes * 60_000;
+        write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        await ben.sync.syncNow();
+        write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
+        await ben.sync.syncNow();
+        await rotate(node);
+        changeKey(second);
 
-    const back = device.open(node.address, under(second));
-    await back.sync.syncNow();
-    assert.deepEqual(
-      considerHeld(back).map(({ since }) => since),
-      ['changed', 'changed'],
+        const back = device.open(node.address, under(second));
+        await back.sync.syncNow();
+        assert.deepEqual(
+          considerHeld(back).map(({ since }) => since),
+          ['changed', 'changed'],
+        );
+        await reapply(back);
+        assert.deepEqual([records(back), records(back, 'sheet')], [{}, {}]);
+        assert.deepEqual(missing(back), { 'budget:B1 value': '120', 'trip body': 'Bring a map' });
+      }),
     );
-    await reapply(back);
-    assert.deepEqual([records(back), records(back, 'sheet')], [{}, {}]);
-    assert.deepEqual(missing(back), { 'budget:B1 value': '120', 'trip body': 'Bring a map' });
-  }));
+  }
+});
 
 test('what is held through two removals names the line that a later edit lacks', async (t) => {
   for (const reloads of [false, true]) {

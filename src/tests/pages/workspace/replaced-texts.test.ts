@@ -356,13 +356,14 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
 });
 
 test('what a restored node had lost is named when others have written there meanwhile', async (t) => {
-  for (const [name, { goesOn = false, reloads = false }] of Object.entries({
+  for (const [name, { goesOn = false, reloads = false, isViewer = false }] of Object.entries({
     'and its writer did nothing more': {},
+    'and its writer is a viewer again for a while': { isViewer: true },
     'and its writer went on with it': { goesOn: true },
     'and its writer’s page was reloaded during the download': { reloads: true },
   })) {
     await t.test(name, () =>
-      withList(async ({ back, ben, bens, rooms }) => {
+      withList(async ({ back, ben, annas, bens, rooms, address }) => {
         const anna = back();
         bens.time = inMinutes(1);
         if (reloads) {
@@ -376,16 +377,22 @@ test('what a restored node had lost is named when others have written there mean
         assert.equal(await anna.sync.catchUp(), true);
         await rooms.writeRoom(ORGANIZATION, backup);
         if (goesOn) await write(anna, list({ body: 'Tent\nStove\nRope\nLamp' }));
+        const viewer = isViewer ? annas.open(address, { secret, role: 'viewer' }) : null;
+        if (viewer) assert.equal(await viewer.sync.catchUp(), true);
         for (const end of ['M', 'Ma', 'Map']) {
           await write(ben, list({ body: `Tent\nStove\n${end}` }));
         }
         assert.equal(await ben.sync.catchUp(), true);
 
-        // The first request is answered, and the download of what the node still has is cut off.
-        await cutOffAfter(t, goesOn || reloads ? 2 : 1, async () => {
-          assert.equal(await anna.sync.catchUp(), false);
-        });
-        const later = reloads ? back() : anna;
+        if (viewer) {
+          assert.equal(await viewer.sync.catchUp(), true);
+        } else {
+          // The first request is answered, and the download of what the node still has is cut off.
+          await cutOffAfter(t, goesOn || reloads ? 2 : 1, async () => {
+            assert.equal(await anna.sync.catchUp(), false);
+          });
+        }
+        const later = reloads || viewer ? back() : anna;
         assert.equal(await later.sync.catchUp(), true);
         assert.equal(bodyIn(later), 'Tent\nStove\nMap');
         const lines = later.replaced().flatMap((text) => text.lines);
