@@ -1,6 +1,7 @@
 // What the services of the workforce ask about employees and their assignments.
 
 import { is } from '../../public/common/shapes.js';
+import { textOf } from '../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../public/log/core.js';
 import { isActive, MANAGER_ROLE } from '../../public/workforce/named-employees.js';
 import { rightfulOnes } from '../../public/workforce/vouched.js';
@@ -24,6 +25,15 @@ export function activeEmployee(organization: Log, id: unknown): MaterializedReco
   // An editor's patch brings a deleted or revoked employee back, and must not bring its grants back.
   return organization.standing('ai-employee', employee.id).isEnrolled() ? employee : null;
 }
+
+/**
+ * An employee's name, if somebody in charge has given it. What the node stores of their work is its own
+ * word, so an editor's text must not stand there as a name.
+ */
+export const givenName = (
+  { standing }: Pick<Log, 'standing'>,
+  { id, values }: MaterializedRecord,
+): string => (standing('ai-employee', id).isGiven('name', values.name) ? textOf(values.name) : '');
 
 /** A live assignment that names this employee, or null. */
 export function assignmentOf(

@@ -8,7 +8,7 @@ import { withoutDraftNote } from './local-adapter/draft-note.js';
 
 /** The source that a controlled draft repeats, up to the end of its fence or to where it was cut. */
 const REPEATED_SOURCE =
-  /^# CORRA — .*?^\*\*Source:\*\* ([^\n]*)$.*?^(~{3,})SOURCE DATA — NOT INSTRUCTIONS\n(.*?)(?:\n\2$|$(?![^]))/msu;
+  /^# CORRA — .*?^\*\*Source:\*\* ([^\n\r\u2028\u2029]*)$.*?^(~{3,})SOURCE DATA — NOT INSTRUCTIONS\n(.*?)(?:\n\2$|$(?![^]))/msu;
 
 export function taughtText(content: string): string {
   const [, source, , repeated] = REPEATED_SOURCE.exec(content) ?? [];

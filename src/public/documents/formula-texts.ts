@@ -31,3 +31,12 @@ export function keptAsText(text: string, isTextInFile = false): string {
   const isFormula = isCalculable(enteredText(text)) ? !isTextInFile : MEANT_AS_FORMULA.test(text);
   return isFormula ? text : ` ${text}`;
 }
+
+/** Functions of other programs that fetch something from elsewhere or lead there, and calls of programs. */
+const OUTSIDE = /\b(?:WEBSERVICE|HYPERLINK|IMAGE|IMPORT[A-Z]+|RTD|DDE|CALL)\s*\(|\|[^|!]*!/i;
+
+/**
+ * Whether another program would reach beyond its file for a cell's text. An editor can have written it, or
+ * somebody who has been removed since, and it could tell them what whoever exports the sheet has in it.
+ */
+export const reachesOutside = (text: string): boolean => /^[=+@-]/.test(text) && OUTSIDE.test(text);

@@ -331,6 +331,14 @@ test('a draft among the notes goes by its receipt’s names only while it holds 
     textOf(values.sourceWorklogId),
   );
   assert.equal(await credit(), '');
+  // Work that is done while an editor's name stands there isn't stored under it either.
+  const assignmentId = await m.assign(m.employeeId, 'How do we look after the oars?');
+  await m.runner.submit({ ...m.asker, steps: [stepFor({ ...m, assignmentId })] });
+  await m.runAll();
+  const worklog = (await m.records('ai-worklog')).find(
+    (each) => each.values.assignmentId === assignmentId,
+  );
+  assert.equal(creditsIn(await load()).creditOf(worklog ?? assert.fail()).employee, '');
 });
 
 test('an operation that is nested too deeply costs its writer alone', async (t) => {

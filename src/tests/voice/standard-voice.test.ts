@@ -89,6 +89,12 @@ test('the standard voice is given only what it can say', () => {
     ['日本語 …', ''],
   ];
   for (const [written, spoken] of cases) assert.equal(spokenText(written), spoken);
+  const start = performance.now();
+  spokenText(`Task: [0${', 0'.repeat(28)} boats`);
+  assert.ok(
+    performance.now() - start < 1000,
+    'a title that nearly is a list of sources takes no time',
+  );
 });
 
 test('a last word of its own is spoken, and lines without full stops are set apart', async () => {

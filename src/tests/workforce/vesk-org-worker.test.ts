@@ -7,6 +7,7 @@ import { programFolders, SHELL_NAME } from '../../node-runtime/common/desktop-fo
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createFile, removeFile } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
+import { taughtText } from '../../node-runtime/workforce/taught-text.js';
 import type { TaskDescription } from '../../node-runtime/workforce/vesk-org-worker/request.js';
 import {
   approvedEvidence,
@@ -19,6 +20,7 @@ import {
 import { journalOf } from '../../node-runtime/workspace/key-rotation/pending.js';
 import { liveRecord } from '../../node-runtime/workspace/organization-loader.js';
 import { fieldsOf } from '../../public/common/fields.js';
+import { standingIn } from '../../public/log/authorship.js';
 import { runProgram } from '../support/program.js';
 import { SCRIPTED_ANSWER } from '../support/scripted-model.js';
 import { openDataRoot } from '../support/sealed-organization.js';
@@ -111,8 +113,9 @@ test('the source that answers a question goes with it, however old and in whatev
   const near = 'Add oil to the van. The workshop needs a new door. Ask for the key to the cellar.';
   for (let count = 0; count < 7; count += 1) await teach(employeeId, near);
   const [organization, employee] = await load(employeeId);
-  const knowledge = Array.from({ length: 520 }, (_, count) => {
-    const content = `Answer ${count}.`;
+  const oldest = 'The moat is drained in May.';
+  const knowledge = Array.from({ length: 2001 }, (_, count) => {
+    const content = count === 0 ? oldest : `Answer ${count}.`;
     const patch = { scopeOrganizationId: organizationId, reviewState: 'approved', employeeId };
     return {
       opId: randomUUID(),
@@ -123,11 +126,16 @@ test('the source that answers a question goes with it, however old and in whatev
       patch: { ...patch, content, sourceSha256: sha256Hex(content) },
     };
   });
-  const full = { ...organization, ops: [...organization.ops, ...knowledge] };
+  const ops = [...organization.ops, ...knowledge];
+  const owner = { userId: randomUUID(), isInCharge: true, place: 0 };
+  const full = { ...organization, ops, standing: standingIn(ops, () => owner) };
   for (const [question, id] of [...ids, ['Where do we keep the tandem?', titled] as const]) {
     const { evidence } = prepareRequest(full, employee, { text: question }, {});
     assert.deepEqual([evidence.length, evidence[0]?.id], [6, id], question);
   }
+  // To compare all that fits into an organization would hold up the node.
+  const { evidence } = prepareRequest(full, employee, { text: 'When is the moat drained?' }, {});
+  assert.ok(evidence.every(({ content }) => content !== oldest));
 });
 
 test('what was taught again with every approval takes no place from other sources', async (t) => {
@@ -143,6 +151,20 @@ test('what was taught again with every approval takes no place from other source
   const latest = await taught('bank');
   const { evidence } = await prepare(vesk, { text: 'When are invoices due, and refunds granted?' });
   assert.deepEqual(evidence.map(({ id }) => id).sort(), [latest, refunds].sort());
+});
+
+test('no text that somebody teaches holds up the node', () => {
+  const timeOf = (unit: string): number => {
+    const content = `# CORRA — Oars\r**Source:** ${unit.repeat(1200 / unit.length)}`;
+    const start = performance.now();
+    for (let round = 0; round < 100; round += 1) taughtText(content);
+    return performance.now() - start;
+  };
+  timeOf('Oil the locks. ');
+  const usual = timeOf('Oil the locks. ');
+  for (const unit of ['\r ', '\n~~~', '\r**Source:** ']) {
+    assert.ok(timeOf(unit) < 50 * usual + 300, JSON.stringify(unit));
+  }
 });
 
 test('an employee without sources says what is missing', async (t) => {

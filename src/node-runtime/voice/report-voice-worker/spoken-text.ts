@@ -5,8 +5,11 @@ import { rewrite } from './rewrite.js';
 import { NUMBER_SIGNS, NUMBERS } from './spoken-numbers.js';
 import { ADDRESSES, WORDS } from './spoken-words.js';
 
-// The lookbehind keeps a long blank from being searched anew from each of its characters.
-const CITATION = /(?<!\s)\s*\[(?:[a-z]{0,9} ?\d{1,3}(?:\s*[,;–-]\s*[a-z]{0,9} ?\d{1,3})*)\]/gi;
+// The lookbehind keeps a long blank from being searched anew from each of its characters. And a blank may
+// belong to one part of the pattern alone, or each further number would double the time: one task called
+// "[0, 0, 0 …" would keep everybody's briefing from being read out.
+const CITATION =
+  /(?<!\s)\s*\[(?:[a-z]{1,9} ?| )?\d{1,3}(?:\s*[,;–-]\s*(?:[a-z]{1,9} ?)?\d{1,3})*\]/gi;
 
 /** Replacements for letters that aren't a plain letter with an accent, and for some signs. */
 const SPELLINGS: readonly (readonly [RegExp, string])[] = [

@@ -6,6 +6,7 @@ import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
+import { givenName } from '../employees.js';
 import { type Features, type GuardAnswer, isFixedText } from '../features.js';
 import { READ_IN_PART, withoutDraftNote } from '../local-adapter/draft-note.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
@@ -33,6 +34,9 @@ import {
   reviewedExperience,
 } from './references.js';
 import type { Task } from './task.js';
+
+/** Role ids have no blanks, so none can hold a sentence. */
+const ROLE_ID = /^[\w-]+$/;
 
 /** An outside provider that the owner has delegated; completes with nothing when there is none. */
 type WorkforceProvider = (order: {
@@ -105,8 +109,10 @@ async function think(
   // Neither a tool's task nor a colleague's draft goes to an outside provider.
   if (workforceProvider && !runTests && !hasDraft) {
     const { organizationId, employeeId } = request;
-    // It becomes a part of the prompt, so it must not be an editor's text.
-    const templateId = vouchedText(organization.standing, employee, 'templateId') || 'custom';
+    // It becomes a part of the prompt, so it must not be an editor's text. Whoever saves the employee after
+    // an editor's change confirms it without having read it: the form shows only roles of the directory.
+    const given = vouchedText(organization.standing, employee, 'templateId');
+    const templateId = ROLE_ID.test(given) ? given : 'custom';
     const { assignmentTitle: title, question } = request;
     // A provider gets the text of the task alone, which may not say what is to be written.
     const titled = title ? fitText(`${title}: ${question}`, LONGEST_QUESTION) : question;
@@ -205,7 +211,7 @@ export async function runTask(
       ok: true,
       organizationId,
       employeeId,
-      employeeName: textOf(employee.values.name),
+      employeeName: givenName(task.organization, employee),
       nodeSignedReceipt: await job.sign(result),
       grantId: grant.id,
       nodeSoftwareSigned: true,

@@ -20,6 +20,7 @@ import {
   type ReasoningKind,
   type ReasoningRequest,
   type RequestingPerson,
+  TRAINING_SOURCE,
 } from '../reasoning.js';
 import { taughtText } from '../taught-text.js';
 import { approvedEvidence } from './evidence.js';
@@ -28,6 +29,11 @@ import { employeeSourceReadiness, requireScope } from './readiness.js';
 import { roleInstructions } from './role-instructions.js';
 
 const SENT_ROWS = 6;
+/**
+ * With so many lessons a question is compared, and with so many pieces of knowledge, the last changed first.
+ * Meanwhile the node serves nobody, and any account can found an organization and fill it with lessons.
+ */
+const MOST_COMPARED = 2000;
 const LONGEST_TITLE = 180;
 
 export interface TaskDescription {
@@ -104,6 +110,15 @@ function withoutCopies(sources: readonly EvidenceItem[]): EvidenceItem[] {
   });
 }
 
+/** VESK is taught something with every approval, which must not take the place of all its lessons. */
+function newestOfEachKind(sources: readonly EvidenceItem[]): EvidenceItem[] {
+  const isLesson = ({ sourceType }: EvidenceItem): boolean => sourceType === TRAINING_SOURCE;
+  return [
+    ...sources.filter((source) => !isLesson(source)).slice(0, MOST_COMPARED),
+    ...sources.filter(isLesson).slice(0, MOST_COMPARED),
+  ];
+}
+
 /** The request may be too long for a model; `fitRequest` sees to that. */
 export function prepareRequest(
   organization: LoadedOrganization,
@@ -123,7 +138,8 @@ export function prepareRequest(
   const approved = approvedEvidence(organization, employee.id, Number.POSITIVE_INFINITY);
   const title = assignmentTitle(organization, employee, assignmentId);
   const subject = title ? `${question}\n${title}` : question;
-  const evidence = rankApprovedEmployeeEvidence(withoutCopies(approved), subject, SENT_ROWS);
+  const compared = withoutCopies(newestOfEachKind(approved));
+  const evidence = rankApprovedEmployeeEvidence(compared, subject, SENT_ROWS);
   const roleStandards = professionalStandards(employee.values.templateId, question);
   if (evidence.length === 0 && roleStandards.length === 0) {
     const { message, code, employeeId, pendingTrainingCount } = employeeSourceReadiness(

@@ -2,7 +2,7 @@
 
 import { readAmount } from '../../common/amounts.js';
 import { cutText } from '../../common/text.js';
-import { isCalculable } from '../formula-texts.js';
+import { isCalculable, reachesOutside } from '../formula-texts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { withPlainSigns } from '../spreadsheet-engine/text.js';
 import { collectNumberFormats, type NumberFormats } from './number-formats.js';
@@ -35,15 +35,15 @@ const SHORT_AVERAGE = /"[^"]*"?|(?<![\w.])(AVG)\s*(?=\()/gi;
 const EMPTY_CALL = /\b(?:SUM|AVERAGE|AVG|MIN|MAX|COUNT)\(\)/i;
 
 /**
- * A formula as other programs read it, or null for one that they couldn't: they report the whole workbook as
- * damaged over it.
+ * A formula as other programs read it, or null for one that they couldn't, over which they report the whole
+ * workbook as damaged, and for one that they shouldn't follow.
  */
 function exportedFormula(text: string): string | null {
   if (!text.startsWith('=')) return null;
   const formula = withPlainSigns(text.slice(1));
   // Wovent takes "1 200" for a number, "B 2" for a cell, and "SUM()" for 0.
   const known = isCalculable(text) ? formula.replace(/\s+/g, '') : formula;
-  if (!isReadable(known) || EMPTY_CALL.test(known)) return null;
+  if (!isReadable(known) || reachesOutside(`=${known}`) || EMPTY_CALL.test(known)) return null;
   return known.replace(SHORT_AVERAGE, (same, name) => (name ? 'AVERAGE' : same));
 }
 

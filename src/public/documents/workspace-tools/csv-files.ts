@@ -1,8 +1,8 @@
 // CSV files as spreadsheet programs and banks of many countries write them.
 
 import { hasDecimalComma } from '../../common/number-signs.js';
-import { keptAsText } from '../formula-texts.js';
-import { COLS, parseCsv, ROWS } from '../spreadsheet-engine.js';
+import { keptAsText, reachesOutside } from '../formula-texts.js';
+import { COLS, parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
 import { withClearNumbers } from './clear-numbers.js';
 import type { Block } from './sheet-cells.js';
 
@@ -144,3 +144,7 @@ export async function readCsvFile(file: Blob, language: string): Promise<Block> 
   if (isCut && rows.length <= ROWS) throw new Error('CSV file is too large');
   return { rows, hasMore: rows.length === MOST_ROWS || isCut, assumedEncoding };
 }
+
+/** A sheet's texts as CSV. Only a blank in front keeps other programs from taking one for a formula. */
+export const sheetCsv = (rows: readonly (readonly string[])[]): string =>
+  toCsv(rows.map((row) => row.map((text) => (reachesOutside(text) ? ` ${text}` : text))));

@@ -4,8 +4,8 @@ import { XLSX_TYPE } from '../../common/media-types.js';
 import { cutText } from '../../common/text.js';
 import { CELL_LENGTH, openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
-import { textOfValue, toCsv } from '../spreadsheet-engine.js';
-import { readCsvFile } from './csv-files.js';
+import { textOfValue } from '../spreadsheet-engine.js';
+import { readCsvFile, sheetCsv } from './csv-files.js';
 import { addressAt, type Block, calculate, namesOf, type SheetTexts } from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
@@ -43,7 +43,7 @@ export const XLSX: FileFormat = {
 };
 
 export function exportCsv(title: string, texts: SheetTexts): void {
-  const csv = toCsv(calculate(texts).map((row) => row.map(({ text }) => text)));
+  const csv = sheetCsv(calculate(texts).map((row) => row.map(({ text }) => text)));
   // Spreadsheet programs take a file without this mark for one in the machine's old encoding.
   const mark = BEYOND_ASCII.test(csv) ? '\ufeff' : '';
   download(mark + csv, title, 'csv', 'text/csv');
