@@ -69,6 +69,7 @@ test('a report states each record once, in fixed words, and AI work only as far 
     worklog('w5', { employeeId: 'e2', result: 'All done!' }),
     worklog('w6', { organizationId: 'another' }),
     ['expense', 'x1', { title: 'Bus', estimatedCost: 0 }],
+    ['expense', 'x3', { title: 'Paper', quantity: '3', estimatedCost: '12.5' }],
     ['expense', 'x2', {}],
   ];
   const report = compose(rows);
@@ -94,6 +95,7 @@ AI results awaiting human review.
 AI employee has an unapproved result awaiting review.
 Financial records requiring review.
 Untitled expense; recorded amount not supplied (unverified entry).
+Paper; recorded amount 37.5 (unverified entry).
 Bus; recorded amount 0 (unverified entry).
 AI output awaiting human review is not counted as completed work.
 End of briefing. You can open the report to inspect the source records and assign follow-up actions.`,
@@ -111,7 +113,7 @@ End of briefing. You can open the report to inspect the source records and assig
   });
   assert.deepEqual(
     report.sourceIds.map(({ id }) => id),
-    ['today', 'gala', 'dated', 'someday', 'odd', 'tour', 'a2', 'a1', 'w1', 'w5', 'x2', 'x1'],
+    ['today', 'gala', 'dated', 'someday', 'odd', 'tour', 'a2', 'a1', 'w1', 'w5', 'x2', 'x3', 'x1'],
   );
 
   for (const role of ['editor', 'viewer']) {

@@ -11,6 +11,7 @@ import {
   type MaterializedRecord,
   type OperationLog,
 } from '../../log/core.js';
+import { purchaseOf, shoppingTotals } from '../../log/workspace-profiles.js';
 import { byOrigin, orderedFirst } from '../../workforce/ordered-work.js';
 import { isApprovedWork, isGenuineWork } from '../../workforce/vouched.js';
 import { clean } from './text.js';
@@ -159,7 +160,12 @@ export function reportSections(options: {
     ),
     section('Financial records requiring review', MOST_EXPENSES, expenses, (expense) => {
       const title = field(expense, 'title', 'Untitled expense');
-      const amount = field(expense, 'estimatedCost', 'not supplied');
+      // The record has the cost of one of them. Where that is all of it, its own text stands here.
+      const { quantity } = purchaseOf(expense);
+      const amount =
+        quantity === 1
+          ? field(expense, 'estimatedCost', 'not supplied')
+          : String(shoppingTotals([expense]));
       return `${title}; recorded amount ${amount} (unverified entry)`;
     }),
   ];
