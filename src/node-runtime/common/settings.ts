@@ -201,7 +201,7 @@ const SETTINGS = {
   VESK_CUSTOM_TTS_MODEL: text(
     '`VESK_CUSTOM_V3_25pct` or nothing',
     '',
-    'The name of the trained voice. With any other value the node does not start',
+    'The name of the trained voice. While that is tried out, the node does not start with any other value',
   ),
   VESK_CUSTOM_TTS_CPU_THREADS: text(
     '2, 3 or 4',

@@ -328,6 +328,13 @@ test('public references are for directory roles, the maker’s files for its man
       [undefined, 2],
     ],
   );
+  for (const [sourceHashes, note] of [
+    [[], ''],
+    [[{ id: row.id, sha256: sha256Hex(row.content) }], '\n\nUnverified company texts: “Plan”.'],
+  ] as const) {
+    model.answer = () => ({ answer: 'Seven years.', sourceHashes });
+    assert.equal((await run(manager, options)).response, `Seven years.${note}`);
+  }
   assert.deepEqual((await run(manager, { ...options, features: {} })).krtCompanyReferences, []);
   const [renamed = manager] = staff;
   await writeAs(randomUUID(), 'ai-employee', identity, renamed.employeeId);

@@ -52,6 +52,12 @@ export interface MakerCorpus<Reference extends CompanyReference = CompanyReferen
   toVESKEvidence(reference: Reference): EvidenceItem;
 }
 
+/** One of these files, and what a request gets of it. */
+export interface CompanyFile {
+  readonly reference: CompanyReference;
+  readonly row: EvidenceItem;
+}
+
 export async function reviewedExperience(
   { organization, employee, requester, text }: Task,
   retrieve?: RetrieveReviewedExperience,
@@ -98,7 +104,7 @@ export async function companyReferences(
   { organization, employee, requester, text }: Task,
   corpus: MakerCorpus,
   maker: FeatureOrganization = MAKER_ORGANIZATION,
-): Promise<readonly { readonly reference: CompanyReference; readonly row: EvidenceItem }[]> {
+): Promise<readonly CompanyFile[]> {
   const isMakersManager = (each: MaterializedRecord): boolean =>
     each.values.name === 'VESK' && isManager(each) && each.values.templateId === MANAGER_ROLE;
   if (!isFeatureOrganization(maker, organization.org)) return [];

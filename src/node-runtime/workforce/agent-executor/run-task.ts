@@ -1,9 +1,11 @@
 // One checked task from its request to its signed answer.
 
+import { fieldsOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
 import { givenName } from '../employees.js';
@@ -26,6 +28,7 @@ import { readTaskText } from '../task-text.js';
 import { fitRequest, prepareRequest } from '../vesk-org-worker/request.js';
 import { type FixedTools, runFixedTool, toolAnswer } from './fixed-tools.js';
 import {
+  type CompanyFile,
   companyReferences,
   type MakerCorpus,
   type PublicTrainingReader,
@@ -84,7 +87,7 @@ async function prepare(task: Task, collaborators: Collaborators) {
   return {
     request: { ...fitted, ...counted(experience.filter((row) => kept.has(row))) },
     grant,
-    references: company.filter(({ row }) => kept.has(row)).map(({ reference }) => reference),
+    company: company.filter(({ row }) => kept.has(row)),
   };
 }
 
@@ -162,6 +165,20 @@ function noteOnDraft(text: string, answer: ReasoningReceipt): string {
   return isDraftCut && isRead ? READ_IN_PART : '';
 }
 
+/**
+ * Names the maker's files on which an answer rests. Nobody has approved them, and without this line they would
+ * pass for lessons.
+ */
+function noteOnFiles(company: readonly CompanyFile[], { sourceHashes }: ReasoningReceipt): string {
+  const cited = new Set(
+    sourceHashes.map((source) => (typeof source === 'string' ? source : fieldsOf(source).sha256)),
+  );
+  const titles = company
+    .filter(({ row }) => cited.has(sha256Hex(row.content)))
+    .map(({ reference }) => `“${reference.title}”`);
+  return titles.length > 0 ? `\n\nUnverified company texts: ${titles.join(', ')}.` : '';
+}
+
 export async function runTask(
   task: Task,
   toolOnly: boolean,
@@ -169,7 +186,7 @@ export async function runTask(
   signal: AbortSignal,
 ): Promise<ExecutorResult> {
   const { employee, requester, runTests, text, dispatchSha256 } = task;
-  const { request, grant, references } = await prepare(task, collaborators);
+  const { request, grant, company } = await prepare(task, collaborators);
   if (!is.boolean(toolOnly)) throw refusal(400, 'Verified technical tool mode must be explicit');
   if (toolOnly && !runTests) {
     throw refusal(403, 'Verified technical tool mode requires an authorized fixed tool');
@@ -197,7 +214,7 @@ export async function runTask(
     // What a guard adds stands in the draft as well, and nobody has repeated it.
     const isRepeated = !isFixedText(answer) && repeatsDraft(text, textOf(said.answer));
     // Cut before signing, or the signature would cover a text that nobody has.
-    const note = noteOnDraft(text, answer);
+    const note = noteOnDraft(text, answer) + noteOnFiles(company, answer);
     const response = fitText(answer.answer, LONGEST_ANSWER - note.length) + note;
     const executionReceipt = tool?.receipt ?? null;
     const result = signedResult({
@@ -225,7 +242,7 @@ export async function runTask(
       response,
       repeatsDraft: isRepeated,
       citationStatus: answer.citationStatus,
-      krtCompanyReferences: references,
+      krtCompanyReferences: company.map(({ reference }) => reference),
       sourceHashes: answer.sourceHashes,
       model: answer.model,
       externalInferenceReceiptId: answer.bridgeReceiptId ?? null,
