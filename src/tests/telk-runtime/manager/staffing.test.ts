@@ -23,9 +23,15 @@ const logOf = (entityType: EntityType, records: readonly Fields[]): WorkspaceOpe
     patch,
   }));
 
-const teamFor = (objective: string, staff: readonly Fields[] = [], barred = new Set<string>()) =>
-  planVESKStaffing({ objective, organizationId, barred, ...nodesOwn(logOf('ai-employee', staff)) })
-    .team;
+const teamFor = (
+  objective: string,
+  staff: readonly Fields[] = [],
+  barredIds: readonly string[] = [],
+) => {
+  const barred = new Map(barredIds.map((id) => [id, []]));
+  const log = nodesOwn(logOf('ai-employee', staff));
+  return planVESKStaffing({ objective, organizationId, barred, ...log }).team;
+};
 
 test('each rule and each keyword bucket staffs its roles', () => {
   for (const [objective, ...roles] of [
@@ -70,7 +76,7 @@ test('present employees are preferred to new ones, and a named engineer to the n
     { templateId: 'custom', name: 'Tess', role: 'trail upkeep' },
   ];
   const lead = (objective: string, ...barred: readonly string[]) => {
-    const [slot] = teamFor(objective, staff, new Set(barred));
+    const [slot] = teamFor(objective, staff, barred);
     return [slot?.employeeName, slot?.requiresNewEmployee];
   };
   assert.deepEqual(lead('Let orvan fix the bug'), ['Orvan', false]);

@@ -21,6 +21,7 @@ import {
   workContextOf,
 } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
+import { barredEmployees, type Revocations } from './barred-employees.js';
 import { MOST_EMPLOYEES, newEmployee } from './employee-records.js';
 import { type ManagerServices, managerRefusal, requireManager, timestamp } from './services.js';
 import { hiringFields, planVESKStaffing, type TeamSlot } from './staffing.js';
@@ -80,10 +81,10 @@ function recordedAssignments(
   const isLead = ({ values }: (typeof recorded)[number]) => Number(values.teamStage === 'lead');
   return recorded
     .sort((a, b) => isLead(b) - isLead(a))
-    .map(({ id, values }) => ({
-      id,
-      employeeId: textOf(values.employeeId),
-      employeeName: textOf(values.employeeName),
+    .map((assignment) => ({
+      id: assignment.id,
+      employeeId: textOf(assignment.values.employeeId),
+      employeeName: vouchedText(standing, assignment, 'employeeName'),
       newEmployee: false,
     }));
 }
@@ -165,7 +166,7 @@ export function prepareAssignments(
   services: ManagerServices,
   organization: LoadedOrganization,
   work: Work,
-  barred: ReadonlySet<string>,
+  revocations: Revocations,
 ): RoomDecision<Preparation> {
   const { organizationId, objective, sourceType, sourceId, sourceAuthorId } = work;
   const { ops, org, standing } = organization;
@@ -181,7 +182,7 @@ export function prepareAssignments(
     standing,
     organizationId,
     sourceType: sourceType === 'assistant' ? undefined : sourceType,
-    barred,
+    barred: barredEmployees(organization, revocations),
   });
   if (riskHeld) return HELD;
   if (work.isRepeated) return repeatReview(organization, work, context);

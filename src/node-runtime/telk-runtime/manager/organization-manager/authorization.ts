@@ -6,40 +6,24 @@ import type { MaterializedRecord } from '../../../../public/log/core.js';
 import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { succeeds } from '../../../common/refusal.js';
 import { activeEmployee } from '../../../workforce/employees.js';
-import {
-  isActiveGrant,
-  type NodeGrantView,
-  type Scope,
-} from '../../../workforce/node-authority.js';
+import { isActiveGrant, type Scope } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import { employeeSourceReadiness } from '../../../workforce/vesk-org-worker/readiness.js';
-import { liveRecord } from '../../../workspace/organization-loader.js';
+import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
 import type { PreparedAssignment } from './assignments.js';
+import { barredEmployees, revocationsIn } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, employeeChange, specialistProfile } from './employee-records.js';
 import { type ManagerServices, managerRefusal, mutate } from './services.js';
-
-/**
- * The employees whose permission an owner has revoked and not given again. A grant that was replaced
- * is revoked too, so only each employee's newest one counts, whichever key the node had then.
- */
-function barredBy(grants: readonly NodeGrantView[]): ReadonlySet<string> {
-  const newest = new Map(grants.map((grant) => [grant.employeeId, grant]));
-  return new Set([...newest].flatMap(([id, { revokedAt }]) => (revokedAt ? id : [])));
-}
-
-export const barredEmployees = async ({ authority }: ManagerServices, asker: Asker) =>
-  barredBy((await authority.list(asker)).grants);
 
 async function enrollForReasoning(
   { authority, now }: ManagerServices,
   asker: Asker,
+  organization: LoadedOrganization,
   employeeId: string,
 ): Promise<boolean> {
   const { node, grants } = await authority.list(asker);
-  // The standing approval spares the owner the first enrolment and the renewals. It doesn't overrule
-  // a revocation.
-  if (barredBy(grants).has(employeeId)) return false;
+  if (barredEmployees(organization, revocationsIn(grants)).has(employeeId)) return false;
   // An enrolment replaces the employee's grant, and would take away what the owner gave.
   const holdsGrant = grants.some(
     (grant) =>
@@ -90,7 +74,8 @@ export async function authorizeAssignments(
     const templateId = vouchedText(organization.standing, employee, 'templateId');
     const isCovered = isApproved && specialistProfile(templateId) !== undefined;
     if (!(await holds('ai.reason'))) {
-      if (!isCovered || !(await enrollForReasoning(services, asker, employeeId))) continue;
+      if (!isCovered) continue;
+      if (!(await enrollForReasoning(services, asker, organization, employeeId))) continue;
       enrollments += 1;
     }
     if (employee.values.executionState === AWAITING_ENROLLMENT) {

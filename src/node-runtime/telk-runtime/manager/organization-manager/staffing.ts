@@ -1,11 +1,10 @@
 // The team for an objective: for each role, an employee that the organization has or one that it needs.
 
 import { is } from '../../../../public/common/shapes.js';
-import { CONTROL_CHARACTER, textOf } from '../../../../public/common/text.js';
+import { CONTROL_CHARACTER } from '../../../../public/common/text.js';
 import type { StandingOf } from '../../../../public/log/authorship.js';
 import {
   getRecord,
-  historyOf,
   type MaterializedRecord,
   type OperationLog,
 } from '../../../../public/log/core.js';
@@ -18,9 +17,10 @@ import {
   classifyVESKInternalWork,
   type InternalWorkVerdict,
 } from '../../../common/internal-work-policy.js';
-import { hiredEmployees, isManager } from '../../../workforce/employees.js';
+import { givenName, hiredEmployees, isManager } from '../../../workforce/employees.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { SourceType } from '../../work-basis/organization-work-context.js';
+import type { Barred } from './barred-employees.js';
 import { CUSTOM_TEMPLATE, profileFields, specialistProfile } from './employee-records.js';
 import { chooseReviewers, chooseRoles, customRoleOf, type FilledRoles } from './role-choice.js';
 import { managerRefusal } from './services.js';
@@ -85,7 +85,7 @@ function findEmployee(
   staff: readonly MaterializedRecord[],
   { id, title }: TeamSlot['profile'],
   objective: string,
-  barred: ReadonlySet<string>,
+  barred: Barred,
 ): MaterializedRecord | undefined {
   const everybody = staff.filter(
     ({ values }) => values.templateId === id && (id !== CUSTOM_TEMPLATE || values.role === title),
@@ -98,10 +98,7 @@ function findEmployee(
   return (named && inRole.find(({ values }) => values.name === named[0])) || inRole[0];
 }
 
-export function filledRoles(
-  staff: readonly MaterializedRecord[],
-  barred: ReadonlySet<string>,
-): FilledRoles {
+export function filledRoles(staff: readonly MaterializedRecord[], barred: Barred): FilledRoles {
   const roles = { open: new Set<unknown>(), barred: new Set<unknown>() };
   for (const { id, values } of staff) {
     roles[barred.has(id) ? 'barred' : 'open'].add(values.templateId);
@@ -111,33 +108,28 @@ export function filledRoles(
 
 type Log = Pick<LoadedOrganization, 'ops' | 'standing'>;
 
-/** An employee in the directory role that those in charge gave them, whatever editors have changed since. */
-function inGivenRole({ ops, standing }: Log, id: string): MaterializedRecord | null {
-  const employee = getRecord(ops, 'ai-employee', id);
-  const { isLeftAs } = standing('ai-employee', id);
-  const roles = new Set(historyOf(ops)('ai-employee', id).map(({ patch }) => patch?.templateId));
-  const templateId = [...roles].find(
-    (role) => specialistProfile(role) && isLeftAs('templateId', role),
-  );
-  return employee && templateId
-    ? { ...employee, values: { ...employee.values, templateId } }
-    : null;
-}
-
 /**
  * Whom work can be given to. It is done in the owner's name and brings a grant, so employees whom an
- * editor has added don't count. Barred ones still do once an editor has changed or deleted them: a twin
+ * editor has added don't count. Barred ones also count in the roles that stay taken because of them: a twin
  * would be hired in their place, and enrolled.
  */
-export function staffOf(
-  organization: Log,
-  barred: ReadonlySet<string>,
-): readonly MaterializedRecord[] {
+export function staffOf(organization: Log, barred: Barred): readonly MaterializedRecord[] {
   const staff = hiredEmployees(organization).filter((employee) => !isManager(employee));
-  const known = new Set(staff.map(({ id }) => id));
-  const changed = [...barred].filter((id) => !known.has(id));
-  return [...staff, ...changed.flatMap((id) => inGivenRole(organization, id) ?? [])];
+  const inTakenRoles = [...barred].flatMap(([id, roles]) => {
+    const employee = getRecord(organization.ops, 'ai-employee', id);
+    return employee
+      ? roles.map((templateId) => ({ ...employee, values: { ...employee.values, templateId } }))
+      : [];
+  });
+  return [...staff, ...inTakenRoles];
 }
+
+/** What VESK calls an employee. An editor can have written anything into the name. */
+export const nameOf = (
+  organization: Pick<Log, 'standing'>,
+  employee: MaterializedRecord,
+  profile: TeamSlot['profile'],
+): string => givenName(organization, employee) || profile.name;
 
 export function planVESKStaffing(options: {
   readonly objective: unknown;
@@ -146,11 +138,10 @@ export function planVESKStaffing(options: {
   readonly organizationId: string;
   /** The kind of the record that the objective is to review, if it is one. */
   readonly sourceType?: SourceType | undefined;
-  /** Employees whose permission an owner has revoked. */
-  readonly barred?: ReadonlySet<string>;
+  readonly barred?: Barred;
 }): StaffingPlan {
   const { objective: stated, ops, standing, organizationId, sourceType } = options;
-  const { barred = new Set<string>() } = options;
+  const barred: Barred = options.barred ?? new Map();
   if (
     !is.text({ max: 900 })(stated) ||
     stated.trim().length < 12 ||
@@ -169,7 +160,7 @@ export function planVESKStaffing(options: {
     return {
       profile,
       employeeId: employee?.id ?? null,
-      employeeName: employee ? textOf(employee.values.name) : profile.name,
+      employeeName: employee ? nameOf({ standing }, employee, profile) : profile.name,
       requiresNewEmployee: !employee,
       scope: 'ai.reason',
       stage: place === 0 ? 'lead' : 'independent-review',

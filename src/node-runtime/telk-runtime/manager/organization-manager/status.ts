@@ -1,4 +1,3 @@
-import { textOf } from '../../../../public/common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
 import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
@@ -8,7 +7,7 @@ import { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-room
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
-import { barredEmployees } from './authorization.js';
+import { barredEmployees, readRevocations } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, specialistProfile } from './employee-records.js';
 import {
   type ManagerServices,
@@ -16,7 +15,7 @@ import {
   requireAuthority,
   VESK_ORG_MANAGER_SCHEMA,
 } from './services.js';
-import { staffOf } from './staffing.js';
+import { nameOf, staffOf } from './staffing.js';
 
 const MOST_NAMES = 5;
 const NEARLY_FULL = `Monitoring takes no new records: fewer than ${KEPT_FOR_PEOPLE.toLocaleString('en')} changes are left in this organization's log, and those are kept for people and the work that they order.`;
@@ -27,14 +26,18 @@ async function barredNote(
   asker: Asker,
   organization: LoadedOrganization,
 ): Promise<readonly string[]> {
-  const barred = await barredEmployees(services, asker);
-  const names = staffOf(organization, barred).flatMap(({ id, values }) =>
-    barred.has(id) && specialistProfile(values.templateId) ? textOf(values.name) : [],
+  const revocations = await readRevocations(services, asker);
+  const staff = staffOf(organization, barredEmployees(organization, revocations));
+  const names = new Set(
+    staff.flatMap((employee) => {
+      const profile = specialistProfile(employee.values.templateId);
+      return profile && revocations.get(employee.id) ? nameOf(organization, employee, profile) : [];
+    }),
   );
-  if (names.length === 0) return [];
-  const shown = names.length > MOST_NAMES ? [...names.slice(0, MOST_NAMES), 'others'] : names;
+  if (names.size === 0) return [];
+  const shown = [...names].slice(0, MOST_NAMES).concat(names.size > MOST_NAMES ? 'others' : []);
   return [
-    `Monitoring gives no work to ${shown.join(', ')}, since an owner has revoked the permission. Records that nobody else can review wait until it is given again under Node permissions.`,
+    `Monitoring gives no work to ${shown.join(', ')}, since an owner has revoked the permission. Records that nobody else can review wait until an owner gives it again, or permits somebody else in that role, under Node permissions.`,
   ];
 }
 

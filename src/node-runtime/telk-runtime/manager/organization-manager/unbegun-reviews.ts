@@ -7,6 +7,7 @@ import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { isManagersOwn } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
+import type { Barred } from './barred-employees.js';
 
 /**
  * How often the review of one state of a record is taken up again. Somebody who writes on for an evening may
@@ -22,13 +23,13 @@ const PIN = 'veskPinnedWorkContextSha256';
  *
  * @param begun the assignments whose work has begun, or still may
  * @param writtenBefore whoever wrote an assignment since may be about to start its mission
- * @param barred their records wait until an owner gives them their permission again
+ * @param barred their records wait until an owner gives them permission
  */
 export function unbegunReviews(
   { ops, orgId, standing }: LoadedOrganization,
   begun: ReadonlySet<string>,
   writtenBefore: number,
-  barred: ReadonlySet<string>,
+  barred: Barred,
 ): ReadonlySet<string> {
   const history = historyOf(ops);
   const unbegun = new Set<string>();

@@ -17,7 +17,8 @@ import {
   type Work,
   workKeyOf,
 } from './assignments.js';
-import { authorizeAssignments, barredEmployees } from './authorization.js';
+import { authorizeAssignments } from './authorization.js';
+import { readRevocations } from './barred-employees.js';
 import {
   type ManagerServices,
   managerRefusal,
@@ -140,11 +141,11 @@ export function createWorkHandler(services: ManagerServices) {
     }
     const work = readWork(order);
     const { organizationId, requester } = work;
-    const barred = await barredEmployees(services, work);
+    const revocations = await readRevocations(services, work);
     const { assignments, riskHeld, alreadyRecorded } = await mutate(
       services,
       organizationId,
-      (organization) => prepareAssignments(services, organization, work, barred),
+      (organization) => prepareAssignments(services, organization, work, revocations),
     );
     const { authorized, enrollments, mission, executionStatus } = riskHeld
       ? HELD
