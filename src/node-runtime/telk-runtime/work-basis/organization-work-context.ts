@@ -5,7 +5,7 @@
 import type { Fields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
-import { cutText } from '../../../public/common/text.js';
+import { cutText, textOf } from '../../../public/common/text.js';
 import { withPlainSigns } from '../../../public/documents/spreadsheet-engine/text.js';
 import { NODE, type StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog, recordsOf } from '../../../public/log/core.js';
@@ -138,9 +138,16 @@ function longFields(values: Fields): Fields | null {
   return fields;
 }
 
-/** Formulas as the sheet itself reads them. The calculators of an audit know no small letters. */
-const cellText = (value: string): string =>
-  value.startsWith('=') ? withPlainSigns(value).toUpperCase() : value;
+/**
+ * A cell as the sheet itself reads it. The calculators of an audit know no small letters in formulas. They would
+ * take a heading such as " === Income ===" for a formula too, since `cleanText` removes the blank in front.
+ */
+function cellText(stored: unknown): string {
+  const text = cleanText(stored);
+  if (!text.startsWith('=')) return text;
+  const isFormula = textOf(stored).startsWith('=');
+  return isFormula ? withPlainSigns(text).toUpperCase() : text.replace(/^[=\s]+/, '');
+}
 
 const cellsOfLogs = new WeakMap<OperationLog, ReadonlyMap<unknown, readonly string[]>>();
 
@@ -173,9 +180,8 @@ function sheetCells(workspace: Workspace, sheetId: string): readonly SampledCell
   for (const { id, values, address } of examined) {
     if (!isShared(values, workspace.organizationId)) return null;
     if (!lastWriter(workspace, 'cell', id)) continue;
-    const value = cleanText(values.value);
-    if (!CELL_ADDRESS.test(address) || !isBenign(value, 250)) return null;
-    cells.push({ address, value: cellText(value) });
+    if (!CELL_ADDRESS.test(address) || !isBenign(cleanText(values.value), 250)) return null;
+    cells.push({ address, value: cellText(values.value) });
   }
   return sampleOf(cells, ADMITTED_CELLS);
 }

@@ -144,9 +144,12 @@ test('a sheet carries its 24 newest cells, and the others must be harmless too',
   assert.deepEqual(fieldsIn('sheet', sheetId), { title: 'Boats', cells });
 
   const totals = write('sheet', { title: 'Totals' });
+  // The blank in front keeps the heading from being a formula.
+  write('cell', { sheetId: totals, address: 'A3', value: ' === Income ===' });
   write('cell', { sheetId: totals, address: 'B3', value: '=sum(b1:b2) × 2' });
   const total = { address: 'B3', value: '=SUM(B1:B2) * 2' };
-  assert.deepEqual(fieldsIn('sheet', totals), { title: 'Totals', cells: [total] });
+  const heading = { address: 'A3', value: 'Income ===' };
+  assert.deepEqual(fieldsIn('sheet', totals), { title: 'Totals', cells: [total, heading] });
 
   for (const fault of [{ value: 'password' }, { address: 'A01' }, { private: true }]) {
     const oldest = write('cell', { sheetId, ...cell(30), ...fault });
