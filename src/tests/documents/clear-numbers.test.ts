@@ -27,6 +27,8 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     ['=13%*2', '=0.13*2', '=0.13*2'],
     ['=SUM(A1,5)', '=SUM(A1,5)'],
     ['=MAX(A1,A2)', '=MAX(A1,A2)'],
+    // Nobody asks for the greatest of a single number.
+    ['=MAX(A1-40,0)*1,5', '=MAX(A1-40,0)*1.5'],
     // A comma beside semicolons can only be in a number.
     ['=SUM(A1;2,5)', '=SUM(A1, 2.5)', '=SUM(A1, 2.5)'],
     ['=IF(A1>2;5;0,5)', '=IF(A1>2;5;0,5)'],
@@ -50,6 +52,9 @@ test('a text means the same whether it is typed, pasted or imported', async () =
       );
     }
   }
+  // The address of a computer says nothing about the numbers beside it.
+  const devices = 'Server\t192.168.100.101\nPower\t1,250\n';
+  assert.equal(stored(pastedRows(devices, '', 'en-GB')).B2, '1,250');
   // Nothing but its comma says that this is a formula.
   assert.deepEqual(pastedRows('=7,5*2\n', '', 'de-DE'), [['=7.5*2']]);
 });

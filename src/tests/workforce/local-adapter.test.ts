@@ -99,6 +99,11 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     ],
     [{ Naps: 'Oma sleeps from 13:00 to 17:30.' }, 'Who is there from 15:00 to 17:00?', null],
     [{ Pool: 'It opens at 9:00.' }, 'Does the pool open at 9?', 'at 9:00.”'],
+    [{ Chor: 'Probe ist um 19.30 Uhr.' }, 'Ist um 19:30 Probe?', 'um 19.30 Uhr.”'],
+    [{ Fest: 'Am 24.10.2026 wird gefeiert.' }, 'Was ist am 24.10.?', 'wird gefeiert.”'],
+    [{ Party: 'Everybody brings a dish.' }, 'Can I bring cake to the party?', 'brings a dish.”'],
+    [{ Wifi: 'Ask Ben for the wifi password.' }, 'Hi wifi password!', 'Ask Ben'],
+    [{ Keys: 'Rosa has the keys.' }, 'Hey, the keys, who has them?', 'Rosa has the keys.”'],
     [{ Home: 'My son is at school until four.' }, 'Where is my son?', 'at school'],
     [{ Lost: 'Whoever finds a thing tells Rosa.' }, 'What if I find something?', 'tells Rosa'],
     [{ Pets: 'The vet is Ann Ito, tel. 555 0199.' }, 'Who is the vet?', 'tel. 555 0199.”'],
@@ -110,6 +115,10 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     assert.equal(findsNothing({ response: answer, model }), quote === null);
     assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
+
+  const trip = { Camp: 'Camp starts in July. Camp costs $120.' };
+  const start = answerByQuoting(requestAbout(trip, 'When does camp start?'));
+  assert.ok(start.answer.endsWith(':\n“Camp starts in July.”'));
 
   // A review that only quotes the reviewer's own duties says nothing about the record.
   const review = managedTask(
@@ -258,6 +267,7 @@ test('what a lesson says of another person, month or kind of thing is only near 
     ['When does the day shift start?', 'day'],
     ['What does the long tour cost?', 'long'],
     ['Can customers in the US return goods?', 'US'],
+    ['Does the night shift start at 21:30?', '21:30'],
     ['Is the regatta in May?', null],
     ['Does Will row in the regatta?', null],
     ['What day is the pool closed?', null],

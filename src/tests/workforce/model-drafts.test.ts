@@ -103,6 +103,7 @@ test('a letter that answers a question is written, and is no answer to that ques
     ['Help me answer this mail: "When is the fee due?"', true],
     ['Answer this email: When is the fee due?', true],
     ['Answer this question: when is the fee due', false],
+    ['Answer the following question: when is the fee due', false],
     ['I have to write a letter to Ana', true],
     ['Give me a short text about the fee', true],
     ['Give me the fee', false],

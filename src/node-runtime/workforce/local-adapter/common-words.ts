@@ -140,4 +140,4 @@ export const HELPING_WORDS = wordSet(`
 export const REPLACEABLE_WORDS = `
   bring call care collect come date day deal handle keep left long name next pick reach responsible right short
   show start take today tomorrow week
-  beginnt kommt kommen empieza empiezan começa inizia commence`;
+  heute morgen aujourd hui demain hoy mañana oggi domani beginnt kommt kommen empieza empiezan começa inizia commence`;

@@ -17,8 +17,8 @@ export interface Order {
   readonly material: string;
 }
 
-/** "Hello Mara, who has the keys?" isn't about Mara. */
-const SALUTATION = new RegExp(`^${GREETING}(?:,? \\p{L}+){0,2} ?[,!.\\n]\\s*`, 'iu');
+/** "Hello Mara, who has the keys?" isn't about Mara. But "Hi, the keys, who has them?" is about the keys. */
+const SALUTATION = new RegExp(`^${GREETING}(?: \\p{L}+){0,2} ?[,!.\\n]\\s*(?=\\S)`, 'iu');
 
 export function readOrder({
   question,

@@ -45,6 +45,8 @@ interface Scored<From extends Text = Source> {
   readonly inText: readonly string[];
   /** The asked words that the passage or its title has, without those that an answer needn't have. */
   readonly found: readonly string[];
+  /** How many of those others it has. */
+  readonly others: number;
 }
 
 /** All lessons of an organization are compared with each question. */
@@ -95,8 +97,10 @@ export function scorePassages<From extends Text>(
   const scored = parts.map(({ passage, inText, inTitle }): Scored<From> => {
     const onlyInTitle = inTitle.filter((stem) => !inText.includes(stem));
     const score = weightOf(inText) + weightOf(onlyInTitle) * TITLE_WEIGHT;
-    const found = [...inText, ...onlyInTitle].filter(isNeeded);
-    return { passage, score, inText: inText.filter(isNeeded), found };
+    const all = [...inText, ...onlyInTitle];
+    const found = all.filter(isNeeded);
+    const others = all.length - found.length;
+    return { passage, score, inText: inText.filter(isNeeded), found, others };
   });
   return { weightOf, scored, needed };
 }
@@ -133,22 +137,24 @@ function fittingPassages(
   asked: readonly string[],
 ): Passage[] {
   const ranked = scored
-    .filter(({ score, found }) => {
-      if (found.length === 0 || found.length < Math.min(2, asked.length)) return false;
+    .filter(({ score, found, others }) => {
+      if (found.length === 0 || found.length + others < Math.min(2, asked.length)) return false;
       const isAssignment = asked.length > LONGEST_PLAIN_QUESTION;
       return score >= whole * LEAST_SHARE || score >= ENOUGH_WORDS * (isAssignment ? 0.7 : 1);
     })
     .sort((left, right) => right.score - left.score);
 
-  const best = ranked[0]?.score ?? 0;
+  const [best] = ranked;
   const covered = new Set<string>();
   const chosen: Passage[] = [];
-  for (const { passage, score, found } of ranked) {
+  for (const { passage, score, found, others } of ranked) {
     const addsWords = found.some((stem) => !covered.has(stem));
     const isRepeat = chosen.some(({ text }) => text === passage.text);
-    // Under the title "Fees", "Late payment costs $5" alone would be the answer to what the fees are.
-    const hasAll = found.length === asked.length;
-    if (isRepeat || (!addsWords && !hasAll && score < best * NEARLY_AS_GOOD)) continue;
+    // Under the title "Fees", "Late payment costs $5" alone would be the answer to what the fees are. But when
+    // the camp starts, "The camp starts in July" says alone.
+    const hasAll = found.length === asked.length && others >= (best?.others ?? 0);
+    const isNearlyAsGood = score >= (best?.score ?? 0) * NEARLY_AS_GOOD;
+    if (isRepeat || (!addsWords && !hasAll && !isNearlyAsGood)) continue;
     for (const stem of found) covered.add(stem);
     if (chosen.push(passage) === MOST_PASSAGES) break;
   }
@@ -179,13 +185,14 @@ export function answeringPassages(sources: readonly Source[], asked: readonly st
 
   const inContext = scored
     .filter(({ inText }) => inText.length > 0)
-    .map(({ passage, score, inText, found }): Scored => {
+    .map(({ passage, score, inText, found, others }): Scored => {
       const around = [...askedIn([passage.source])].filter((stem) => !found.includes(stem));
       return {
         passage,
         score: score + weightOf(around) * CONTEXT_WEIGHT,
         inText,
         found: [...found, ...around],
+        others,
       };
     });
   return withOthersAsked(fittingPassages(inContext, whole, needed), scored);

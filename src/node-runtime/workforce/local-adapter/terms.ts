@@ -43,8 +43,12 @@ function daysBetween(_range: string, first: string, last: string): string {
   return days.join(' ').replace(WORKING_DAYS, '$& weekday');
 }
 
-/** "18:00" is 18, and "16:15" one word: any two full hours would have the "00" in common. */
-const INSIDE_NUMBER = /(?<=\d)[:.,]00(?!\d)|(?<=\d):(?=\d)/g;
+/**
+ * "18:00" is 18, and "16:15" one word: any two full hours would have the "00" in common. Many write "16.15", but
+ * "24.10." is a date, of which "24.10.2026" has both words.
+ */
+const INSIDE_NUMBER =
+  /(?<=\d)[:.,]00(?!\d)|(?<=\d):(?=\d)|(?<=(?<![\d.,])\d{1,2})[.,](?=(?:15|[2-5][05])(?![.,]?\d))/g;
 
 export function wordsOf(text: string): string[] {
   const lower = text.toLowerCase();
@@ -243,15 +247,26 @@ export function finderOf(
 /** "Good morning" isn't about a morning. */
 const OPENING = new RegExp(`^${GREETING}`, 'iu');
 
+/** A word, or a number with the signs in it */
+const WRITTEN = /[\p{L}\p{M}\p{N}]+(?:(?<=\d)[:.,]\d+)*/gu;
+
+/** The words of a text as it has them, such as "US" for "us" and "16:15" for "1615". */
+const writtenWords = (text: string): ReadonlyMap<string, string> =>
+  new Map(
+    (text.match(WRITTEN) ?? []).flatMap((written) => {
+      const [word, ...others] = wordsOf(written);
+      return word !== undefined && others.length === 0 ? [[word, written] as const] : [];
+    }),
+  );
+
 /** What a question is about: each stem, with the word as the question has it. */
 export function askedTerms(question: string): ReadonlyMap<string, string> {
-  const asWritten = (word: string): string =>
-    new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, 'iu').exec(question)?.[0] ?? word;
+  const written = writtenWords(question);
   const subject = question.replace(OPENING, ' ').replace(ASKING_PHRASE, ' ');
   const words = tellingWords(subject, NAME_IN_SENTENCE).filter((word) => !ASKING_WORDS.has(word));
   const others = words.filter((word) => !HELPING_WORDS.has(word));
   return new Map(
-    (others.length > 0 ? others : words).map((word) => [stemOf(word), asWritten(word)]),
+    (others.length > 0 ? others : words).map((word) => [stemOf(word), written.get(word) ?? word]),
   );
 }
 

@@ -10,8 +10,8 @@ const TEXT =
 /** "Letter to the landlord about the heating" */
 const TEXT_ALONE =
   '(?:[\\w-]+ ){0,2}(?:letter|e-?mail|message|poster|flyer|invitation|speech|poem) (?:to|for|about)';
-/** "Answer this complaint", but "Answer this question: …" */
-const ANSWER = 'answer (?:this|the|an?|my|our) (?!question)';
+/** "Answer this complaint", but "Answer this question: …" and "Answer the following question: …" */
+const ANSWER = 'answer (?:this|the|an?|my|our) (?!(?:[\\w-]+ )?question)';
 
 /** "Remind the parents of the form"; but "Remind me when it is due" asks, and "Thank you" does neither. */
 const ADDRESS =

@@ -28,11 +28,19 @@ function withoutPoints(text: string): string {
 }
 
 /**
+ * The comma in a number. People write only SUM around a single value, so "=MAX(B2-40,0)", as English instructions
+ * have it, is left as a whole.
+ */
+const COMMA_IN_NUMBER = /\b(?!SUM\()[A-Z]+\([^():;,]*,[^():;,]*\)|(?<=\d),(?=\d)/gi;
+
+/**
  * "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. "=MAX(A1;0,5)" becomes "=MAX(A1, 0.5)",
  * whose blank keeps "=MAX(A1-40;0)" from being read as "40,0" when it is changed later.
  */
 function withClearFormula(text: string): string {
-  const clear = text.replaceAll(/(?<=\d),(?=\d)/g, '.').replaceAll(/;\s*/g, ', ');
+  const clear = text
+    .replaceAll(COMMA_IN_NUMBER, (found) => (found === ',' ? '.' : found))
+    .replaceAll(/;\s*/g, ', ');
   return text.startsWith('=') && isCalculable(enteredText(clear)) ? clear : text;
 }
 
@@ -71,7 +79,7 @@ export const withClearNumber = (text: string, seen: string, language: string): s
 
 /** "12,50", "0,125", "1.200,5" or "1.126.329", in which the comma can only be the decimal sign. */
 const CERTAIN_COMMA =
-  /^(?:\d+,\d\d|0,\d+|\d{1,3}(?:[.'’\s]\d{3})+,\d+|[1-9]\d{0,2}(?:\.\d{3}){2,})$/;
+  /^(?:\d+,\d\d|0,\d+|\d{1,3}(?:[.'’\s]\d{3})+,\d+|[1-9]\d{0,2}(?:\.\d{3}){2})$/;
 /** "12.5", "0.125", "1,200.50" or "1,25,000". */
 const CERTAIN_POINT =
   /^[-+]?(?:0\.\d+|(?:[1-9]\d*|\d{1,3}(?:[,'’]\d{2,3})+)\.(?:\d\d?|\d{4,})|[1-9]\d{0,2}(?:,\d{2,3})+,\d{3})$/;
