@@ -161,9 +161,9 @@ export function reportSections(options: {
     section('Financial records requiring review', MOST_EXPENSES, expenses, (expense) => {
       const title = field(expense, 'title', 'Untitled expense');
       // The record has the cost of one of them. Where that is all of it, its own text stands here.
-      const { quantity } = purchaseOf(expense);
+      const { quantity, cost } = purchaseOf(expense);
       const amount =
-        quantity === 1
+        quantity === 1 || cost === 0
           ? field(expense, 'estimatedCost', 'not supplied')
           : String(shoppingTotals([expense]));
       return `${title}; recorded amount ${amount} (unverified entry)`;
