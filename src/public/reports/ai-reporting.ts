@@ -214,7 +214,8 @@ export function makeAIReporting(options: ReportingOptions) {
     if (!member) throw new Error('Sign in to set a reporting schedule');
     const saved = await bridge.save(scheduleOf(savedSchedule(member)));
     notify(saved.backgroundConfirmed && !saved.localEnabled ? SAVED_OFF : saved.message);
-    setPage('reporting');
+    // The node's answer can take a while, and whoever has gone on to another page stays there.
+    if (document.getElementById(SCHEDULE_FORM)) setPage('reporting');
     if (!saved.backgroundEnabled) await tick();
   }
 

@@ -136,13 +136,33 @@ export async function attempt(
   });
 }
 
+/**
+ * Runs what a submitted form does. Meanwhile nobody can write on in its long texts: the dialog may close with
+ * the answer, and what was written since would be lost.
+ */
+export async function whileSubmitted<Result>(
+  form: HTMLFormElement,
+  action: () => Promise<Result>,
+): Promise<Result> {
+  const texts = [...form.querySelectorAll<HTMLTextAreaElement>('textarea:enabled')];
+  for (const text of texts) text.disabled = true;
+  try {
+    return await action();
+  } finally {
+    for (const text of texts) text.disabled = false;
+  }
+}
+
 /** Attempts an action whenever a form is submitted, with its submit button. */
 export function onSubmit(form: HTMLFormElement, say: Say, action: () => Promise<unknown>): void {
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const button = form.querySelector<HTMLButtonElement>('button:not([type="button"])');
     const typing = typingAround(form);
-    if (button) void attempt(button, say, () => (typing ? typing.saving(action) : action()));
+    if (!button) return;
+    void attempt(button, say, () =>
+      whileSubmitted(form, () => (typing ? typing.saving(action) : action())),
+    );
   });
 }
 

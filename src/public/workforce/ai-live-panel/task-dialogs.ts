@@ -141,8 +141,7 @@ const WAITING: Markup = html`<div class="stack tight" data-waiting hidden>
 
 /**
  * Shows that the node works and for how long. Meanwhile only Escape leaves the dialog. It doesn't ask
- * then, since the answer comes all the same, and a question that isn't answered is kept as a draft. Nobody
- * can write on in the question, since the dialog closes with the answer.
+ * then, since the answer comes all the same, and a question that isn't answered is kept as a draft.
  */
 async function whileWaiting(
   dialog: OpenDialog,
@@ -152,7 +151,6 @@ async function whileWaiting(
   const clock = dialog.part('[data-waiting] time', HTMLTimeElement);
   const line = dialog.part('[data-waiting] [role="status"]', HTMLElement);
   const closer = dialog.part('.dialog-close', HTMLButtonElement);
-  const question = waiting.closest('form')?.querySelector('textarea');
   // The element also shows the dialogs that are opened later.
   const leave = (event: Event): void => {
     if (dialog.isShown()) event.stopImmediatePropagation();
@@ -166,7 +164,6 @@ async function whileWaiting(
   const timer = setInterval(showTime, 1000);
   showTime();
   [waiting.hidden, closer.disabled] = [false, true];
-  if (question) question.disabled = true;
   waiting.scrollIntoView({ block: 'nearest' });
   try {
     await work((isBusy) => {
@@ -176,7 +173,6 @@ async function whileWaiting(
     clearInterval(timer);
     element?.removeEventListener('cancel', leave, true);
     [waiting.hidden, closer.disabled, line.textContent] = [true, false, EXECUTING];
-    if (question) question.disabled = false;
   }
 }
 

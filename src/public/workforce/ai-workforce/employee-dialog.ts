@@ -212,6 +212,8 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     const profile = directoryPreset(entered(data, 'templateId'));
     const becomesManager = profile?.id === MANAGER_TEMPLATE && !wasManager;
     if (employee || becomesManager) await hearOfOthers(page.catchUp);
+    // The member may have given it up meanwhile.
+    if (!dialog.isShown()) return false;
     dialog.requireAtHome();
     page.requireManager('Administrator required');
     const valid = validateAIEmployee({

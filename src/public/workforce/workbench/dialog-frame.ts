@@ -5,7 +5,13 @@
 import { type Fields, fieldsOf } from '../../common/fields.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
-import { CLOSE_BUTTON, createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import {
+  CLOSE_BUTTON,
+  createDialog,
+  lineWriter,
+  type PageDialog,
+  whileSubmitted,
+} from '../../ui/dialogs.js';
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
@@ -182,7 +188,11 @@ export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
             const result = await action(data);
             return refusals === before && result;
           }
-          run(button, () => typingAround(form)?.saving(save), wording);
+          run(
+            button,
+            () => whileSubmitted(form, async () => typingAround(form)?.saving(save)),
+            wording,
+          );
         });
       },
       onPress(name, action, wording = {}) {

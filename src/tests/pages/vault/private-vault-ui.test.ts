@@ -179,18 +179,21 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron');
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
   const records = `/api/private/orgs/${orgId}/records`;
-  let isLost = false;
+  const content = dialog.getByLabel('Private content');
+  let [isLost, isLocked] = [false, false];
   await page.route(`**${records}`, async (route) => {
     if (isLost || route.request().method() !== 'POST') return route.fallback();
     isLost = true;
+    isLocked = await content.isDisabled();
     await route.fetch();
     await route.abort('connectionreset');
   });
   await press('+ New private record');
   await dialog.getByLabel('Title').fill('Allergies');
-  await dialog.getByLabel('Private content').fill(' Wasps\nPenicillin ');
+  await content.fill(' Wasps\nPenicillin ');
   await press('Encrypt for my account');
   await shows('node cannot be reached');
+  assert.ok(isLocked, 'the dialog would close over what is added meanwhile');
   await press('Encrypt for my account');
   await shows('Protected record created');
   const made = async () =>
@@ -199,7 +202,7 @@ test('a record whose answer got lost is not made a second time', async (t) => {
 
   await press('+ New private record');
   await dialog.getByLabel('Title').fill('Allergies');
-  await dialog.getByLabel('Private content').fill('Wasps\nPenicillin');
+  await content.fill('Wasps\nPenicillin');
   await press('Encrypt for my account');
   await eventually(made, 2);
 });

@@ -164,6 +164,23 @@ test('who rewords an employee reads what a colleague has written there in the me
   await eventually(instructions, 'Looks after the boats and the oars.');
 });
 
+test('an employee who is given up while the page still hears of others stays as they were', async (t) => {
+  const { page, dialog, choose, records, employeeId } = await openWorkforcePage(t, browser);
+  const instructions = dialog.locator('textarea').first();
+  const save = page.locator('#aiWorkforceDialog button', { hasText: 'Save employee' });
+  await cardOf(page, 'Mara').getByRole('button', { name: 'Edit' }).click();
+  await instructions.fill('Looks after the oars.');
+  const others = await holdAnswers(page, '**/api/workspaces/*');
+  await choose('Save employee');
+  await others.asked;
+  assert.ok(await instructions.isDisabled(), 'what is added now would not be saved');
+  await choose('Cancel');
+  others.release();
+  await eventually(() => save.isEnabled(), true);
+  const mara = (await records('ai-employee')).find(({ id }) => id === employeeId);
+  assert.equal(mara?.values.instructions, 'Looks after the boats.');
+});
+
 test('an employee whom an editor has revoked works again once an admin has saved them', async (t) => {
   const { page, choose, writeAs, editor, employeeId } = await openWorkforcePage(t, browser);
   const card = cardOf(page, 'Mara');
