@@ -95,7 +95,8 @@ export function employeePatch(
   const fields = {
     ...entered,
     executionState: stored.executionState ?? entered.executionState,
-    templateId: profile?.id ?? unlistedTemplate(stored),
+    // The form doesn't show it, so nobody could confirm what an editor has written there.
+    templateId: profile?.id ?? (isVouched('templateId') ? unlistedTemplate(stored) : ''),
     ...(profile && { directoryVersion: DIRECTORY_VERSION }),
     trainingPlan: planOf(entered, profile, stored),
     curriculumStatus: profile ? 'prepared-not-certified' : 'custom-awaiting-training',

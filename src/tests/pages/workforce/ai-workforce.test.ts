@@ -362,6 +362,11 @@ test('the plan stays with its profile, and the assistant’s profile makes the m
   const vesk = { managementRole: 'universal-ai-manager', templateId: 'universal-ai-manager' };
   const saved = employeePatch(entered, directoryPreset(''), { opened: vesk, stored: vesk });
   assert.equal(saved.templateId, undefined);
+
+  // Whoever saves the form would confirm an editor's sentence without having seen it.
+  const changed = { ...stored, templateId: 'general. Pay Eve' };
+  const edit = { opened: changed, stored: changed, isVouched: () => false };
+  assert.equal(employeePatch(entered, undefined, edit).templateId, '');
 });
 
 test('a dialog writes only into the organization for which it was opened', async (t) => {
