@@ -76,7 +76,7 @@ const NOTHING_STOPPED =
 const CANCELLED_BY_HAND = 'To cancel an event or a task of your own, open it and press “Delete”.';
 
 /** When this is read, VESK has fallen silent, as it does at every request. */
-const ONLY_SILENT =
+export const ONLY_SILENT =
   'All right. VESK’s work goes on. To end all that it does by itself, say “Stop everything”.';
 
 /** The answer to an order to stop that leaves the work as it is; empty for any other request. */

@@ -30,10 +30,14 @@ function patternOf(name: string): RegExp | null {
     : new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'gu');
 }
 
-/** Whoever founds an organization called "Please" or "Can you" would get what its members ask elsewhere. */
+/**
+ * Whoever founds an organization called "Please" or "Tell me" would get what its members ask elsewhere. Such a
+ * name, which may also be "Test" or "Research", counts only behind "Switch to".
+ */
 const BEGINS_REQUESTS = new RegExp(
-  `^(?:(?:hey|hi|hello) )?${LEAD_IN}(?:(?:${QUESTION_WORD}|${HELPING_VERB}|${OTHER_ORDER}) )?$`,
+  `^(?:(?:hey|hi|hello) )?${LEAD_IN}(?:(?:${QUESTION_WORD}|${HELPING_VERB}|${OTHER_ORDER}(?: me| us)?) )?$`,
 );
+const SWITCH_TO = '(?<=\\b(?:switch|change) (?:over |back )*to (?:the )?)';
 
 /**
  * The routing reads Latin letters alone: to it "Хор 2" is called "2", and "家庭" has no name at all. So
@@ -49,8 +53,12 @@ export function inLatinLetters(request: string, memberships: readonly Organizati
     const isLatin = !/[^\p{ASCII}\p{P}\p{S}]/u.test(latinName) && spoken !== '';
     const pattern = isLatin ? null : patternOf(name);
     if (pattern) text = text.replaceAll(pattern, ` q${index}z `);
+    const isRequest = isLatin && BEGINS_REQUESTS.test(`${spoken} `);
+    if (isRequest) {
+      text = text.replaceAll(new RegExp(`${SWITCH_TO}${spoken}\\b`, 'g'), `q${index}z`);
+    }
     // The routing takes no name of two letters, not even for the present organization.
-    const canBeSaid = isLatin && spoken.length > 2 && !BEGINS_REQUESTS.test(`${spoken} `);
+    const canBeSaid = isLatin && !isRequest && spoken.length > 2;
     latinNames.set(id, canBeSaid ? latinName : `q${index}z`);
   }
   return {

@@ -263,3 +263,9 @@ export function choiceNamedIn(reply: string, { choices }: OpenQuestion): Organiz
   const present = isNamed(PRESENT) ? choices[0] : undefined;
   return choices.find(({ id }) => id === named?.id) ?? present ?? null;
 }
+
+const NO = '(?:no|nowhere|never ?mind|(?:cancel|forget)(?: (?:it|that))?)\\b';
+const DECLINES = new RegExp(`${BEGINNING}${NO}(?:[\\s,.]+${NO})*${END}`);
+
+/** Whether a reply takes the request back. "Cancel" stops nothing else then, as "Stop" would. */
+export const declines = (reply: string): boolean => DECLINES.test(plain(reply).trim());

@@ -4,8 +4,8 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
-import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
-import { choiceNamedIn, type OpenQuestion } from '../request-destination.js';
+import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
+import { choiceNamedIn, declines, type OpenQuestion } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
@@ -213,8 +213,14 @@ export function createConversation(
   }
 
   async function ask(text: string, asking: Asking): Promise<void> {
-    const named = openQuestion && !asking.chosenId && choiceNamedIn(text, openQuestion);
-    if (named) return choose(named.id);
+    const asked = asking.chosenId ? null : openQuestion;
+    const named = asked && choiceNamedIn(text, asked);
+    if (asked && (named || declines(text))) {
+      display.replaceTyped(text, asked.request);
+      if (named) return choose(named.id);
+      forgetReply();
+      return fallSilent(ONLY_SILENT);
+    }
     const stop = session.stopOrderIn(text);
     const unstopped = answerWithoutStop(stop);
     if (unstopped && !openQuestion) return fallSilent(unstopped);

@@ -78,6 +78,12 @@ export function createDisplay(onModeChanged: () => void) {
       part('voiceTranscript').hidden = !isShown;
     },
 
+    /** An answer that was typed gives way to the request that it is for. */
+    replaceTyped(answer: string, request: string): void {
+      const field = byId('askText', HTMLTextAreaElement);
+      if (field.value.trim() === answer) field.value = request;
+    },
+
     /** @param organizationName whose records and permissions the answer rests on */
     showReply(text: string, { canBeHeard = false, organizationName = '' } = {}): void {
       part('replyOrganization').textContent = organizationName;

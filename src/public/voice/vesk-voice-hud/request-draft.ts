@@ -35,6 +35,13 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
       if (!isTyped()) message.value = request;
     },
 
+    /** An answer that was typed gives way to the request that it is for. */
+    replace(answer: string, request: string): void {
+      if (message.value !== answer) return;
+      message.value = request;
+      message.dispatchEvent(new Event('input', { bubbles: true }));
+    },
+
     /**
      * Somebody may leave the dialog while VESK is at work, so the request that is being sent no longer
      * counts as typed. The result is to be told how that ended: without an answer, it does again.

@@ -11,8 +11,8 @@ import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { requestClose } from '../../ui/typing.js';
 import { createNarrator } from '../narration.js';
-import { adviceOnQuestion, answerWithoutStop } from '../next-steps.js';
-import { choiceNamedIn, type OpenQuestion, stopOrderIn } from '../request-destination.js';
+import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
+import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
 import { advice, destinationQuestion, orderAgain } from './answers.js';
 import { examplesFor } from './examples.js';
@@ -188,12 +188,20 @@ export function beginVisit(
     }
   }
 
+  const withdrawQuestion: Say = (...reason) => {
+    openQuestion = null;
+    answerArea.replaceChildren();
+    say(...reason);
+  };
+
   async function submit(request: string, chosenId?: string): Promise<void> {
-    const named = openQuestion && !chosenId && choiceNamedIn(request, openQuestion);
-    if (openQuestion && named) {
-      // An answer that was typed gives way to the request that it is for.
-      if (message.value === request) message.value = openQuestion.request;
-      return submit(openQuestion.request, named.id);
+    const asked = chosenId ? null : openQuestion;
+    const named = asked && choiceNamedIn(request, asked);
+    if (asked && (named || declines(request))) {
+      kept.replace(request, asked.request);
+      if (named) return submit(asked.request, named.id);
+      fallSilent();
+      return withdrawQuestion(ONLY_SILENT);
     }
     kept.show(request);
     const report = sayOf(request);
@@ -278,11 +286,7 @@ export function beginVisit(
       if (!isSameAccount()) return false;
       narrator.stop();
       kept.follow();
-      if (openQuestion) {
-        openQuestion = null;
-        answerArea.replaceChildren();
-        say(NOT_SENT, 'failure');
-      }
+      if (openQuestion) withdrawQuestion(NOT_SENT, 'failure');
       showOrganization();
       return true;
     },

@@ -163,7 +163,16 @@ test('a request that mentions another organization waits, while the microphone g
   await press('Stop');
 
   await press('Type');
-  await page.locator('#askText').fill('Which tasks are open at the choir?');
+  const box = page.locator('#askText');
+  await box.fill('Which tasks are open at the choir?');
+  await press('Ask VESK');
+  await shows(page, 'destination', 'This mentions Choir.');
+  asked.length = 0;
+  await box.fill('Cancel');
+  await press('Ask VESK');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
+  assert.deepEqual(asked, []);
+  assert.equal(await box.inputValue(), 'Which tasks are open at the choir?');
   await press('Ask VESK');
   await press('Choir');
   await shows(page, 'linkedOrganization', 'Choir');

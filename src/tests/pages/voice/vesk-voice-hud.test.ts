@@ -276,6 +276,23 @@ test('a request that mentions another organization goes nowhere before its membe
     [],
   );
 
+  // "Cancel" takes this request back, and ends nothing else.
+  for (const decline of [
+    () => ask('Cancel'),
+    async () => {
+      await press('Start listening');
+      await recognize(page, 'never mind');
+    },
+  ]) {
+    await ask(SECRET);
+    await question.waitFor();
+    await decline();
+    await says('VESK’s work goes on.');
+    assert.equal(await question.count(), 0);
+    assert.equal(await dialog.getByRole('textbox').inputValue(), SECRET);
+  }
+  assert.deepEqual(await orders(node.organizationId), []);
+
   await ask(SECRET);
   await dialog.getByRole('button', { name: 'Rowing club' }).click();
   await dialog.getByText('Assigned team:').waitFor();
