@@ -24,7 +24,21 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
     dialog.keepDraft(placeOfRequest());
   }
 
+  /** The next request takes the place of one that was sent, and isn't added to it. */
+  function selectSent(): void {
+    if (document.activeElement === message && !isTyped()) message.select();
+  }
+
   dialog.keepDraft(placeOfRequest());
+  message.addEventListener('focus', selectSent);
+  // The click that gives the field its focus also places the caret.
+  let isEntering = false;
+  message.addEventListener('pointerdown', () => {
+    isEntering = document.activeElement !== message;
+  });
+  message.addEventListener('click', () => {
+    if (isEntering && message.selectionStart === message.selectionEnd) selectSent();
+  });
   // Whoever has emptied it of a request that was sent has nothing to lose.
   message.addEventListener('input', () => {
     if (message.value === '') void endTyping();
@@ -50,6 +64,7 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
       if (message.value !== request || !isTyped()) return () => undefined;
       const aside = setAside(request);
       await endTyping();
+      selectSent();
       return (isOver) => {
         const isShown = message.isConnected && message.value === request;
         if (isOver || isShown) aside?.drop();

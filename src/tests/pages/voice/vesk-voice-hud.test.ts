@@ -126,13 +126,17 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
   await dialog.getByText('VESK continuous monitoring is enabled.').waitFor();
   await ask('Status');
   await dialog.getByText(/managed assignments: [1-9].*monitoring: enabled/s).waitFor();
+  // The next request isn't added to the one that was answered.
   const box = dialog.getByRole('textbox');
-  await box.fill('Stop monitoring');
+  await box.click();
+  await page.keyboard.type('Stop monitoring');
   await box.press('Shift+Enter');
   await box.press('Enter');
   assert.equal(await box.inputValue(), 'Stop monitoring\n');
   await dialog.getByText('VESK continuous monitoring is disabled.').waitFor();
   await says('VESK management preference synchronized with Rowing club');
+  await page.keyboard.type('Status');
+  assert.equal(await box.inputValue(), 'Status');
 });
 
 test('work that was ordered before in the same words shows its results, and is ordered anew', async (t) => {
