@@ -133,11 +133,13 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
         html`
           <p class="muted">
             One of the devices was offline, or both saved at the same moment. The later text stands. This
-            was written too, and is missing now.
+            was written too, and is missing now. What you leave as it is won’t be offered again.
           </p>
           <ul class="rows">${texts.map((text, index) => entry(workspace, text, index))}</ul>
           <div class="actions">
-            <button type="button" class="quiet" data-leave>Leave it as it is</button>
+            <button type="button" class="quiet" data-leave>
+              ${texts.length === 1 ? 'Leave it as it is' : 'Leave all as they are'}
+            </button>
             <button type="button" data-dialog-action="close">Keep for later</button>
             <p class="message error" role="alert"></p>
           </div>

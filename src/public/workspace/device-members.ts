@@ -29,7 +29,7 @@ export interface DeviceMembers {
   belonged(account: Account, organizationId: string): boolean;
   dismiss(account: Account, organizationId: string): void;
   isDismissed(account: Account, organizationId: string): boolean;
-  /** Forgets organizations whose copies have left the device, and whoever belonged to no other. */
+  /** Forgets organizations whose copies have left the device, and whoever had to do with no other. */
   forget(organizationIds: readonly string[]): void;
 }
 
@@ -73,12 +73,18 @@ export function createDeviceMembers(storage: Pick<Storage, 'getItem' | 'setItem'
   ];
 
   function forget(organizationIds: readonly string[]): void {
+    const remain = (ids: readonly string[]): string[] =>
+      ids.filter((id) => !organizationIds.includes(id));
     const remaining = [...read()]
-      .map(([id, { organizations, ...member }]) => {
-        const others = organizations.filter((each) => !organizationIds.includes(each));
-        return [id, { ...member, organizations: others }] as const;
+      .map(([id, { email, organizations, dismissed }]) => {
+        const member = {
+          email,
+          organizations: remain(organizations),
+          dismissed: remain(dismissed),
+        };
+        return [id, member] as const;
       })
-      .filter(([, { organizations }]) => organizations.length > 0);
+      .filter(([, { organizations, dismissed }]) => organizations.length + dismissed.length > 0);
     storage.setItem(KEY, JSON.stringify(Object.fromEntries(remaining)));
   }
 

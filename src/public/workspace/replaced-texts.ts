@@ -52,7 +52,7 @@ export interface ReplacedTexts {
   keep(owner: Owner, texts: readonly ReplacedText[]): void;
   /** Those of which something is still missing, with just the missing lines. */
   read(owner: Owner): readonly ReplacedText[];
-  /** The member has decided on these. */
+  /** The member has decided on these lines. */
   settle(owner: Owner, texts: readonly ReplacedText[]): void;
   /** Whether any member has yet to decide on texts of an organization. */
   hasAny(organizationId: string): boolean;
@@ -65,6 +65,12 @@ const isSamePlace = (one: ReplacedText, other: ReplacedText): boolean =>
   one.entityId === other.entityId &&
   one.field === other.field &&
   one.userId === other.userId;
+
+/** What is left of a kept text: more of it may have gone missing since the member has seen it. */
+function undecidedOf(kept: ReplacedText, decided: readonly ReplacedText[]): ReplacedText {
+  const seen = decided.find((text) => isSamePlace(kept, text));
+  return { ...kept, lines: without(kept.lines, seen?.lines ?? []) };
+}
 
 export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'>): ReplacedTexts {
   /** What a full storage has refused. It lasts as long as the page. */
@@ -150,8 +156,8 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
       Object.keys(readAll()).some((key) => key.startsWith(`${organizationId}/`)),
 
     settle(owner, texts) {
-      const isOpen = (kept: ReplacedText) => !texts.some((text) => isSamePlace(kept, text));
-      write(owner, textsOf(owner).filter(isOpen));
+      const open = textsOf(owner).map((kept) => undecidedOf(kept, texts));
+      write(owner, open.filter(isMissing));
     },
   };
 }

@@ -166,8 +166,10 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     const page = await fetchPage(total - FAR_BEHIND / 2);
     const latest = mergeOperationLogs(page.operations).slice(-1);
     takeAuthors(page, latest);
+    const known = new Set(workspace.ops.map(idOf));
     takeFromRoom(workspace, latest);
-    ahead = latest[0]?.opId;
+    // It can be this device's own, which has just been sent.
+    ahead = latest.map(idOf).find((id) => !known.has(id));
   }
 
   /**

@@ -37,6 +37,8 @@ export interface Window {
   replaced(): readonly ReplacedText[];
   /** Keeps texts as the review of held edits does. */
   keepReplaced(texts: readonly ReplacedText[]): void;
+  /** Notes that the member has decided on texts. */
+  settleReplaced(texts: readonly ReplacedText[]): void;
 }
 
 export interface Device {
@@ -188,6 +190,7 @@ export function makeDevice(): Device {
         titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
         replaced: () => replaced.read({ workspace: workspace(), userId }),
         keepReplaced: (texts) => replaced.keep({ workspace: workspace(), userId }, texts),
+        settleReplaced: (texts) => replaced.settle({ workspace: workspace(), userId }, texts),
       };
       store.useMemberships(organizations, userId);
       windows.push(window);

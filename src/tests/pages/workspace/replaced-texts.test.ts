@@ -193,6 +193,23 @@ test('whoever has seen a text replaces it without a word, and what came back sta
     assert.deepEqual(missing(again), []);
   }));
 
+test('what goes missing while somebody decides on the rest of a text stays on offer', () =>
+  withList(async (members) => {
+    const [rope, map] = ['Tent\nStove\nRope', 'Tent\nStove\nMap'];
+    const anna = [list({ body: rope })];
+    const window = await crossTexts(members, {
+      anna,
+      ben: [list({ body: map })],
+      annaIsLater: false,
+    });
+    const shown = window.replaced();
+    window.keepReplaced(shown.map((text) => ({ ...text, lines: ['Lamp'] })));
+    window.settleReplaced(shown);
+    assert.deepEqual(missing(window), [['body', ANNA, 'Lamp']]);
+    window.settleReplaced(window.replaced());
+    assert.deepEqual(missing(window), []);
+  }));
+
 test('a line that somebody takes out is not missed on a device that was closed right after writing it', () =>
   withList(async ({ back, ben, annas }) => {
     const window = back();
@@ -263,6 +280,26 @@ test('no text is overlooked among hundreds of changes, or when the other device 
       const returned = back();
       assert.equal(await returned.sync.catchUp(), true);
       assert.deepEqual(missing(returned), [['body', ANNA, 'Rope']]);
+    }),
+  );
+  await t.test('hundreds of changes on either side, of which it is the last here', () =>
+    withList(async ({ away, back, ben, bens }) => {
+      const travelling = away();
+      const tasks = Array.from({ length: 250 }, (_, index) => ({
+        ...list({ title: 'Imported' }),
+        entityId: `task-${index}`,
+      }));
+      await travelling.store.append(travelling.workspace(), tasks);
+      await write(travelling, list({ body: 'Tent\nRope' }));
+      bens.time = inMinutes(1);
+      await ben.store.append(ben.workspace(), tasks);
+      await write(ben, list({ body: 'Tent\nMap' }));
+      assert.equal(await ben.sync.catchUp(), true);
+      const returned = back();
+      assert.equal(await returned.sync.catchUp(), true);
+      assert.equal(bodyIn(returned), 'Tent\nMap');
+      const texts = missing(returned).filter(([field]) => field === 'body');
+      assert.deepEqual(texts, [['body', ANNA, 'Rope']]);
     }),
   );
   await t.test('announced by the other device', () =>
