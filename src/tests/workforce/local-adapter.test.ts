@@ -71,6 +71,11 @@ test('it quotes what answers a question, and nothing that merely shares a word w
       'red logbook',
     ],
     [shop, 'What is our returns policy?', 'within 30 days'],
+    [
+      { Returns: 'Customers return goods within 30 days.' },
+      'How many days do customers have to bring something back?',
+      'within 30 days',
+    ],
     [family, 'Who is the vet?', 'Dr. Okafor on Mill Street.'],
     [{ Doors: 'From what I was taught: always knock.' }, 'Should I knock?', 'always knock'],
     [{ Raffle: 'Participants get a ticket.' }, 'When is the party?', null],
@@ -205,6 +210,7 @@ test('a question in another language gets a whole sentence, and none of its smal
     ['Guten Tag, wann wird das Wasser angestellt?', 'Das Wasser wird am 1. April angestellt.'],
     ['Ist die Halle in den Ferien zu?', 'In den Schulferien ist sie geschlossen.'],
     ['Wann wird geputzt?', 'Jeden 3. Samstag wird geputzt.'],
+    ['Ab wann wird geputzt?', 'Jeden 3. Samstag wird geputzt.'],
     ['Wo finde ich den Schlüssel?', 'Der Schlüssel ist bei Frau Berg.'],
     ['An wen geht die Rechnung?', 'Die Rechnung geht an Herrn Kurz.'],
     ['टंकी कब साफ होती है?', 'टंकी शनिवार को साफ होती है।'],
@@ -227,6 +233,7 @@ test('a question in another language gets a whole sentence, and none of its smal
   }
   const ask = (question: string) => answerByQuoting(requestAbout(lessons, question)).answer;
   assert.match(ask('Does Ana open the pool?'), /Not mentioned there: Ana\.$/);
+  assert.match(ask('¿Cuánto cuesta el baile?'), /Nothing of it matches/);
   const overdue = answerByWords(requestAbout(lessons, 'Which tasks are overdue?'));
   assert.match(overdue?.answer ?? '', /Nothing of it matches .* briefing: press VESK/);
 });
@@ -315,6 +322,10 @@ test('a word that the best sentence lacks and its lesson has brings its own sent
     /“On school nights .*”\n“On Friday and Saturday .* eleven\.”$/,
   );
   assert.match(ask('When are the children home on a holiday?'), /nine\.”\n\nNot .*: holiday\.$/);
+
+  const trip = { Trip: 'The bus costs $12. Call Ana the week before.' };
+  const { answer } = answerByQuoting(requestAbout(trip, 'Who do I call about the bus?'));
+  assert.ok(answer.endsWith('\n“Call Ana the week before.”'), answer);
 });
 
 test('of work that was approved it quotes what was found, and none of its control text', () => {

@@ -7,7 +7,7 @@ export const GERMAN_WORDS = wordSet(`
   das dem der die ein eine einen für hoch ist sind und viel wann wer wie wo wir zu ja nein nicht kein keine
   keinen kann können darf dürfen wird werden auf bei mit von ich du sie uns mir dir ihr euch wohin woher
   warum welche welcher welches welchen bist haben habe soll sollen muss müssen aus nach über vor zum zur vom
-  oder auch wen wem wessen lange oft gibt finde wenn mache machen macht
+  oder auch ab wen wem wessen lange oft gibt finde wenn mache machen macht
   viele vielen wieviel wieviele wieso weshalb wozu womit welchem mein meine meinen meinem meiner dein deine
   deinen unser unsere unseren unserem unserer euer eure seine seinen ihre ihren ihrer hatte hatten
   bekomme bekommt bekommen brauche braucht brauchen liegt liegen steht stehen heißt heißen noch schon
@@ -43,7 +43,7 @@ const SMALL_WORDS = [
 
   au aux combien comment de des du elle en est et il ils la le les nous où pour pourquoi quand que
   quel quelle quelles quels qui sont un une vous à oui non ne pas on peut peuvent dans avec
-  al cuando cuándo cuanto cuánto cuánta cuesta del donde dónde el es los las por qué quién una y sí se puede pueden con para
+  al cuando cuándo cuanto cuánto cuánta del donde dónde el es los las por qué quién una y sí se puede pueden con para
 
   je tu moi ma notre votre ce cette quoi où avez avons faut faire heure mettre mets hora tiene heeft
   mes tes ses nos vos leur leurs ces se y puis peux trouver trouve trouvent avoir reste restent chez sur être
@@ -114,8 +114,7 @@ export const GREETING =
   '[\\s¡]*(?:hello|hi|hey|dear|thanks|thank you|(?:good|have a (?:good|nice)) (?:morning|afternoon|evening|day|night|weekend)|hallo|danke|guten (?:morgen|tag|abend)|gute nacht|bonjour|bonsoir|salut|merci|hola|gracias|buen[oa]s? (?:d[ií]as?|tardes|noches)|ciao|grazie|buongiorno|buonasera|olá|bom dia|boa (?:tarde|noite)|привет|добрый (?:день|вечер)|доброе утро|السلام عليكم|صباح الخير|مساء الخير)(?!\\p{L})';
 
 /** "What day is it closed?" and "Show me the rules", but "When does the day shift start?" and "the show" */
-export const ASKING_PHRASE =
-  /\b(?:(?:what|which|how many) da(?:te|y)s?|how long|show (?:me|us))\b/gi;
+export const ASKING_PHRASE = /\b(?:(?:what|which) da(?:te|y)s?|how long|show (?:me|us))\b/gi;
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`
@@ -138,6 +137,6 @@ export const HELPING_WORDS = wordSet(`
  * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?"
  */
 export const REPLACEABLE_WORDS = `
-  bring call care collect come date day deal handle keep left long name next pick reach responsible right short
-  show start take today tomorrow week
+  bring call care collect come date day deal handle keep left long name next pick reach responsible right show
+  start take today tomorrow week
   heute morgen aujourd hui demain hoy mañana oggi domani beginnt kommt kommen empieza empiezan começa inizia commence`;

@@ -100,7 +100,7 @@ export function scorePassages<From extends Text>(
     const all = [...inText, ...onlyInTitle];
     const found = all.filter(isNeeded);
     const others = all.length - found.length;
-    return { passage, score, inText: inText.filter(isNeeded), found, others };
+    return { passage, score, inText, found, others };
   });
   return { weightOf, scored, needed };
 }
@@ -177,7 +177,7 @@ export function answeringPassages(sources: readonly Source[], asked: readonly st
   const whole = weightOf(needed);
   const askedIn = (quoted: readonly Source[]): ReadonlySet<string> => {
     const own = scored.filter(({ passage }) => quoted.includes(passage.source));
-    return new Set(own.flatMap(({ inText }) => inText));
+    return new Set(own.flatMap(({ inText }) => inText).filter((stem) => needed.includes(stem)));
   };
   const best = fittingPassages(scored, whole, needed);
   const isComplete = askedIn(best.map(({ source }) => source)).size === askedIn(sources).size;

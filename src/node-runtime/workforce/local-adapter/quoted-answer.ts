@@ -129,9 +129,10 @@ function answerText(
   const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);
   const known = stemsOf(sources.join('\n'));
   const hasPrice = passages.some(({ text }) => namesPrice(text));
-  const missing = [...asked]
-    .filter(([stem]) => !isAmong(stem, known) && !(hasPrice && stem === COST))
-    .map(([, word]) => word);
+  const lacking = [...asked].filter(
+    ([stem]) => !isAmong(stem, known) && !(hasPrice && stem === COST),
+  );
+  const missing = [...new Set(lacking.map(([, word]) => word))];
   const heading = opening === FROM_LESSONS && missing.length > 0 ? NEAREST : opening;
   return [heading, ...blocks, ...gapLine(missing)].join('\n\n');
 }

@@ -43,18 +43,14 @@ function daysBetween(_range: string, first: string, last: string): string {
   return days.join(' ').replace(WORKING_DAYS, '$& weekday');
 }
 
-/**
- * "18:00" is 18, and "16:15" one word: any two full hours would have the "00" in common. Many write "16.15", but
- * "24.10." is a date, of which "24.10.2026" has both words.
- */
-const INSIDE_NUMBER =
-  /(?<=\d)[:.,]00(?!\d)|(?<=\d):(?=\d)|(?<=(?<![\d.,])\d{1,2})[.,](?=(?:15|[2-5][05])(?![.,]?\d))/g;
+/** "18:00" is 18: any two full hours would have the "00" in common. */
+const NOTHING_AFTER = /(?<=\d)[:.,]00(?!\d)/g;
 
 export function wordsOf(text: string): string[] {
   const lower = text.toLowerCase();
   const plain = /\P{ASCII}/u.test(lower) ? withPlainDigits(lower.normalize('NFC')) : lower;
   const whole = /['’]/.test(plain) ? plain.replace(CONTRACTION, ' ') : plain;
-  const joined = whole.replace(INSIDE_NUMBER, '').replace(DAY_RANGE, daysBetween);
+  const joined = whole.replace(NOTHING_AFTER, '').replace(DAY_RANGE, daysBetween);
   return (joined.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
 }
 
@@ -102,7 +98,7 @@ const ALIKE = [
   'ride rode ridden',
   'steal stole stolen',
   'meet met',
-  'cost fee price charge dues coute coutent kostet kosten',
+  'cost fee price charge dues coute coutent kostet kosten kost cuesta cuestan costa costano custa',
   'buy bought purchase',
   'pay paid payment due',
   'child children kid',
@@ -250,13 +246,12 @@ const OPENING = new RegExp(`^${GREETING}`, 'iu');
 /** A word, or a number with the signs in it */
 const WRITTEN = /[\p{L}\p{M}\p{N}]+(?:(?<=\d)[:.,]\d+)*/gu;
 
-/** The words of a text as it has them, such as "US" for "us" and "16:15" for "1615". */
+/** The words of a text as it has them, such as "US" for "us" and "16:15" for "16" and for "15". */
 const writtenWords = (text: string): ReadonlyMap<string, string> =>
   new Map(
-    (text.match(WRITTEN) ?? []).flatMap((written) => {
-      const [word, ...others] = wordsOf(written);
-      return word !== undefined && others.length === 0 ? [[word, written] as const] : [];
-    }),
+    (text.match(WRITTEN) ?? []).flatMap((written) =>
+      wordsOf(written).map((word) => [word, isUnspaced(written) ? word : written] as const),
+    ),
   );
 
 /** What a question is about: each stem, with the word as the question has it. */
