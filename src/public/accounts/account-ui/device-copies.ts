@@ -22,12 +22,13 @@ function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
   }
   const { removed, kept } = outcome;
   if (kept === 0) return 'Removed. When you sign in here again, everything is fetched anew.';
-  const waiting = 'changes wait there that Wovent’s node doesn’t have yet';
+  const waiting =
+    'changes wait there that weren’t sent yet, or on which somebody has yet to decide';
   // The node may never take them: it may have lost the organization, or their author has left it.
   const otherwise =
     'If nobody needs what Wovent keeps in this browser, delete the browser’s data for its address.';
   return removed === 0
-    ? `Nothing was removed, since ${waiting}. Sign in again with a connection, so that they can be sent. ${otherwise}`
+    ? `Nothing was removed, since ${waiting}. Sign in again with a connection. What needs a decision is named above every page. ${otherwise}`
     : `Removed, but for ${kept === 1 ? 'one organization' : `${kept} organizations`}: ${waiting}. ${otherwise}`;
 }
 
