@@ -29,7 +29,10 @@ export function whatsappDraftURL(draft: {
   if (message === '' || message.length > MESSAGE_LENGTH || UNREADABLE.test(message)) {
     throw new Error('Enter a message of 1–1200 readable characters');
   }
-  const phone = textOf(draft.phone).replace(/[\s().+-]/g, '');
+  // In "+49 (0)171 …" the zero is dialled only within the country. With it, it is somebody else's number.
+  const phone = textOf(draft.phone)
+    .replace(/(?<=\d\s*)\(0\)/, '')
+    .replace(/[\s().+-]/g, '');
   if (phone !== '' && !PHONE.test(phone)) {
     throw new Error(
       'Optional WhatsApp recipient must be an international phone number, 7–15 digits',

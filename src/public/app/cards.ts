@@ -85,6 +85,12 @@ function symbol(record: MaterializedRecord, today: string): Markup {
 const spokenName = (record: MaterializedRecord, title: string): string =>
   [title, fieldOf(record, 'date')].filter(Boolean).join(', ');
 
+/** An uploaded file leaves a record here, whose own buttons open and print only what stands in it. */
+const withoutText = ({ values }: MaterializedRecord): string =>
+  values.documentId
+    ? `File under Documents, version ${Number(values.version) || 1}`
+    : 'No description yet';
+
 /** @param credit for an AI draft, who made it and what it is about */
 export function renderCard(
   record: MaterializedRecord,
@@ -95,7 +101,7 @@ export function renderCard(
   const { type, id } = record;
   const { title, body } = notePreview(
     fieldOf(record, 'title', 'Untitled'),
-    fieldOf(record, 'body', 'No description yet'),
+    fieldOf(record, 'body', withoutText(record)),
     credit,
   );
   const thing = spokenName(record, title);

@@ -6,7 +6,6 @@ import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { pickFile } from '../ui/file-picker.js';
 import { html, type Markup } from '../ui/markup.js';
-import { rememberAccount } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import {
   controlledDocumentMime,
@@ -38,7 +37,6 @@ export type DocumentControl = ReturnType<typeof makeDocumentControl>;
 export function makeDocumentControl(options: DocumentControlOptions) {
   const { workspace, notify, onUpdated } = options;
   const choices: PageChoices = { ...NO_CHOICES };
-  let isSameAccount = rememberAccount(options.account);
   let status = NO_STATUS;
   const register = createRegister(options);
   const transfers = createTransfers(options, register, () => choices.activity);
@@ -138,10 +136,8 @@ export function makeDocumentControl(options: DocumentControlOptions) {
       });
     },
     reset(): void {
-      choices.activity = '';
-      // The next member would take the last one's search for an empty register.
-      if (!isSameAccount()) Object.assign(choices, NO_CHOICES);
-      isSameAccount = rememberAccount(options.account);
+      // A search from another organization, or by the last member, would make this register look empty.
+      Object.assign(choices, NO_CHOICES);
       status = NO_STATUS;
       register.reset();
     },

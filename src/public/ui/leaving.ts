@@ -13,3 +13,15 @@ export function openMailDraft(address: string): void {
 export function askBeforeLeaving(event: Event): void {
   if (!stays) event.preventDefault();
 }
+
+/** Waits for something that ends with the page, such as an upload. Until then the browser asks too. */
+export async function askUntilDone<Result>(work: Promise<Result>): Promise<Result> {
+  // A listener of its own, because several uploads can be under way.
+  const ask = (event: Event): void => askBeforeLeaving(event);
+  addEventListener('beforeunload', ask);
+  try {
+    return await work;
+  } finally {
+    removeEventListener('beforeunload', ask);
+  }
+}

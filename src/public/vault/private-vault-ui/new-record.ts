@@ -3,6 +3,7 @@
 import { toBase64 } from '../../common/base64url.js';
 import { fieldsOf } from '../../common/fields.js';
 import { attempt, onSubmit } from '../../ui/dialogs.js';
+import { askUntilDone } from '../../ui/leaving.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { allowedNameFor } from '../allowed-names.js';
@@ -76,7 +77,7 @@ function createOnce(vault: VaultAccess): (record: NewRecord) => Promise<void> {
   return async (record) => {
     if (isUnanswered && (await isCreated(vault, record))) return;
     try {
-      await vault.request(vault.recordsPath, 'POST', record);
+      await askUntilDone(vault.request(vault.recordsPath, 'POST', record));
     } catch (error) {
       isUnanswered ||= statusOf(error) === 0;
       throw error;

@@ -23,6 +23,7 @@ test('a draft address holds the cleaned recipient and the whole message', () => 
     '/15551234567',
     'a&b=c\n\té 🚣',
   ]);
+  assert.deepEqual(address('+49 (0)171 2345678', 'Hi'), ['/491712345678', 'Hi']);
   assert.deepEqual(address(undefined, `  ${'x'.repeat(1200)}  `), ['/', 'x'.repeat(1200)]);
 
   for (const [phone, message, refusal] of [
@@ -32,6 +33,7 @@ test('a draft address holds the cleaned recipient and the whole message', () => 
     ['', 'a\u001bb', BAD_MESSAGE],
     ['', 'half \ud83d', BAD_MESSAGE],
     ['0555123456', 'Hi', BAD_PHONE],
+    ['(0)171 2345678', 'Hi', BAD_PHONE],
     ['123456', 'Hi', BAD_PHONE],
     ['1234567890123456', 'Hi', BAD_PHONE],
     ['１２３４５６７８', 'Hi', BAD_PHONE],

@@ -7,6 +7,7 @@ import { allowedNameFor } from '../../../public/vault/allowed-names.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { type Person, startTeam } from '../../support/team.js';
 import { sharedBrowser } from '../support/browser.js';
+import { leaveWhile } from '../support/leaving.js';
 import { goTo } from '../support/messenger-window.js';
 import { eventually } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
@@ -213,16 +214,18 @@ test('a file of the greatest size comes back byte for byte', async (t) => {
   const photo = Buffer.concat([Buffer.from('ffd8ff', 'hex'), randomBytes(2 * 1024 * 1024 - 3)]);
   await press('+ Protected PDF');
   await dialog.getByLabel('Title').fill('Passport');
-  const cases: [name: string, buffer: Buffer, outcome: string][] = [
-    ['scan.jpeg', Buffer.concat([photo, Buffer.alloc(1)]), 'no larger than 2 MB'],
-    ['scän.jpeg', photo, 'Unsupported or unsafe file name'],
-    ['scan.jpeg', photo, 'Protected file encrypted with individual access control'],
-  ];
-  for (const [name, buffer, outcome] of cases) {
-    await dialog.locator('[type="file"]').setInputFiles({ name, buffer, mimeType: 'image/jpeg' });
-    await press('Encrypt protected file');
-    await shows(outcome);
-  }
+  const choose = (name: string, buffer: Buffer) =>
+    dialog.locator('[type="file"]').setInputFiles({ name, buffer, mimeType: 'image/jpeg' });
+  const encrypt = () => press('Encrypt protected file');
+  await choose('scan.jpeg', Buffer.concat([photo, Buffer.alloc(1)]));
+  await encrypt();
+  await shows('no larger than 2 MB');
+  await choose('scän.jpeg', photo);
+  await encrypt();
+  await shows('Unsupported or unsafe file name');
+  await choose('scan.jpeg', photo);
+  assert.deepEqual(await leaveWhile(page, '**/records', encrypt), ['beforeunload']);
+  await shows('Protected file encrypted with individual access control');
   await press(VIEW);
   await shows('scan.jpeg · 2048 KB');
   assert.equal(await dialog.getByRole('button', { name: 'Save encrypted revision' }).count(), 0);
