@@ -92,7 +92,12 @@ export function createOrganizationDialog({
     else sayReady(organization);
   });
   onSubmit(joinForm, say, async () => {
-    const code = parseWoventInvitation(invitation.value, location.origin);
+    // Many paste the whole message that brought them the code.
+    const code = invitation.value
+      .trim()
+      .split(/\s+/)
+      .map((part) => parseWoventInvitation(part, location.origin))
+      .find((found) => found !== null);
     if (!code) {
       throw new Error(
         'Enter a valid Wovent invitation URL or WVN- invitation code. Do not create another account to join.',

@@ -332,7 +332,9 @@ test('an organization whose answer was lost is neither founded nor joined a seco
   const { code } = await node.call('POST', `/api/orgs/${id}/invitations`, owner, {});
   await account.click();
   await press('Join an organization');
-  await dialog.getByLabel('Email invitation or QR invitation code').fill(String(code));
+  await dialog
+    .getByLabel('Email invitation or QR invitation code')
+    .fill(`Your one-time invitation code is: ${String(code)} Open Wovent and paste it.`);
   await loseAnswer(page, '**/api/invitations/redeem');
   await press('Join organization');
   await lost.waitFor();
