@@ -140,10 +140,10 @@ export function createOrganizationLoader(options: {
       if (!envelope) return undefined;
       const { place, stamp } = envelope;
       if (!stamp) return { userId: NODE, isInCharge: true, place };
-      const { userId, origin } = stamp;
+      const { userId, origin, receivedAt } = stamp;
       if (origin !== RELAY_ORIGIN) return { userId: '', isInCharge: false, place };
       const role = stamp.role || memberByUserId(org.members, userId)?.role;
-      return { userId, isInCharge: isOwnerOrAdmin(role), place };
+      return { userId, isInCharge: isOwnerOrAdmin(role), place, receivedAt };
     };
     let standing: StandingOf | undefined;
     return Object.freeze({

@@ -21,6 +21,8 @@ export interface Author {
   readonly isInCharge: boolean;
   /** The operation's place in the room; an edit that was not sent yet comes after all others. */
   readonly place: number;
+  /** When the operation reached the node, if a member made it. Pages don't know this. */
+  readonly receivedAt?: string;
 }
 
 /** Finds the author of an operation by its `opId`. */

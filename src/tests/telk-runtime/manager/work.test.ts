@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { DAY_MS } from '../../../node-runtime/common/time.js';
-import { createNodeAuthority } from '../../../node-runtime/workforce/node-authority.js';
+import {
+  createNodeAuthority,
+  isActiveGrant,
+} from '../../../node-runtime/workforce/node-authority.js';
 import { messageOf } from '../../../public/common/text.js';
 import { refuses, requestOf } from '../../support/accounts.js';
 import { openMissions } from '../../support/missions.js';
@@ -383,6 +386,49 @@ test('nobody but the owner gets around a permission that the owner has revoked',
   assert.deepEqual(await statuses(), held);
   for (const id of [...employeeIds, ...twins, ...hired]) await m.write('ai-employee', null, id);
   assert.deepEqual(await statuses(), queued);
+});
+
+test('no admin puts an employee with a permission for other work into a barred role', async (t) => {
+  const m = await openManager(t);
+  const { principal: admin } = await m.addMember('Adam', 'admin');
+  await m.monitor();
+  const { assignments: others } = await m.handle();
+  await m.write('task', { title: 'Paint the boathouse' });
+  await m.manager.tick();
+  const [reviews] = await m.missions();
+  const barred = reviews?.steps.map(({ employeeId }) => employeeId) ?? [];
+  for (const { id: grantId, employeeId } of (await m.authority.list(m.asker)).grants) {
+    if (barred.includes(employeeId)) await m.authority.revoke({ ...m.asker, grantId });
+  }
+  const roles = (await m.records('ai-employee')).filter(({ id }) => barred.includes(id));
+  for (const [place, { values }] of roles.entries()) {
+    const { role, templateId } = values;
+    const id = others[place]?.employeeId;
+    await m.writeAs(admin.userId, 'ai-employee', { role, templateId }, id);
+  }
+
+  const clock = { aheadMs: 0 };
+  const now = () => Date.now() + clock.aheadMs;
+  const authority = createNodeAuthority(m.root, { now });
+  const later = m.makeManager({ now, authority });
+  const statuses = async () => (await later.tick()).actions.map(({ status }) => status);
+  const active = async () =>
+    (await authority.list(m.asker)).grants.filter((grant) => isActiveGrant(grant, now()));
+  await m.write('task', { title: 'Varnish the oars' });
+  assert.deepEqual(await statuses(), ['held-for-human-review']);
+  clock.aheadMs = 8 * DAY_MS;
+  assert.deepEqual(await statuses(), ['held-for-human-review']);
+  assert.deepEqual(await active(), []);
+
+  // The owner permits them for their new roles, and from then on the permission is renewed.
+  for (const { employeeId } of others) {
+    await authority.enroll({ ...m.asker, employeeId, scopes: ['ai.reason'] });
+  }
+  assert.deepEqual(await statuses(), ['queued-autonomous-internal-work']);
+  clock.aheadMs = 16 * DAY_MS;
+  await m.write('task', { title: 'Mend the fence' });
+  assert.deepEqual(await statuses(), ['queued-autonomous-internal-work']);
+  assert.equal((await active()).length, 2);
 });
 
 test('what an editor writes in place of a name is never VESK’s word', async (t) => {

@@ -21,7 +21,7 @@ import {
   workContextOf,
 } from '../../work-basis/organization-work-context.js';
 import { recordKeyOf } from '../organization-work-observer.js';
-import { barredEmployees, type Revocations } from './barred-employees.js';
+import { barredEmployees, type LastGrants } from './barred-employees.js';
 import { MOST_EMPLOYEES, newEmployee } from './employee-records.js';
 import { type ManagerServices, managerRefusal, requireManager, timestamp } from './services.js';
 import { hiringFields, planVESKStaffing, type TeamSlot } from './staffing.js';
@@ -166,7 +166,7 @@ export function prepareAssignments(
   services: ManagerServices,
   organization: LoadedOrganization,
   work: Work,
-  revocations: Revocations,
+  lastGrants: LastGrants,
 ): RoomDecision<Preparation> {
   const { organizationId, objective, sourceType, sourceId, sourceAuthorId } = work;
   const { ops, org, standing } = organization;
@@ -182,7 +182,7 @@ export function prepareAssignments(
     standing,
     organizationId,
     sourceType: sourceType === 'assistant' ? undefined : sourceType,
-    barred: barredEmployees(organization, revocations),
+    barred: barredEmployees(organization, lastGrants),
   });
   if (riskHeld) return HELD;
   if (work.isRepeated) return repeatReview(organization, work, context);

@@ -12,7 +12,7 @@ import { employeeSourceReadiness } from '../../../workforce/vesk-org-worker/read
 import { type LoadedOrganization, liveRecord } from '../../../workspace/organization-loader.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
 import type { PreparedAssignment } from './assignments.js';
-import { barredEmployees, revocationsIn } from './barred-employees.js';
+import { barredEmployees, lastGrantsIn } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, employeeChange, specialistProfile } from './employee-records.js';
 import { type ManagerServices, managerRefusal, mutate } from './services.js';
 
@@ -23,7 +23,7 @@ async function enrollForReasoning(
   employeeId: string,
 ): Promise<boolean> {
   const { node, grants } = await authority.list(asker);
-  if (barredEmployees(organization, revocationsIn(grants)).has(employeeId)) return false;
+  if (barredEmployees(organization, lastGrantsIn(grants)).has(employeeId)) return false;
   // An enrolment replaces the employee's grant, and would take away what the owner gave.
   const holdsGrant = grants.some(
     (grant) =>

@@ -11,29 +11,20 @@ import type { LoadedOrganization } from '../../../workspace/organization-loader.
 import { specialistProfile } from './employee-records.js';
 import type { ManagerServices } from './services.js';
 
-/**
- * For each employee who was ever permitted to work, whether an owner has revoked that and not permitted it
- * again.
- */
-export type Revocations = ReadonlyMap<string, boolean>;
-
 /** The ids of barred employees, each with the directory roles that stay taken because of them. */
 export type Barred = ReadonlyMap<string, readonly string[]>;
 
-/**
- * A grant that was replaced is revoked too, so only each employee's newest one counts, whichever key the node
- * had then.
- */
-export const revocationsIn = (grants: readonly NodeGrantView[]): Revocations =>
-  new Map(grants.map(({ employeeId, revokedAt }) => [employeeId, Boolean(revokedAt)]));
+/** The newest grant of each employee who was ever permitted to work, whichever key the node had then. */
+export type LastGrants = ReadonlyMap<string, NodeGrantView>;
 
-export const readRevocations = async ({ authority }: ManagerServices, asker: Asker) =>
-  revocationsIn((await authority.list(asker)).grants);
+/** A grant that was replaced is revoked too, so only the newest one tells what the owner wants. */
+export const lastGrantsIn = (grants: readonly NodeGrantView[]): LastGrants =>
+  new Map(grants.map((grant) => [grant.employeeId, grant]));
 
-export function barredEmployees(
-  organization: LoadedOrganization,
-  revocations: Revocations,
-): Barred {
+export const readLastGrants = async ({ authority }: ManagerServices, asker: Asker) =>
+  lastGrantsIn((await authority.list(asker)).grants);
+
+export function barredEmployees(organization: LoadedOrganization, lastGrants: LastGrants): Barred {
   const { org, standing } = organization;
   const isOwner = ({ userId }: Author): boolean =>
     memberByUserId(org.members, userId)?.role === 'owner';
@@ -43,14 +34,21 @@ export function barredEmployees(
     return [...given].flatMap((role) => specialistProfile(role)?.id ?? []);
   };
   const barred = new Map<string, readonly string[]>(
-    [...revocations].flatMap(([id, isRevoked]) => (isRevoked ? [[id, rolesOf(id)] as const] : [])),
+    [...lastGrants].flatMap(([id, grant]) => (grant.revokedAt ? [[id, rolesOf(id)] as const] : [])),
   );
   const taken = new Set<unknown>([...barred.values()].flat());
   for (const { id, values } of hiredEmployees(organization)) {
-    const isNew = taken.has(values.templateId) && !revocations.has(id);
-    // Whoever an admin hires in such a role waits for the owner's own permission.
-    if (isNew && !standing('ai-employee', id).isWritten(['templateId'], isOwner))
-      barred.set(id, []);
+    if (!taken.has(values.templateId) || barred.has(id)) continue;
+    const permittedAt = lastGrants.get(id)?.createdAt;
+    const wasPermitted = ({ receivedAt = '' }: Author): boolean =>
+      permittedAt !== undefined && receivedAt <= permittedAt;
+    // Whoever got such a role from an admin waits for the owner's own permission. An earlier one was for
+    // another role.
+    const isFree = standing('ai-employee', id).isWritten(
+      ['templateId'],
+      (author) => isOwner(author) || wasPermitted(author),
+    );
+    if (!isFree) barred.set(id, []);
   }
   return barred;
 }

@@ -13,7 +13,7 @@ import { isNearlyFull } from '../../../workspace/workspace-rooms.js';
 import { type SourceType, workContextOf } from '../../work-basis/organization-work-context.js';
 import { approvedRecords, standingApproval } from '../../work-basis/standing-approval.js';
 import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
-import { barredEmployees, readRevocations } from './barred-employees.js';
+import { barredEmployees, readLastGrants } from './barred-employees.js';
 import { employeeChange } from './employee-records.js';
 import { lacksReviewers } from './role-choice.js';
 import {
@@ -86,8 +86,8 @@ export async function setMonitoring(
 /** What a look at an organization rests on, apart from its members and the time. */
 async function basisOf(services: ManagerServices, asker: Asker, identity: string | null) {
   const begun = await services.graphRunner.begunAssignments(asker);
-  const revocations = await readRevocations(services, asker);
-  return { begun, revocations, key: JSON.stringify([identity, [...begun], [...revocations]]) };
+  const lastGrants = await readLastGrants(services, asker);
+  return { begun, lastGrants, key: JSON.stringify([identity, [...begun], [...lastGrants]]) };
 }
 
 async function ownerOf({ resolvePrincipal }: ManagerServices, organizationId: string, id: string) {
@@ -105,8 +105,8 @@ async function observe(services: ManagerServices, organizationId: string) {
   const { requester } = asker;
   const { ops, verifiedWritersByOpId, standing, identity } = organization;
   const quietSince = services.now() - QUIET_MS;
-  const { begun, revocations, key: basis } = await basisOf(services, asker, identity);
-  const barred = barredEmployees(organization, revocations);
+  const { begun, lastGrants, key: basis } = await basisOf(services, asker, identity);
+  const barred = barredEmployees(organization, lastGrants);
   const unbegun = unbegunReviews(organization, begun, quietSince, barred);
   const filled = filledRoles(staffOf(organization, barred), barred);
   const items = isNearlyFull(organization)

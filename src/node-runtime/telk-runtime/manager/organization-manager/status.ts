@@ -7,7 +7,7 @@ import { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-room
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
-import { barredEmployees, readRevocations } from './barred-employees.js';
+import { barredEmployees, readLastGrants } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, specialistProfile } from './employee-records.js';
 import {
   type ManagerServices,
@@ -26,12 +26,14 @@ async function barredNote(
   asker: Asker,
   organization: LoadedOrganization,
 ): Promise<readonly string[]> {
-  const revocations = await readRevocations(services, asker);
-  const staff = staffOf(organization, barredEmployees(organization, revocations));
+  const lastGrants = await readLastGrants(services, asker);
+  const staff = staffOf(organization, barredEmployees(organization, lastGrants));
   const names = new Set(
     staff.flatMap((employee) => {
       const profile = specialistProfile(employee.values.templateId);
-      return profile && revocations.get(employee.id) ? nameOf(organization, employee, profile) : [];
+      return profile && lastGrants.get(employee.id)?.revokedAt
+        ? nameOf(organization, employee, profile)
+        : [];
     }),
   );
   if (names.size === 0) return [];

@@ -18,7 +18,7 @@ import {
   workKeyOf,
 } from './assignments.js';
 import { authorizeAssignments } from './authorization.js';
-import { readRevocations } from './barred-employees.js';
+import { readLastGrants } from './barred-employees.js';
 import {
   type ManagerServices,
   managerRefusal,
@@ -141,11 +141,11 @@ export function createWorkHandler(services: ManagerServices) {
     }
     const work = readWork(order);
     const { organizationId, requester } = work;
-    const revocations = await readRevocations(services, work);
+    const lastGrants = await readLastGrants(services, work);
     const { assignments, riskHeld, alreadyRecorded } = await mutate(
       services,
       organizationId,
-      (organization) => prepareAssignments(services, organization, work, revocations),
+      (organization) => prepareAssignments(services, organization, work, lastGrants),
     );
     const { authorized, enrollments, mission, executionStatus } = riskHeld
       ? HELD
