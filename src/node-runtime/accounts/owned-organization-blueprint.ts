@@ -7,7 +7,12 @@ import { cutText, isSameName } from '../../public/common/text.js';
 import { refusalsOf } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { organizationById } from './auth-service/database.js';
-import { newOrganization } from './auth-service/organizations.js';
+import {
+  FOUNDED_TOO_MANY,
+  foundedBy,
+  MOST_FOUNDED,
+  newOrganization,
+} from './auth-service/organizations.js';
 import { givenText, isPlainText } from './auth-service/people.js';
 import {
   type AccountDatabase,
@@ -16,7 +21,7 @@ import {
   type OrganizationRecord,
 } from './auth-service/records.js';
 import { isOwner } from './auth-service/sessions.js';
-import { setParent } from './organization-hierarchy/tree.js';
+import { withParent } from './organization-hierarchy/tree.js';
 
 const MAX_NODES = 35;
 const KEY = /^[a-z][a-z0-9-]{1,45}$/;
@@ -62,9 +67,28 @@ function readNode(value: unknown, known: ReadonlyMap<string, string>): Blueprint
   return { key, name: trimmed, kind, parentKey, allowExistingReparent };
 }
 
+/**
+ * The organizations as the blueprint leaves them so far. Their list is made anew only at the end: the
+ * lookups of a new list go through all of it, which for 35 nodes in a row would hold up the whole node.
+ */
+function draftOf({ orgs }: Pick<AccountDatabase, 'orgs'>) {
+  const changed = new Map<string, OrganizationRecord>();
+  return {
+    find: (id: string | null | undefined): OrganizationRecord | undefined =>
+      changed.get(id ?? '') ?? organizationById(orgs, id ?? ''),
+    put: (organization: OrganizationRecord) => void changed.set(organization.id, organization),
+    list: (): readonly OrganizationRecord[] => [
+      ...orgs.map((organization) => changed.get(organization.id) ?? organization),
+      ...[...changed.values()].filter(({ id }) => !organizationById(orgs, id)),
+    ],
+  };
+}
+
+type Draft = ReturnType<typeof draftOf>;
+
 /** Whether one organization is an ancestor of another. Refuses parents that form a circle. */
 function isAbove(
-  { orgs }: AccountDatabase,
+  draft: Draft,
   organization: OrganizationRecord,
   from: OrganizationRecord,
 ): boolean {
@@ -72,7 +96,7 @@ function isAbove(
   for (let at: OrganizationRecord | undefined = from; at; ) {
     if (at.id === organization.id || seen.has(at.id)) return true;
     seen.add(at.id);
-    at = organizationById(orgs, at.parentOrganizationId ?? '');
+    at = draft.find(at.parentOrganizationId);
   }
   return false;
 }
@@ -104,33 +128,28 @@ export function applyOwnedOrganizationBlueprint(
   if (!root || !isOwner(root, callerId)) throw refuse(403, 'You must own the root organization');
 
   const at = isoTime(now());
+  const draft = draftOf(database);
+  /** The caller's own organizations, also those that earlier nodes have just made. */
+  const own = [...foundedBy(database, callerId)];
   const idByKey = new Map([['root', root.id]]);
   const created: Placed[] = [];
   const linked: Placed[] = [];
   const reused: Placed[] = [];
   const moved: (Placed & { readonly previousParentOrganizationId: string })[] = [];
 
-  /** The caller's own organization of that name, also one that an earlier node has just made. */
   function findExisting(name: string): OrganizationRecord | undefined {
-    const [first, second] = database.orgs.filter(
-      (organization) =>
-        organization.createdByUserId === callerId &&
-        isOwner(organization, callerId) &&
-        isSameName(organization.name, name),
-    );
+    const [first, second] = own.filter((organization) => isSameName(organization.name, name));
     if (second) throw refuse(409, 'Ambiguous existing organization name');
-    return first;
+    return draft.find(first?.id);
   }
 
   function place(existing: OrganizationRecord, parent: OrganizationRecord, node: BlueprintNode) {
     const { id, name, parentOrganizationId: previous } = existing;
     if (id === parent.id) throw refuse(409, 'Organization cannot parent itself');
     const moves = Boolean(previous) && previous !== parent.id;
-    const mayMove =
-      node.allowExistingReparent &&
-      isOwner(organizationById(database.orgs, previous ?? ''), callerId);
+    const mayMove = node.allowExistingReparent && isOwner(draft.find(previous), callerId);
     if (moves && !mayMove) throw refuse(409, 'Explicit same-owner reparent permission required');
-    if (isAbove(database, existing, parent)) {
+    if (isAbove(draft, existing, parent)) {
       throw refuse(409, 'Organization hierarchy would contain a cycle');
     }
     const placed = { key: node.key, id, name };
@@ -138,14 +157,14 @@ export function applyOwnedOrganizationBlueprint(
       reused.push(placed);
       return;
     }
-    setParent(database, existing, parent.id, at);
+    draft.put(withParent(existing, parent.id, at));
     if (previous) moved.push({ ...placed, previousParentOrganizationId: previous });
     else linked.push(placed);
   }
 
   const answers = nodes.map((value: unknown) => {
     const node = readNode(value, idByKey);
-    const parent = organizationById(database.orgs, idByKey.get(node.parentKey) ?? '');
+    const parent = draft.find(idByKey.get(node.parentKey));
     if (!parent || !isOwner(parent, callerId)) {
       throw refuse(403, 'Parent owner permission missing');
     }
@@ -153,12 +172,14 @@ export function applyOwnedOrganizationBlueprint(
     if (organization) {
       place(organization, parent, node);
     } else {
-      organization = {
-        ...newOrganization(node.name, node.kind, callerId, { now, randomToken }),
-        parentOrganizationId: parent.id,
-        hierarchyUpdatedAt: at,
-      };
-      database.orgs = [...database.orgs, organization];
+      if (own.length >= MOST_FOUNDED) throw refuse(409, FOUNDED_TOO_MANY);
+      organization = withParent(
+        newOrganization(node.name, node.kind, callerId, { now, randomToken }),
+        parent.id,
+        at,
+      );
+      draft.put(organization);
+      own.push(organization);
       created.push({ key: node.key, id: organization.id, name: organization.name });
     }
     idByKey.set(node.key, organization.id);
@@ -171,6 +192,7 @@ export function applyOwnedOrganizationBlueprint(
     };
   });
 
+  database.orgs = draft.list();
   return {
     schema: 'wovent.owned-organization-blueprint.v1',
     rootOrganizationId: root.id,

@@ -281,9 +281,19 @@ export interface RememberedFile<Value> {
  * Remembers what `parse` made of a file's text for as long as the file stays the same. `parse` may
  * throw; then nothing is remembered and the next read tries again.
  */
-export function rememberFile<Value>(
+export const rememberFile = <Value>(
   path: string,
   parse: (text: string) => Value,
+): RememberedFile<Value> =>
+  rememberLoaded(path, async () => {
+    const text = await readTextFile(path);
+    return text === null ? null : withPath(path, () => parse(text));
+  });
+
+/** The same for a file that `loadValue` reads and parses itself; null when it finds none. */
+export function rememberLoaded<Value>(
+  path: string,
+  loadValue: () => Promise<Value | null>,
 ): RememberedFile<Value> {
   let remembered: { readonly identity: string; readonly value: Value } | null = null;
   let loading: { readonly identity: string; readonly value: Promise<Value | null> } | null = null;
@@ -291,9 +301,8 @@ export function rememberFile<Value>(
 
   async function load(identity: string): Promise<Value | null> {
     try {
-      const text = await readTextFile(path);
-      if (text === null) return null;
-      const value = withPath(path, () => parse(text));
+      const value = await loadValue();
+      if (value === null) return null;
       // If the file was replaced during the read, the value may be returned once but not
       // remembered.
       if ((await fileIdentity(path)) === identity) remembered = { identity, value };

@@ -12,7 +12,8 @@ export interface GrowingList {
   with(entry: object): GrowingList;
 }
 
-function listOver(space: Buffer, ends: readonly number[]): GrowingList {
+/** A list over its own text, with the place where each entry ends; a comma stands between two. */
+export function listOver(space: Buffer, ends: readonly number[]): GrowingList {
   const end = ends.at(-1) ?? 0;
   return {
     text: space.subarray(0, end),

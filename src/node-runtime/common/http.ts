@@ -4,6 +4,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import type { Readable } from 'node:stream';
+import { createFewAtOnce } from './queue-lock.js';
 import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
 
@@ -74,6 +75,26 @@ export const readBody = async (
   limit = DEFAULT_BODY_BYTES,
   tooLong = TOO_LARGE,
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
+
+/** On a bad line, some that nobody waits for any more can last until they time out. */
+export const UPLOADS_AT_ONCE = 16;
+const withUpload = createFewAtOnce(UPLOADS_AT_ONCE);
+
+/**
+ * Takes one person's upload: `work` reads the body and is done with it when it completes. With the same key,
+ * which names the person, only a few are taken at once, and the others stay with their sender. Otherwise one
+ * account could fill the node's memory.
+ */
+export const takeUpload = <Result>(
+  request: Readable,
+  key: string,
+  work: () => Promise<Result>,
+): Promise<Result> =>
+  withUpload(key, async () => {
+    // Nothing would ever tell the reader of such a request that it has ended.
+    if (request.destroyed) throw refusal(400, 'Request aborted');
+    return work();
+  });
 
 /**
  * An escape sequence, by which JSON writes one character: `\u0416`, `\n`. None takes more than six

@@ -92,7 +92,11 @@ function blocksOf(list: readonly unknown[], earlier: readonly unknown[]): readon
   return blocks;
 }
 
-function journalParts(journal: object, before: object): Buffer[] {
+/**
+ * The JSON text of an object of lists, in parts. It costs what has changed since `before`, which may share
+ * lists and entries with it. None of them is ever changed.
+ */
+export function journalParts(journal: object, before: object): Buffer[] {
   const fields = Object.entries(journal)
     .filter(([, value]) => value !== undefined)
     .flatMap(([name, value]: [string, unknown], place) => {

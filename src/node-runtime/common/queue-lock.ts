@@ -22,3 +22,23 @@ export function createQueueLock(): WithLock {
     }
   };
 }
+
+/** Like a lock for each key, but a few holders may have it at once. */
+export function createFewAtOnce(most: number): WithLock {
+  const lines = new Map<string, { running: number; readonly waiting: (() => void)[] }>();
+  return async (key, holder) => {
+    const line = lines.get(key) ?? { running: 0, waiting: [] };
+    lines.set(key, line);
+    if (line.running < most) line.running += 1;
+    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    try {
+      return await holder();
+    } finally {
+      // Whoever ends hands their place on, so nobody who comes now gets in between.
+      const next = line.waiting.shift();
+      if (next) next();
+      else line.running -= 1;
+      if (line.running === 0) lines.delete(key);
+    }
+  };
+}

@@ -15,7 +15,7 @@ import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
 import { FEWEST_SEALED_BYTES, roomProof } from '../common/envelopes.js';
 import { fileIdentity, removeFile } from '../common/files.js';
-import { type Answering, json, readBodyParts } from '../common/http.js';
+import { type Answering, json, readBodyParts, takeUpload } from '../common/http.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { type Refusal, refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
@@ -66,6 +66,12 @@ export function createDocumentStore(
   const withLock = createQueueLock();
   const timestamp = (): string => isoTime(now());
 
+  /** The signed-in member, or the owner or admin for whom a service works. */
+  async function senderOf(request: DocumentRequest, organizationId: string): Promise<string> {
+    const service = await authorize(request, organizationId, true);
+    return service?.actorUserId ?? (await principal(request, organizationId)).userId;
+  }
+
   /**
    * A page that was open while a member was removed still has the old key. No later rotation could
    * open a file that it uploads, and soon no member could.
@@ -73,11 +79,10 @@ export function createDocumentStore(
   async function requireCurrentKey(
     request: DocumentRequest,
     organizationId: string,
-    actorUserId: string | undefined,
+    userId: string,
   ): Promise<void> {
     const proof = request.headers['x-workspace-proof'];
     if (proof === undefined) return;
-    const userId = actorUserId ?? (await principal(request, organizationId)).userId;
     const key = await currentKey(organizationId, userId);
     if (!sameSecret(proof, roomProof(key))) throw refusal(409, KEY_CHANGED);
   }
@@ -97,8 +102,8 @@ export function createDocumentStore(
     const uploadedAt = timestamp();
     return withLock(organizationId, async () => {
       // The member may have lost the right to do this during a long upload.
-      const service = await authorize(request, organizationId, true);
-      await requireCurrentKey(request, organizationId, service?.actorUserId);
+      const userId = await senderOf(request, organizationId);
+      await requireCurrentKey(request, organizationId, userId);
       const entries = await files.readIndex(organizationId);
       const document: ControlledDocumentEntry = {
         id,
@@ -179,9 +184,12 @@ export function createDocumentStore(
         json(response, 200, { schema: 'wovent.organization.documents.v2', documents });
         return;
       }
-      case 'POST':
-        json(response, 201, { document: await upload(request, organizationId) });
+      case 'POST': {
+        const userId = await senderOf(request, organizationId);
+        const document = await takeUpload(request, userId, () => upload(request, organizationId));
+        json(response, 201, { document });
         return;
+      }
       default:
         throw refusal(405, 'Method not allowed');
     }

@@ -2,8 +2,16 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fieldsOf } from '../../public/common/fields.js';
+import { textOf } from '../../public/common/text.js';
 import type { AuthService } from '../accounts/auth-service.js';
-import { bodyJson, isFromOtherSite, isOwnOrigin, json, PRIVATE_HEADERS } from '../common/http.js';
+import {
+  bodyJson,
+  isFromOtherSite,
+  isOwnOrigin,
+  json,
+  PRIVATE_HEADERS,
+  takeUpload,
+} from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import {
   type Asking,
@@ -54,6 +62,9 @@ function requireMethod(route: Route, request: IncomingMessage): void {
 
 const carriesBody = (methods: readonly Method[] | undefined, { method }: IncomingMessage) =>
   methods ? methods.some((one) => one === method) : method !== 'GET';
+
+/** Above this limit, a body counts as an upload. The edits of a workspace stay just below it. */
+const UPLOAD_BYTES = 262_144;
 
 const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD', 'OPTIONS']);
 
@@ -149,16 +160,21 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
   ): Promise<void> {
     const principal = await admit(route, { request, url, ids });
     requireOwnPage(route, request);
-    const body =
-      route.body && carriesBody(route.body.methods, request)
-        ? await bodyJson(request, route.body.limit, route.body.tooLong)
-        : undefined;
-    const result = await route.serve({ request, response, url, ids, principal, body });
-    // A route that finds its caller gone answers nothing.
-    if (response.headersSent || (result === undefined && request.destroyed)) return;
-    const headers = route.private ? PRIVATE_HEADERS : {};
-    if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
-    else json(response, 200, result, headers);
+    const expected = route.body && carriesBody(route.body.methods, request) ? route.body : null;
+    const { userId } = fieldsOf(principal);
+    const respond = async (): Promise<void> => {
+      const body = expected ? await bodyJson(request, expected.limit, expected.tooLong) : undefined;
+      const result = await route.serve({ request, response, url, ids, principal, body });
+      // A route that finds its caller gone answers nothing.
+      if (response.headersSent || (result === undefined && request.destroyed)) return;
+      const headers = route.private ? PRIVATE_HEADERS : {};
+      if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
+      else json(response, 200, result, headers);
+    };
+    const isUpload = expected !== null && expected.limit > UPLOAD_BYTES;
+    // Edits don't wait behind the same person's files.
+    const key = `${textOf(userId)} ${route.path}`;
+    await (isUpload && userId ? takeUpload(request, key, respond) : respond());
   }
 
   return { find, rows, answer };

@@ -12,17 +12,26 @@ import { isLoopbackAddress, isOwnOrigin } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import type { Environment } from '../common/settings.js';
 import { secureSignalingTransport } from '../http/trusted-signaling-transport.js';
-import type { RoomState, WorkspaceRooms } from './workspace-rooms.js';
+import type { WorkspaceRooms } from './workspace-rooms.js';
 
 const LONGEST_FRAME = 4096;
 const SHORTEST_TOKEN = 16;
 const LONGEST_TOKEN = 8192;
+/**
+ * Nobody has so many windows open. Each costs the node a look at every change. The oldest make way, since on a
+ * bad line many may have lost their page.
+ */
+const MOST_OF_MEMBER = 100;
 
 /** What a page sends in order to be told of an organization's changes. */
 interface Subscription {
   readonly organizationId: string;
   readonly proof: string;
   readonly token: string;
+}
+
+interface Subscriber extends Subscription {
+  readonly userId: string;
 }
 
 interface RealtimeChannel {
@@ -67,17 +76,17 @@ const revoke = (socket: WebSocket): void =>
 
 export function attachRealtime(server: Server, options: RealtimeOptions): RealtimeChannel {
   const { subscribeMs = 5000, recheckMs = 8000, environment } = options;
-  const subscribers = new Map<string, Map<WebSocket, Subscription>>();
+  const subscribers = new Map<string, Map<WebSocket, Subscriber>>();
 
   /** The room as a subscriber may know it; fails as soon as membership or key have changed. */
-  async function check({ organizationId, proof, token }: Subscription): Promise<RoomState> {
-    await options.authorizeWorkspace(
+  async function check({ organizationId, proof, token }: Subscription) {
+    const principal = await options.authorizeWorkspace(
       { headers: { authorization: `Bearer ${token}` } },
       organizationId,
     );
     const room = await options.roomState(organizationId);
     if (!room || !sameSecret(room.proof, proof)) throw refusal(403, 'Workspace access denied');
-    return room;
+    return { userId: principal?.userId ?? '', total: room.total };
   }
 
   function leave(socket: WebSocket, organizationId: string): void {
@@ -86,9 +95,15 @@ export function attachRealtime(server: Server, options: RealtimeOptions): Realti
     if (sockets?.size === 0) subscribers.delete(organizationId);
   }
 
-  function join(socket: WebSocket, subscription: Subscription): void {
-    const { organizationId } = subscription;
-    const sockets = subscribers.get(organizationId) ?? new Map<WebSocket, Subscription>();
+  function join(socket: WebSocket, subscription: Subscriber): void {
+    const { organizationId, userId } = subscription;
+    const sockets = subscribers.get(organizationId) ?? new Map<WebSocket, Subscriber>();
+    const own = [...sockets].filter(([, other]) => other.userId === userId);
+    const [oldest] = own;
+    if (oldest && own.length >= MOST_OF_MEMBER) {
+      sockets.delete(oldest[0]);
+      revoke(oldest[0]);
+    }
     subscribers.set(organizationId, sockets.set(socket, subscription));
     let checking = false;
     const recheck = setInterval(() => {
@@ -110,9 +125,9 @@ export function attachRealtime(server: Server, options: RealtimeOptions): Realti
   async function subscribe(socket: WebSocket, frame: unknown): Promise<void> {
     const subscription = subscriptionOf(frame);
     if (!subscription) throw refusal(400, 'Invalid subscription');
-    const { total } = await check(subscription);
+    const { userId, total } = await check(subscription);
     if (socket.readyState !== socket.OPEN) return;
-    join(socket, subscription);
+    join(socket, { ...subscription, userId });
     send(socket, { type: 'subscribed', workspace: subscription.organizationId, total });
   }
 

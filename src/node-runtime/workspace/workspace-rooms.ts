@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../public/common/text.js';
 import { MOST_OPERATIONS } from '../../public/log/admission.js';
 import { fileIdentity, nameFile, readBytesFile, replaceFile } from '../common/files.js';
+import { readInTurn } from '../common/large-files.js';
 import { withLockFile } from '../common/lock-file.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { createRecentlyUsed } from '../common/recently-used.js';
@@ -131,9 +132,10 @@ function stateOf({ identity, lineage, text }: KnownRoom): KnownState {
 export const roomPath = (root: string, organizationId: string): string =>
   join(root, `${organizationId}.json`);
 
-async function parseOrTell(file: Buffer, path: string, identity: string | null): Promise<RoomText> {
+async function readText(path: string, identity: string): Promise<RoomText | null> {
+  const file = await readBytesFile(path);
   try {
-    return await parseRoomFileInSlices(file);
+    return file && (await parseRoomFileInSlices(file));
   } catch (error) {
     logDamage(path, identity, messageOf(error));
     throw error;
@@ -184,12 +186,11 @@ export function createWorkspaceRooms(
     const identity = await fileIdentity(path);
     const known = remembered(organizationId, identity);
     if (known) return known;
-    const file = identity === null ? null : await readBytesFile(path);
-    if (file === null) {
+    const text = identity === null ? null : await readInTurn(path, () => readText(path, identity));
+    if (text === null) {
       forget(organizationId);
       return null;
     }
-    const text = await parseOrTell(file, path, identity);
     // If the file was replaced during the read, the room may be returned once but not remembered.
     if ((await fileIdentity(path)) !== identity) return { text, identity, lineage: Symbol() };
     const state = states.get(organizationId);

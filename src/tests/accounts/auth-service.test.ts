@@ -304,6 +304,30 @@ test('invitations bring people into an organization once', async (t) => {
   await invite({ email: 'dee@example.org' });
 });
 
+test('an invitation is written without converting thousands of earlier ones again', async (t) => {
+  const { call, register, createOrganization, file } = openAccounts(t);
+  const ada = await register('Ada');
+  const { id } = await createOrganization(ada.token, 'Choir');
+  const invite = () => call('POST', `/api/orgs/${id}/invitations`, ada.token);
+  await invite();
+  const database = JSON.parse(readFileSync(file, 'utf8'));
+  const invites = Array.from({ length: 3000 }, () => database.invites[0]);
+  writeFileSync(file, JSON.stringify({ ...database, invites }));
+  await invite();
+
+  const lengths: number[] = [];
+  const { stringify } = JSON;
+  t.mock.method(JSON, 'stringify', (value: unknown) => {
+    const text = stringify(value);
+    lengths.push(text.length);
+    return text;
+  });
+  await invite();
+  t.mock.restoreAll();
+  assert.ok(Math.max(...lengths) < 1000, String(lengths));
+  assert.equal(JSON.parse(readFileSync(file, 'utf8')).invites.length, 3002);
+});
+
 test('an address with letters of other scripts is the same one from every browser', async (t) => {
   // Chromium writes the domain in plain letters, and Firefox leaves it as it was typed.
   for (const [there, here] of [

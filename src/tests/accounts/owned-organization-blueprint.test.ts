@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { AccountDatabase } from '../../node-runtime/accounts/auth-service/records.js';
@@ -125,4 +126,16 @@ test('an existing organization moves only where the blueprint says so', async (t
   writeFileSync(file, JSON.stringify({ ...database, orgs }));
   await createOrganization(ada.token, 'The club');
   await refuses(apply([node('club')]), 409, 'Organization hierarchy would contain a cycle');
+});
+
+test('nobody fills the accounts with organizations', async (t) => {
+  const { apply, createOrganization, ada, root, file } = await openBlueprint(t);
+  const database = JSON.parse(readFileSync(file, 'utf8')) as AccountDatabase;
+  const more = Array.from({ length: 998 }, () => ({ ...database.orgs[0], id: randomUUID() }));
+  writeFileSync(file, JSON.stringify({ ...database, orgs: [...database.orgs, ...more] }));
+  const full = 'One account can found 1000 organizations at most';
+  await refuses(apply([node('choir'), node('band')]), 409, full);
+  await createOrganization(ada.token, 'The choir');
+  await assert.rejects(createOrganization(ada.token, 'The band'), { status: 409, message: full });
+  assert.deepEqual(keysOf(await apply([node('choir')], root.id), 'linked'), ['choir']);
 });

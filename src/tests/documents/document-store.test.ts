@@ -9,6 +9,7 @@ import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
+import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
 import type { ControlledDocumentEntry } from '../../public/documents/document-entry.js';
 import { generateSecret, inviteProof } from '../../public/log/crypto.js';
@@ -61,6 +62,29 @@ async function openLibrary(t: TestContext) {
       ask('PATCH', `${path}/${id}`, token, JSON.stringify({ lifecycle })),
   };
 }
+
+test('one member’s many uploads wait for each other and for nobody else', async (t) => {
+  const { address, path, upload, documentOf, owner, editor, list } = await openLibrary(t);
+  t.mock.method(console, 'error', () => undefined);
+  const stalled = Array.from({ length: UPLOADS_AT_ONCE }, () => {
+    const asking = httpRequest(`${address}${path}`, {
+      method: 'POST',
+      headers: { ...uploadHeaders('Slow.pdf'), authorization: `Bearer ${editor}` },
+    });
+    asking.on('error', () => undefined);
+    return asking;
+  });
+  await Promise.all(
+    stalled.map((asking) => new Promise((resolve) => asking.write(randomBytes(1000), resolve))),
+  );
+  await list();
+  const waiting = upload(editor, randomBytes(40));
+  for (let count = 0; count < 3; count += 1) await documentOf(await upload(owner, randomBytes(40)));
+  assert.equal((await list()).length, 3);
+  for (const asking of stalled) asking.destroy();
+  await documentOf(await waiting);
+  assert.equal((await list()).length, 4);
+});
 
 test('a document comes back byte for byte to every member and to nobody else', async (t) => {
   const library = await openLibrary(t);

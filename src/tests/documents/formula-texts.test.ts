@@ -13,3 +13,10 @@ test('formulas are stored as the calculator and other programs read them', () =>
     assert.equal(enteredText(typed), stored);
   }
 });
+
+test('an endless number, as a hostile workbook may have in each cell, takes no time', () => {
+  const endless = `=${'1'.repeat(100_000)}x`;
+  const start = performance.now();
+  assert.equal(enteredText(endless), endless);
+  assert.ok(performance.now() - start < 1000);
+});

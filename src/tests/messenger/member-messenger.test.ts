@@ -245,6 +245,34 @@ test('a file changed from outside is read again: full, it takes only repeats; da
   await refuses(relay.accept(as(ada), next), 500, 'Messenger storage integrity invalid');
 });
 
+test('while a full messenger is read, the node serves others', async (t) => {
+  const { file, relay, as, ada, seal } = await openRelay(t);
+  await relay.accept(as(ada), await seal());
+  const stored = JSON.parse(readFileSync(file, 'utf8'));
+  const [{ payload, ...others }] = stored.messages;
+  const long = { ...payload.envelopes[0], ciphertext: 'x'.repeat(12_000) };
+  const envelopes = Array.from({ length: 5 }, () => long);
+  const messages = Array.from({ length: 200 }, () => ({
+    payload: { ...payload, envelopes },
+    ...others,
+  }));
+  writeFileSync(file, JSON.stringify({ ...stored, messages }));
+
+  let turn = 0;
+  const serving = setInterval(() => {
+    turn += 1;
+  }, 1);
+  t.after(() => clearInterval(serving));
+  const { parse } = JSON;
+  const turns = new Set<number>();
+  t.mock.method(JSON, 'parse', (text: string) => {
+    turns.add(turn);
+    return parse(text) as unknown;
+  });
+  assert.equal((await relay.inbox(as(ada), 150)).messages.length, 50);
+  assert.ok(turns.size > 10, `parsed in ${turns.size} turns`);
+});
+
 test('over HTTP the relay answers its members privately, and a removed one not at all', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;

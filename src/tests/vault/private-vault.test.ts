@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { createDecipheriv, createHmac, hkdfSync, randomBytes, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import {
   cpSync,
   existsSync,
@@ -10,6 +11,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -20,6 +22,7 @@ import { watchDisk } from '../support/disk-calls.js';
 import { refused } from '../support/node.js';
 import { watchFlushes } from '../support/power-cut.js';
 import { madeUpOrganization, startTeam } from '../support/team.js';
+import { PATIENCE_MS } from '../support/until.js';
 
 const VAULT = 'wovent-private-vault-v1';
 const DENIED = 'Private record access denied';
@@ -299,6 +302,15 @@ test('over HTTP the longest text can be revised, and the organization’s owner 
     405,
     'Invalid protected record operation',
   ]);
+  // A stranger is refused before the node takes their file.
+  const headers = { 'content-length': 2_000_000 };
+  const asking = request(`${node.address}${records}`, { method: 'POST', headers });
+  asking.flushHeaders();
+  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const [answer] = (await once(asking, 'response', { signal })) as [IncomingMessage];
+  assert.equal(answer.statusCode, 401);
+  asking.on('error', () => undefined).destroy();
+
   const foreign = await node.ask('GET', path, token, undefined, {
     origin: 'https://elsewhere.example',
   });

@@ -66,6 +66,22 @@ test('subscribers hear of each change until they may not any more', () =>
     { patienceMs: 300 },
   ));
 
+test('one member can have a hundred windows, and others have theirs all the same', () =>
+  withNode(async (node) => {
+    await ask(node.address, proof, { body: { messages: [sealedTask(key, 'Book the hall')] } });
+    node.members.set('bea', 'viewer');
+    const open = async (member: string): Promise<LiveSocket> => {
+      const socket = await openLiveSocket(node.address, '/api/realtime');
+      socket.send(subscription(member));
+      return socket;
+    };
+    const windows = await Promise.all(Array.from({ length: 100 }, () => open('anna')));
+    for (const window of windows) assert.equal((await window.next()).type, 'subscribed');
+    assert.equal((await (await open('anna')).next()).type, 'subscribed');
+    assert.deepEqual(await Promise.race(windows.map(({ ended }) => ended)), REVOKED);
+    assert.equal((await (await open('bea')).next()).type, 'subscribed');
+  }));
+
 test('a connection without a valid subscription ends', () =>
   withNode(
     async ({ address, rooms }) => {

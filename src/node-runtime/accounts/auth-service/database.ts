@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { type RememberedFile, rememberFile } from '../../common/files.js';
+import { journalParts } from '../../common/journal-file.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { allBy, firstBy } from './lists.js';
 import { plainEmail } from './people.js';
@@ -34,18 +35,6 @@ function parseAccounts(text: string): Readonly<AccountDatabase> {
     throw new Error('The account database is damaged');
   }
   return lists as unknown as AccountDatabase;
-}
-
-/** The JSON text of each list, kept because most changes replace only one of the lists. */
-const listTexts = new WeakMap<object, string>();
-
-function databaseText(database: AccountDatabase): string {
-  const entries = Object.entries(database).map(([name, list]: [string, object]) => {
-    const text = listTexts.get(list) ?? JSON.stringify(list);
-    listTexts.set(list, text);
-    return `${JSON.stringify(name)}:${text}`;
-  });
-  return `{${entries.join(',')}}`;
 }
 
 /** One parsed copy of each file, whoever in this process reads it. */
@@ -103,9 +92,10 @@ export function openAccountStore(root: string): AccountStore {
     read,
     guard: (change) =>
       withLock('accounts', async () => {
-        const database = { ...(await read()) };
+        const before = await read();
+        const database = { ...before };
         const { save, answer, afterSave } = await change(database);
-        if (save) await file.replace(databaseText(database), database);
+        if (save) await file.replace(journalParts(database, before), database);
         await afterSave?.();
         return answer;
       }),

@@ -33,11 +33,17 @@ import {
   type OrganizationRecord,
   type UserRecord,
 } from './records.js';
-import { membership, presentedHash, type Sources } from './sessions.js';
+import { isOwner, membership, presentedHash, type Sources } from './sessions.js';
 import { preferredName, publicOrg, publicUser } from './views.js';
 
 const INVITATION_HOURS = 24;
 const PENDING_INVITATIONS = 35;
+/**
+ * All organizations of the node stand in one list, which each change goes through. With tens of thousands in
+ * it, which one account could make within minutes, that would hold up everybody.
+ */
+export const MOST_FOUNDED = 1000;
+export const FOUNDED_TOO_MANY = `One account can found ${MOST_FOUNDED} organizations at most`;
 
 /** One request of a signed-in user, with the private copy of the database that it may change. */
 export interface Call extends Sources {
@@ -92,6 +98,15 @@ export const newOrganization = (
   created: now(),
 });
 
+/** The organizations that somebody has made and owns, oldest first. */
+export const foundedBy = (
+  { orgs }: Pick<AccountDatabase, 'orgs'>,
+  userId: string,
+): readonly OrganizationRecord[] =>
+  organizationsOfUser(orgs, userId).filter(
+    (organization) => organization.createdByUserId === userId && isOwner(organization, userId),
+  );
+
 export function createOrganization(call: Call) {
   const { database, caller, body } = call;
   const name = cutText(givenText(body.name).trim(), 100);
@@ -99,6 +114,7 @@ export function createOrganization(call: Call) {
   if (name.length < 3 || !isOrganizationKind(kind)) {
     throw refusal(400, 'Invalid organization setup');
   }
+  if (foundedBy(database, caller.id).length >= MOST_FOUNDED) throw refusal(409, FOUNDED_TOO_MANY);
   const organization = newOrganization(name, kind, caller.id, call);
   database.orgs = [...database.orgs, organization];
   return { organization: publicOrg(organization, caller.id, true) };

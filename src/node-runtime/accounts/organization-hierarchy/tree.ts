@@ -93,15 +93,20 @@ export function noCycle(
   }
 }
 
-/** Puts an organization under a parent, or under none. */
+/** An organization under a parent, or under none. */
+export const withParent = (
+  organization: OrganizationRecord,
+  parentOrganizationId: string | null,
+  at: string,
+): OrganizationRecord => ({ ...organization, parentOrganizationId, hierarchyUpdatedAt: at });
+
+/** Puts a stored organization under a parent, or under none. */
 export function setParent(
   database: AccountDatabase,
   organization: OrganizationRecord,
   parentOrganizationId: string | null,
   at: string,
 ): void {
-  database.orgs = changeRow(database.orgs, organization, {
-    parentOrganizationId,
-    hierarchyUpdatedAt: at,
-  });
+  const moved = withParent(organization, parentOrganizationId, at);
+  database.orgs = changeRow(database.orgs, organization, moved);
 }

@@ -1,10 +1,13 @@
 // One organization's file of devices and messages, parsed again only after it changed on disk.
 
+import { setImmediate } from 'node:timers/promises';
 import { is } from '../../../public/common/shapes.js';
+import { parseJson } from '../../../public/common/text.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { sha256Base64url } from '../../common/digests.js';
-import { fileIdentity, rememberFile } from '../../common/files.js';
-import { type GrowingList, growingList } from '../../common/growing-list.js';
+import { fileIdentity, readBytesFile, rememberLoaded, withPath } from '../../common/files.js';
+import { type GrowingList, growingList, listOver } from '../../common/growing-list.js';
+import { readInTurn, SLICE_BYTES } from '../../common/large-files.js';
 import { demand } from '../../common/refusal.js';
 
 const SCHEMA = 'wovent.messenger.encrypted.v1';
@@ -48,16 +51,52 @@ const headingAfter = (
   mark: sha256Base64url(`${last?.mark ?? ''}${payload.id}`),
 });
 
-function headingsOf(messages: readonly StoredMessage[]): readonly Heading[] {
+/** Where the list of messages starts in a file as `write` makes it. */
+const LIST = '"messages":[';
+/** The text between two messages. It can't occur inside a JSON string, where quotes are escaped. */
+const SEAM = '},{"payload":';
+
+/**
+ * Parses one message after another and serves others in between: a full file takes seconds. Null when the
+ * file has another form than `write` gives it.
+ */
+async function parseInSlices(file: Buffer): Promise<MessengerState | null> {
+  const start = file.indexOf(LIST) + LIST.length;
+  const end = file.length - CLOSING.length;
+  if (start < LIST.length || !file.subarray(end).equals(CLOSING)) return null;
+  const opening = parseJson(file.toString('utf8', 0, start) + CLOSING.toString());
+  if (!Stored(opening)) return null;
   const headings: Heading[] = [];
-  for (const message of messages) headings.push(headingAfter(headings.at(-1), message));
-  return headings;
+  const ends: number[] = [];
+  let pausedAt = start;
+  for (let from = start; from < end; ) {
+    const seam = file.indexOf(SEAM, from);
+    const messageEnd = seam === -1 ? end : seam + 1;
+    const message = parseJson(file.toString('utf8', from, messageEnd));
+    if (!StoredMessage(message)) return null;
+    headings.push(headingAfter(headings.at(-1), message));
+    ends.push(messageEnd - start);
+    from = messageEnd + 1;
+    if (from - pausedAt < SLICE_BYTES) continue;
+    pausedAt = from;
+    await setImmediate();
+  }
+  const messages = listOver(file.subarray(start, end), ends);
+  return { devices: opening.devices, headings, messages };
 }
 
-function parse(text: string): MessengerState {
-  const file: unknown = JSON.parse(text);
-  const { devices, messages } = demand(Stored, file, 500, 'Messenger storage integrity invalid');
-  return { devices, headings: headingsOf(messages), messages: growingList(messages) };
+/** Another program may have written the same fields in another order or with spaces. */
+function parseAtOnce(file: Buffer): MessengerState {
+  const value: unknown = JSON.parse(file.toString('utf8'));
+  const { devices, messages } = demand(Stored, value, 500, 'Messenger storage integrity invalid');
+  const headings: Heading[] = [];
+  for (const message of messages) headings.push(headingAfter(headings.at(-1), message));
+  return { devices, headings, messages: growingList(messages) };
+}
+
+async function load(path: string): Promise<MessengerState | null> {
+  const file = await readBytesFile(path);
+  return file && ((await parseInSlices(file)) ?? withPath(path, () => parseAtOnce(file)));
 }
 
 export const messageAt = (state: MessengerState, index: number): StoredMessage =>
@@ -77,7 +116,7 @@ export interface StoreFile {
 }
 
 export function openStoreFile(path: string, orgId: string): StoreFile {
-  const file = rememberFile(path, parse);
+  const file = rememberLoaded(path, () => readInTurn(path, () => load(path)));
   return {
     bytes() {
       const { devices, headings, messages } = file.held() ?? EMPTY;

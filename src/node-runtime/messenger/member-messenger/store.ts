@@ -93,15 +93,23 @@ export function createMessengerStore(options: MessengerStoreOptions) {
     return files.keep(organizationId, file);
   }
 
-  const summaryOf = rememberSummaries(pathOf, (organizationId) => fileOf(organizationId).read());
+  async function open(organizationId: string) {
+    const file = fileOf(organizationId);
+    const state = await file.read();
+    // Only now it is known how much memory the file takes, and which others have to go for it.
+    files.keep(organizationId, file);
+    return { state, write: file.write };
+  }
+
+  const summaryOf = rememberSummaries(pathOf, async (id) => (await open(id)).state);
 
   const changing = <Result>(
     organizationId: string,
     change: (state: MessengerState, write: StoreFile['write']) => Promise<Result>,
   ): Promise<Result> =>
     withLock(organizationId, async () => {
-      const file = fileOf(organizationId);
-      return change(await file.read(), file.write);
+      const { state, write } = await open(organizationId);
+      return change(state, write);
     });
 
   return {
@@ -177,7 +185,7 @@ export function createMessengerStore(options: MessengerStoreOptions) {
       if (cursor === last.total && (mark === '' || mark === last.mark)) {
         return { ...page, cursor, mark: last.mark, total: last.total, messages: [] };
       }
-      const state = await fileOf(organizationId).read();
+      const { state } = await open(organizationId);
       const total = state.headings.length;
       const isRestored = mark !== '' && mark !== markOf(state, cursor);
       const start = isRestored ? 0 : Math.min(cursor, total);

@@ -20,6 +20,8 @@ const vaultCall = (
 export const createPrivateVaultRoutes = ({ handle }: PrivateVault): readonly Route[] => [
   route({
     ...guarded,
+    // A new record can bring a file, which no stranger may send.
+    guards: [...guarded.guards, guard.organizationMember],
     path: '/api/private/orgs/{organizationId}/records',
     methods: ['GET', 'POST'],
     body: { limit: CREATE_BYTES },

@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { fieldsOf } from '../../../public/common/fields.js';
 import type { Role } from '../../../public/common/roles.js';
 import type { OperationEnvelope } from '../../common/envelopes.js';
+import { SLICE_BYTES } from '../../common/large-files.js';
 
 /** Marks the writer of an envelope as one whom the node itself has authenticated. */
 export const RELAY_ORIGIN = 'authenticated-relay-v1';
@@ -51,8 +52,6 @@ const LONGEST_OPENING = 80;
 // The text between two envelopes. It can't occur inside a JSON string, where quotes are escaped.
 const SEAM = '},{"id":"';
 const LAST_END = '"}]';
-/** How many envelopes are found without a pause, which takes a millisecond or two. */
-const SLICE_ENVELOPES = 500;
 
 const startOf = (room: RoomText, index: number): number =>
   index === 0 ? room.start : (room.ends[index - 1] ?? 0) + 1;
@@ -126,13 +125,16 @@ function* indexFile(file: Buffer): Generator<void, RoomText> {
   const ends: number[] = [];
   let end = start;
   if (file.toString('latin1', start, start + 1) !== ']') {
+    let pausedAt = start;
     for (let from = start; from !== 0; ) {
       const seam = file.indexOf(SEAM, from);
       end = seam === -1 ? file.indexOf(LAST_END, from) + 2 : seam + 1;
       ids.add(idOf(JSON.parse(file.toString('utf8', from, end))));
       ends.push(end);
       from = seam === -1 ? 0 : seam + 2;
-      if (ends.length % SLICE_ENVELOPES === 0) yield;
+      if (end - pausedAt < SLICE_BYTES) continue;
+      pausedAt = end;
+      yield;
     }
   }
   const closing = Buffer.from(file.subarray(end));

@@ -29,7 +29,7 @@ export const withoutAnchors = (formula: string): string =>
   formula.replace(ANCHOR, (found) => (found === '$' ? '' : found));
 
 /** Matches ".13" and "13%". Texts and names in quotes are matched first, as above. */
-const SHORT_NUMBER = /"[^"]*"?|'[^']*'?|(?<![\w.])(?:(\d*\.?\d+)%|\.\d+)(?![\w.%])/g;
+const SHORT_NUMBER = /"[^"]*"?|'[^']*'?|(?<![\w.])(?:(\d+(?:\.\d+)?|\.\d+)%|\.\d+)(?![\w.%])/g;
 
 /** A formula with "0.13" in place of ".13" and "13%", which the calculator doesn't know. */
 export const withWholeNumbers = (formula: string): string =>
