@@ -8,14 +8,77 @@ const CACHE = 'wovent-secure-messenger-webrtc-v38';
 const UNREACHABLE: ReadonlySet<number> = new Set([502, 503, 504]);
 
 /**
- * Every file that the pages load, so that one visit is enough; the build writes the list above this
- * module's code. A single missing file keeps the worker from being installed.
+ * Every file that the pages load, so that one visit is enough, and the version that they belong to; the
+ * build writes both above this module's code.
  */
 declare const PAGE_FILES: readonly string[];
+declare const VERSION: string;
 
+/** Where the files of a new version gather until all of them are there. */
+const INCOMING = `wovent-incoming-${VERSION}`;
+/** Whoever has just opened the page is waiting for other answers on the same line. */
+const MOST_DOWNLOADS = 3;
+const MOST_TRIES = 3;
+
+/** These change without a new version, or tell of one, so the node is asked for them each time. */
+const REFRESHED = /\/(?:organizations|version)\.json$/;
+/** So long a page waits for a node that may never answer before it starts from the kept files. */
+const PATIENCE_MS = 5000;
+
+/**
+ * The version of one of our pages; undefined for any other answer. The sign-in page of a hotel's network
+ * comes in place of whatever was asked for, and with status 200.
+ */
+async function versionOfPage(response: Response): Promise<string | undefined> {
+  const text = await response.clone().text();
+  return /<meta name="version" content="(\w+)"/.exec(text)?.[1];
+}
+
+const isHtml = ({ headers }: Response): boolean =>
+  headers.get('content-type')?.startsWith('text/html') ?? false;
+
+async function isForeign(response: Response): Promise<boolean> {
+  return isHtml(response) && (await versionOfPage(response)) === undefined;
+}
+
+async function download(path: string, into: Cache): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      const response = await fetch(path, { cache: 'no-store', priority: 'low' });
+      if (!response.ok || (await isForeign(response))) throw new Error(`${path} is not there`);
+      await into.put(path, response);
+      return;
+    } catch (error) {
+      if (tries === MOST_TRIES) throw error;
+    }
+  }
+}
+
+/**
+ * A single missing file keeps the worker from being installed. On a bad line that is likely, and the
+ * browser ends an installation after five minutes. The next visit goes on where this one has stopped.
+ */
 async function install(): Promise<void> {
+  const incoming = await caches.open(INCOMING);
+  const present = new Set((await incoming.keys()).map(({ url }) => url));
+  const missing = PAGE_FILES.filter((path) => !present.has(new URL(path, self.location.href).href));
+  const downloadInTurn = async (): Promise<void> => {
+    for (let path = missing.shift(); path !== undefined; path = missing.shift()) {
+      await download(path, incoming);
+    }
+  };
+  await Promise.all(Array.from({ length: MOST_DOWNLOADS }, downloadInTurn));
+  // The node may have been updated meanwhile. The next visit gets its new worker.
+  const version: unknown = await (await fetch('./version.json', { cache: 'no-store' })).json();
+  if (version !== VERSION) {
+    await caches.delete(INCOMING);
+    throw new Error('These files belong to several versions');
+  }
   const cache = await caches.open(CACHE);
-  await cache.addAll(PAGE_FILES);
+  for (const request of await incoming.keys()) {
+    const response = await incoming.match(request);
+    if (response) await cache.put(request, response);
+  }
   await self.skipWaiting();
 }
 
@@ -34,27 +97,78 @@ async function activate(): Promise<void> {
   await self.clients.claim();
 }
 
-async function keep(request: Request, response: Response): Promise<void> {
-  const cache = await caches.open(CACHE);
-  await cache.put(request, response);
-}
-
 async function findKept(request: Request): Promise<Response | undefined> {
   const cache = await caches.open(CACHE);
   return (await cache.match(request)) ?? (await cache.match('./index.html'));
 }
 
-async function answer(event: FetchEvent): Promise<Response> {
-  const { request } = event;
+/**
+ * The mark of an open page that has the version of the kept files. It is kept beside them, since the
+ * browser ends an idle worker, and goes when another version takes over.
+ */
+const markOf = (clientId: string): string => `./open-pages/${clientId}`;
+
+async function markPage(clientId: string): Promise<void> {
+  const cache = await caches.open(CACHE);
+  for (const mark of await cache.keys()) {
+    const [, id] = /\/open-pages\/(.+)$/.exec(mark.url) ?? [];
+    if (id !== undefined && !(await self.clients.get(id))) await cache.delete(mark);
+  }
+  await cache.put(markOf(clientId), new Response());
+}
+
+/** Fails when the node can't be reached or, as far as anybody can tell, won't answer. */
+async function askInTime(request: Request): Promise<Response> {
+  const late = new Promise<never>((_resolve, reject) => {
+    setTimeout(() => reject(new Error('No answer in time')), PATIENCE_MS);
+  });
+  return Promise.race([fetch(request), late]);
+}
+
+/** A page comes from the node, so that it is the latest, and without the node from the kept files. */
+async function openPage({ request, resultingClientId }: FetchEvent): Promise<Response> {
   try {
-    const response = await fetch(request);
-    if (UNREACHABLE.has(response.status)) return (await findKept(request)) ?? response;
+    const response = await askInTime(request);
+    if (!UNREACHABLE.has(response.status)) {
+      if (isHtml(response) && (await versionOfPage(response)) === VERSION) {
+        await markPage(resultingClientId);
+      }
+      // That may be a hotel's sign-in page, which leads on to the network.
+      return response;
+    }
+    return (await findKept(request)) ?? response;
+  } catch {
+    const kept = await findKept(request);
+    if (!kept) return fetch(request);
+    await markPage(resultingClientId);
+    return kept;
+  }
+}
+
+/**
+ * A page with the version of the kept files needs no others: it starts without a wait, whatever the line
+ * is like, and never gets a part of another version.
+ */
+async function answer(event: FetchEvent): Promise<Response> {
+  const { request, clientId } = event;
+  const cache = await caches.open(CACHE);
+  const kept = await cache.match(request);
+  const isCurrent = kept !== undefined && (await cache.match(markOf(clientId))) !== undefined;
+  const isRefreshed = REFRESHED.test(request.url);
+  if (isCurrent && !isRefreshed) return kept;
+  try {
+    const response = await (isCurrent ? askInTime(request) : fetch(request));
+    if (UNREACHABLE.has(response.status) || (await isForeign(response))) {
+      return (await findKept(request)) ?? response;
+    }
     // Failing to keep a copy, for example on a full device, must not make the request fail.
-    if (response.ok) event.waitUntil(keep(request, response.clone()).catch(() => undefined));
+    if (response.ok && isRefreshed) {
+      event.waitUntil(cache.put(request, response.clone()).catch(() => undefined));
+    }
     return response;
   } catch (error) {
-    const kept = await findKept(request);
-    if (kept) return kept;
+    const found = await findKept(request);
+    if (found) return found;
     throw error;
   }
 }
@@ -64,5 +178,5 @@ self.addEventListener('activate', (event) => event.waitUntil(activate()));
 self.addEventListener('fetch', (event) => {
   const { method, url } = event.request;
   if (method !== 'GET' || new URL(url).pathname.startsWith('/api/')) return;
-  event.respondWith(answer(event));
+  event.respondWith(event.request.mode === 'navigate' ? openPage(event) : answer(event));
 });

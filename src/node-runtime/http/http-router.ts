@@ -2,6 +2,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { json } from '../common/http.js';
 import { logFailure } from '../common/log.js';
 import { isRefusal, refusal } from '../common/refusal.js';
+import { createRepeatedRequests } from './repeated-requests.js';
 import type { FoundRoute, RouteTable } from './route-table.js';
 
 interface RouterOptions {
@@ -46,6 +47,7 @@ export function createRequestHandler({
   logError = logFailure,
 }: RouterOptions): RequestHandler {
   const running = new Set<Promise<void>>();
+  const serveOnce = createRepeatedRequests();
 
   function fail(response: ServerResponse, call: string, error: unknown): void {
     const known = isRefusal(error);
@@ -80,7 +82,9 @@ export function createRequestHandler({
   }
 
   const listener: RequestListener = (request, response) => {
-    const serving = serve(request, response).finally(() => running.delete(serving));
+    const serving = serveOnce(request, response, () => serve(request, response)).finally(() =>
+      running.delete(serving),
+    );
     running.add(serving);
   };
   return Object.assign(listener, { settled: () => Promise.all(running) });

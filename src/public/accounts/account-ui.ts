@@ -10,6 +10,7 @@ import { byId } from '../ui/elements.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { stylesLoaded } from '../ui/styles.js';
+import { showWaiting } from '../ui/waiting.js';
 import { createAccountControls } from './account-ui/account-controls.js';
 import { type Account, readToken } from './account-ui/answers.js';
 import { createBranding } from './account-ui/branding.js';
@@ -165,7 +166,7 @@ export function setupAccounts({
   /** Completes a sign-in; without a new token, shows what the node now says of the same account. */
   async function apply(token?: string): Promise<void> {
     if (token !== undefined) session.take(token);
-    await ready();
+    await showWaiting(ready());
     enter(await session.read());
   }
 
@@ -254,7 +255,7 @@ export function setupAccounts({
       render();
       return;
     }
-    await ready();
+    await showWaiting(ready());
     const account = await restoreAccount(session, () => {
       panel.say(
         'Wovent’s node isn’t answering yet. You will be signed in as soon as it does.',

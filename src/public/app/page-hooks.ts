@@ -8,8 +8,18 @@ export function installHooks(page: Page): void {
   Object.assign(globalThis, {
     __woventEventList: () => itemsByType(page.workspace()?.ops, 'event'),
   });
-  if ('serviceWorker' in navigator && location.protocol !== 'file:') {
-    // Without its worker the page works as well, only not offline.
-    navigator.serviceWorker.register('./sw.js').catch(() => {});
-  }
+}
+
+let isWorkerDue = true;
+
+/**
+ * Has the browser keep the page's files for a start without the node. These are some megabytes, which on a
+ * slow line would hold up the sign-in and the member's first look at their organization.
+ */
+export async function keepFilesAfterFirstSync(page: Page): Promise<void> {
+  if (!isWorkerDue || !('serviceWorker' in navigator) || location.protocol === 'file:') return;
+  isWorkerDue = false;
+  await page.catchUp();
+  // Without its worker the page works as well, only not offline.
+  await navigator.serviceWorker.register('./sw.js').catch(() => {});
 }

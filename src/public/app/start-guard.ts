@@ -22,7 +22,9 @@ function say(text: string): void {
 
 export async function nodeAnswers(): Promise<boolean> {
   const signal = AbortSignal.timeout(LONGEST_WAIT_MS);
-  return (await fetch('/api/health', { signal }).catch(() => null))?.ok ?? false;
+  const answer = await fetch('/api/health', { signal }).catch(() => null);
+  // A hotel's sign-in page comes in place of anything, and with status 200.
+  return answer?.ok === true && /json/.test(answer.headers.get('content-type') ?? '');
 }
 
 async function reloadWhenPossible(): Promise<void> {

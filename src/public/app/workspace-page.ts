@@ -32,7 +32,7 @@ import { watchLostOrganizations } from './lost-organizations.js';
 import type { PageModules } from './modules.js';
 import { installProfiles } from './navigation.js';
 import { createOrganizations } from './organizations.js';
-import { installHooks } from './page-hooks.js';
+import { installHooks, keepFilesAfterFirstSync } from './page-hooks.js';
 import { placeBeforeRenewal } from './renewal.js';
 import { showReplacedTexts } from './replaced-notice.js';
 import { createDraftResumption } from './resume-draft.js';
@@ -156,6 +156,7 @@ export function createWorkspacePage(
     workspace: store.workspace,
     onOrganizations(memberships: readonly OrganizationView[]): void {
       organizations.onOrganizations(memberships);
+      if (account.user) void keepFilesAfterFirstSync(page);
       if (former && memberships.length > 0) {
         const { organizationId, section } = former;
         former = null;

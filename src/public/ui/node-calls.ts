@@ -1,5 +1,6 @@
 // Calls to the node and what goes wrong with them.
 
+import { CALL_HEADER } from '../common/call-header.js';
 import { fieldsOf } from '../common/fields.js';
 import { askPatiently, isOverdue, onlyReads } from './node-calls/patience.js';
 import { showWaiting } from './waiting.js';
@@ -24,10 +25,18 @@ const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and
 const UNANSWERED =
   'Wovent’s node hasn’t answered in time. See whether this was done before you try again.';
 
+/** The node answers no call with a page. A hotel's network does, with status 200, until one has signed in. */
+const isNodes = ({ ok, headers }: Response): boolean =>
+  !ok || !headers.get('content-type')?.startsWith('text/html');
+
 /** Sends a request; only a node that can't be reached or doesn't answer makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
+  const headers = new Headers(init.headers);
+  if (!onlyReads(init)) headers.set(CALL_HEADER, crypto.randomUUID());
   try {
-    return await showWaiting(askPatiently(path, { ...init, cache: 'no-store' }));
+    const response = await showWaiting(askPatiently(path, { ...init, headers, cache: 'no-store' }));
+    if (isNodes(response)) return response;
+    throw new Error('Something else has answered');
   } catch (error) {
     const mayBeDone = isOverdue(error) && !onlyReads(init);
     throw new Error(mayBeDone ? UNANSWERED : UNREACHABLE, { cause: error });

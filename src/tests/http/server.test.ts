@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
@@ -51,6 +52,27 @@ async function register(email: string): Promise<string> {
   assert.equal(response.status, 200);
   return ((await response.json()) as { token: string }).token;
 }
+
+test('a call that the browser sends again is carried out once', async () => {
+  const token = await register('train@example.org');
+  const headers = { authorization: `Bearer ${token}`, 'x-wovent-call': randomUUID() };
+  const body = JSON.stringify({ name: 'Train club' });
+  const found = () => fetch(address('/api/orgs'), { method: 'POST', headers, body });
+  const names = async (): Promise<string[]> => {
+    const answer = await fetch(address('/api/auth/me'), { headers });
+    const { organizations } = (await answer.json()) as { organizations: { name: string }[] };
+    return organizations.map(({ name }) => name);
+  };
+  const copies = [await found(), ...(await Promise.all([found(), found()]))];
+  const answers = await Promise.all(copies.map((copy) => copy.json()));
+  assert.deepEqual(answers.slice(1), [answers[0], answers[0]]);
+  assert.equal((answers[0] as { organization: { name: string } }).organization.name, 'Train club');
+  assert.deepEqual(await names(), ['Train club']);
+
+  headers['x-wovent-call'] = randomUUID();
+  await found();
+  assert.equal((await names()).length, 2);
+});
 
 test('pages are served under a strict policy and nothing else of the disk is', async () => {
   const page = await fetch(address('/'));

@@ -71,5 +71,5 @@ export function offlineWorker(files: readonly string[], read: Read, version: str
   const addresses = ['', ...kept].map((name) => `./${name}`);
   // Not every browser takes a module as a worker, and the compiler marks each file as one.
   const program = String(read('sw.js')).replace(/^export \{\};$/m, '');
-  return `// Version ${version}\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n${program}`;
+  return `const VERSION = '${version}';\nconst PAGE_FILES = ${JSON.stringify(addresses, null, 2)};\n${program}`;
 }

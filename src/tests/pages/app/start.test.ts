@@ -92,6 +92,28 @@ test('a start that loses one of its files starts again by itself', async () => {
   const token = await signUp();
   const later = await openWorkspacePage(browser, address, { token, prepare: dropOnce('cards.js') });
   await later.page.getByText('Signed in: Robin Ferrer').waitFor();
+
+  // The network of a hotel answers instead, and the page must not use up its new starts on it.
+  let questions = 0;
+  let starts = 0;
+  const guest = await openWorkspacePage(browser, address, {
+    async prepare(page) {
+      page.on('request', (request) => {
+        if (request.isNavigationRequest() && request.frame() === page.mainFrame()) starts += 1;
+      });
+      const hotel = { contentType: 'text/html', body: '<h1>Welcome to our hotel</h1>' };
+      const isThere = (): boolean => questions < 3;
+      await page.route('**/session.js', (route) =>
+        isThere() ? route.fulfill(hotel) : route.continue(),
+      );
+      await page.route('**/api/health', (route) => {
+        questions += 1;
+        return isThere() ? route.fulfill(hotel) : route.continue();
+      });
+    },
+  });
+  await guest.page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
+  assert.deepEqual([questions, starts], [3, 2]);
 });
 
 test('a browser that cannot run the page’s code says why', async () => {

@@ -178,6 +178,30 @@ test('each photo that a phone takes is kept, and a file whose type has a name of
   await page.getByText('3 controlled items').waitFor();
 });
 
+test('a file whose answer got lost is not stored a second time', async (t) => {
+  const { page, choose, notice, stored } = await openDocuments(t);
+  await page.route('**/documents', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback();
+    await route.fetch();
+    return route.abort();
+  });
+  await choose(UPLOAD, 'Minutes.json', '{"held":true}');
+  await notice('Wovent’s node cannot be reached. Check the connection and try again.');
+  await page.unroute('**/documents');
+  await choose(UPLOAD, 'Minutes.json', '{"held":true}');
+  await notice('Minutes.json saved as revision 1');
+  assert.equal((await stored()).length, 1);
+  // Whoever uploads it again on purpose makes a revision.
+  await choose(UPLOAD, 'Minutes.json', '{"held":true}');
+  await notice('Minutes.json saved as revision 2');
+
+  await page.route('**/documents/*', (route) =>
+    route.fulfill({ contentType: 'text/html', body: '<h1>Welcome to our hotel</h1>' }),
+  );
+  await page.locator('[data-document-action="download"]').first().click();
+  await notice('Wovent’s node cannot be reached. Check the connection and try again.');
+});
+
 test('a page that stays open follows approvals, and opens files under a new key', async (t) => {
   const { page, choose, notice, node, id, ...library } = await openDocuments(t);
   const approve = async () => {

@@ -86,3 +86,19 @@ test('no call waits for good, and AI work and uploads get the time that they nee
   await until(async () => (await answered()) === late && (await uploaded()) === late);
   assert.equal(asked.length, 4, 'What may have been done is never sent twice');
 });
+
+test('what answers in the node’s place speaks for itself alone', async (t) => {
+  const { begin } = await openCaller(t, ({ url }, response) => {
+    // A hotel's sign-in page comes with status 200.
+    response.writeHead(url === '/api/hotel' ? 200 : 502, { 'content-type': 'text/html' });
+    response.end('<h1>Please sign in</h1>');
+  });
+  const outcomes = [await begin('POST', '/api/hotel'), await begin('POST', '/api/gateway')];
+  const texts = [
+    'Wovent’s node cannot be reached. Check the connection and try again.',
+    'Request failed',
+  ];
+  for (const [index, outcome] of outcomes.entries()) {
+    await until(async () => (await outcome()) === texts[index]);
+  }
+});

@@ -1,0 +1,81 @@
+// A browser whose connection breaks off before the answer comes sends the same request again by itself,
+// up to several times, and no page hears of it. One press would found several organizations. So each call
+// of a page that changes something has a name of its own, and is carried out once: the copies get the
+// answer of the first.
+
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { CALL_HEADER } from '../../public/common/call-header.js';
+
+/** A browser sends a request again at once. */
+const MOST_REMEMBERED = 1000;
+const LONGEST_ANSWER = 16 * 1024;
+
+interface Answer {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string | number>>;
+  readonly body: Buffer;
+}
+
+/** Keeps what is written into a response, whether or not anybody is still there to get it. */
+function record(response: ServerResponse): () => Answer | undefined {
+  const writeHead = response.writeHead.bind(response);
+  const write = response.write.bind(response);
+  const end = response.end.bind(response);
+  const parts: Buffer[] = [];
+  let head: Pick<Answer, 'status' | 'headers'> | undefined;
+  let hasEnded = false;
+  const keep = (part: unknown): void => {
+    if (typeof part === 'string' || part instanceof Uint8Array)
+      parts.push(Buffer.from(part as string));
+  };
+  Object.assign(response, {
+    writeHead(status: number, headers: Answer['headers'] = {}) {
+      head = { status, headers };
+      return writeHead(status, headers);
+    },
+    write(part: string | Uint8Array, ...rest: []) {
+      keep(part);
+      return write(part, ...rest);
+    },
+    end(part?: string | Uint8Array, ...rest: []) {
+      keep(part);
+      hasEnded = true;
+      return end(part, ...rest);
+    },
+  });
+  return () => {
+    const body = Buffer.concat(parts);
+    return head && hasEnded && body.length <= LONGEST_ANSWER ? { ...head, body } : undefined;
+  };
+}
+
+export function createRepeatedRequests() {
+  const earlier = new Map<string, Promise<Answer | undefined>>();
+
+  /** Serves a request, unless it is the copy of one that was served to its end. */
+  return async function serveOnce(
+    request: IncomingMessage,
+    response: ServerResponse,
+    serve: () => Promise<void>,
+  ): Promise<void> {
+    const { [CALL_HEADER]: id, authorization } = request.headers;
+    if (typeof id !== 'string') return serve();
+    const name = [id, request.method, request.url, authorization].join(' ');
+    const answer = await earlier.get(name);
+    if (answer) {
+      response.writeHead(answer.status, answer.headers).end(answer.body);
+      return;
+    }
+    const recorded = record(response);
+    const serving = serve();
+    const answered = serving.then(() => {
+      const given = recorded();
+      // Of a request that broke off halfway, or that failed, nothing may have been done.
+      return request.complete && given && given.status < 500 ? given : undefined;
+    });
+    earlier.set(name, answered);
+    const [oldest = ''] = earlier.keys();
+    if (earlier.size > MOST_REMEMBERED) earlier.delete(oldest);
+    await serving;
+  };
+}
