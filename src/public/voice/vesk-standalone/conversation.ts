@@ -149,6 +149,7 @@ export function createConversation(
     display.showNote(setupAdviceFor(messageOf(error)));
     display.showAdvice(adviceOnQuestion(request));
     display.showPanel(true);
+    display.showUnsent();
   }
 
   async function process(
@@ -218,17 +219,19 @@ export function createConversation(
     if (asked && (named || declines(text))) {
       display.replaceTyped(text, asked.request);
       if (named) return choose(named.id);
+      display.showSent(asked.request);
       forgetReply();
       return fallSilent(ONLY_SILENT);
     }
     const stop = session.stopOrderIn(text);
-    const unstopped = answerWithoutStop(stop);
-    if (unstopped && !openQuestion) return fallSilent(unstopped);
     if (isBusy && !stop) {
       const reason = 'The previous authorized request is still processing';
       display.setMode('thinking', 'VESK busy', reason);
       return;
     }
+    display.showSent(text);
+    const unstopped = answerWithoutStop(stop);
+    if (unstopped && !openQuestion) return fallSilent(unstopped);
     const question = asking.chosenId ? null : questionBefore(text);
     if (question) return holdBack(question, asking.isSpoken);
     // Whoever says "That's enough" doesn't want to hear a report on it.

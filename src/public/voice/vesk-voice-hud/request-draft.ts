@@ -4,11 +4,20 @@
 import type { PageDialog } from '../../ui/dialogs.js';
 import { keepAside, placeOfDialog } from '../../ui/drafts.js';
 import { typingAround } from '../../ui/typing.js';
+import { selectSettled } from '../next-request.js';
 
 const placeOfRequest = () => placeOfDialog('vesk', 'VESK · Voice Assistant');
 
-/** Brings back what the member had left in the field, and keeps what they type there from now on. */
-export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
+/**
+ * Brings back what the member had left in the field, and keeps what they type there from now on.
+ *
+ * @param isQuestioned whether VESK waits for an answer on this request
+ */
+export function keepRequest(
+  dialog: PageDialog,
+  message: HTMLTextAreaElement,
+  isQuestioned: (request: string) => boolean,
+) {
   const isTyped = (): boolean => typingAround(message)?.isTyped() === true;
   const endTyping = async () => typingAround(message)?.saving(() => true);
 
@@ -24,21 +33,8 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
     dialog.keepDraft(placeOfRequest());
   }
 
-  /** The next request takes the place of one that was sent, and isn't added to it. */
-  function selectSent(): void {
-    if (document.activeElement === message && !isTyped()) message.select();
-  }
-
   dialog.keepDraft(placeOfRequest());
-  message.addEventListener('focus', selectSent);
-  // The click that gives the field its focus also places the caret.
-  let isEntering = false;
-  message.addEventListener('pointerdown', () => {
-    isEntering = document.activeElement !== message;
-  });
-  message.addEventListener('click', () => {
-    if (isEntering && message.selectionStart === message.selectionEnd) selectSent();
-  });
+  const select = selectSettled(message, () => isQuestioned(message.value) || !isTyped());
   // Whoever has emptied it of a request that was sent has nothing to lose.
   message.addEventListener('input', () => {
     if (message.value === '') void endTyping();
@@ -54,6 +50,7 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
       if (message.value !== answer) return;
       message.value = request;
       message.dispatchEvent(new Event('input', { bubbles: true }));
+      if (document.activeElement === message) message.select();
     },
 
     /**
@@ -61,15 +58,20 @@ export function keepRequest(dialog: PageDialog, message: HTMLTextAreaElement) {
      * counts as typed. The result is to be told how that ended: without an answer, it does again.
      */
     async send(request: string): Promise<(isOver: boolean) => void> {
-      if (message.value !== request || !isTyped()) return () => undefined;
+      if (message.value !== request || !isTyped()) {
+        select();
+        return select;
+      }
       const aside = setAside(request);
       await endTyping();
-      selectSent();
+      select();
       return (isOver) => {
         const isShown = message.isConnected && message.value === request;
         if (isOver || isShown) aside?.drop();
         else aside?.release();
-        if (!isOver && isShown) typeAgain();
+        if (isOver || !isShown) return;
+        typeAgain();
+        select();
       };
     },
 

@@ -259,7 +259,7 @@ export function beginVisit(
     event.preventDefault();
     void submit(message.value);
   });
-  const kept = keepRequest(dialog, message);
+  const kept = keepRequest(dialog, message, (request) => openQuestion?.request === request);
   submitOnEnter(message);
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.

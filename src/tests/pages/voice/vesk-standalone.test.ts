@@ -168,8 +168,10 @@ test('a request that mentions another organization waits, while the microphone g
   await press('Ask VESK');
   await shows(page, 'destination', 'This mentions Choir.');
   asked.length = 0;
-  await box.fill('Cancel');
-  await press('Ask VESK');
+  // What is typed next takes the place of what was sent.
+  await box.click();
+  await page.keyboard.type('Cancel');
+  await box.press('Enter');
   await shows(page, 'replyNote', 'VESK’s work goes on.');
   assert.deepEqual(asked, []);
   assert.equal(await box.inputValue(), 'Which tasks are open at the choir?');

@@ -280,9 +280,14 @@ test('a request that mentions another organization goes nowhere before its membe
     [],
   );
 
-  // "Cancel" takes this request back, and ends nothing else.
+  // An answer is typed in the place of the request. "Cancel" takes that back, and ends nothing else.
+  const box = dialog.getByRole('textbox');
   for (const decline of [
-    () => ask('Cancel'),
+    async () => {
+      await box.click();
+      await page.keyboard.type('Cancel');
+      await box.press('Enter');
+    },
     async () => {
       await press('Start listening');
       await recognize(page, 'never mind');
@@ -293,7 +298,7 @@ test('a request that mentions another organization goes nowhere before its membe
     await decline();
     await says('VESK’s work goes on.');
     assert.equal(await question.count(), 0);
-    assert.equal(await dialog.getByRole('textbox').inputValue(), SECRET);
+    assert.equal(await box.inputValue(), SECRET);
   }
   assert.deepEqual(await orders(node.organizationId), []);
 
