@@ -1,5 +1,25 @@
 import { whileActing } from './occupied.js';
 
+/**
+ * Gives the focus back to a button that was disabled, since a disabled one loses it and the keyboard would
+ * start again at the top. A dialog that the button has opened gives it back when it closes. When the button
+ * has gone with its page, the focus is at the beginning of the new one.
+ */
+function returnFocus(button: HTMLButtonElement): void {
+  const dialog = [...document.querySelectorAll('dialog:modal')].at(-1);
+  if (dialog && !dialog.contains(button)) {
+    dialog.addEventListener('close', () => returnFocus(button), { once: true });
+    return;
+  }
+  const focused = document.activeElement;
+  // The focus stays for a moment in a dialog that has closed.
+  if (focused !== document.body && focused?.checkVisibility()) return;
+  button.focus();
+  if (document.activeElement !== button) {
+    document.getElementById('view')?.focus({ preventScroll: true });
+  }
+}
+
 /** Runs a button's action with the button disabled, so that a second press starts nothing. */
 export async function whileDisabled<Result>(
   button: HTMLButtonElement,
@@ -14,7 +34,6 @@ export async function whileDisabled<Result>(
   } finally {
     button.disabled = false;
     button.ariaBusy = null;
-    // A disabled button loses the focus, and the keyboard would start again at the top.
-    if (hadFocus && document.activeElement === document.body) button.focus();
+    if (hadFocus) returnFocus(button);
   }
 }

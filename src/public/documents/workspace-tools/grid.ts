@@ -119,8 +119,11 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
 
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */
   function restore(): void {
-    showIn(selected, isEditing ? selectedText() : valueText(selected));
     seen = selectedText();
+    const value = valueText(selected);
+    showIn(selected, isEditing ? seen : value);
+    // Whoever listens to a cell has the focus in it, and would hear formulas but never what they result in.
+    selected.field.input.ariaDescription = isEditing && value !== seen ? `Result: ${value}` : null;
     bar.show(seen);
   }
 

@@ -15,7 +15,10 @@ test('the grid works from the keyboard and writes only what was changed', async 
   });
   await cell('A3').click();
   await shows('A3', '=SUM(A1:A2)');
+  // A screen reader says both, since the result shows only while the focus is elsewhere.
+  assert.equal(await cell('A3').getAttribute('aria-description'), 'Result: 5');
   await keys('ArrowUp', '7', 'ArrowUp');
+  assert.equal(await cell('A3').getAttribute('aria-description'), null);
   await shows('A3', '9');
   await keys('ArrowUp', 'ArrowLeft', '5', 'Escape');
   await shows('A1', '2');
