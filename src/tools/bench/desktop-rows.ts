@@ -29,7 +29,11 @@ export async function* desktopRows(): AsyncGenerator<Row> {
   const machine = await openMachine();
   try {
     const { page } = await machine.start('shell');
-    await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined));
+    // Pages keep their files once somebody has signed in, and here nobody does.
+    await page.evaluate(async () => {
+      await navigator.serviceWorker.register('./sw.js');
+      await navigator.serviceWorker.ready;
+    });
     const { snapshots, fetches } = await page.evaluate(timeByTurns);
     const title = 'Wave snapshot through the page bridge / fetch of /api/health';
     yield { title, ratio: median(snapshots) / median(fetches), limit: 1 };
