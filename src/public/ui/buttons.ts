@@ -14,7 +14,8 @@ function returnFocus(button: HTMLButtonElement): void {
   const focused = document.activeElement;
   // The focus stays for a moment in a dialog that has closed.
   if (focused !== document.body && focused?.checkVisibility()) return;
-  button.focus();
+  // The member may have scrolled on and be reading elsewhere.
+  button.focus({ preventScroll: true });
   if (document.activeElement !== button) {
     document.getElementById('view')?.focus({ preventScroll: true });
   }

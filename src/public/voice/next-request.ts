@@ -10,7 +10,14 @@ export function selectSettled(field: HTMLTextAreaElement, isSettled: () => boole
   function select(): void {
     if (document.activeElement === field && isSettled()) field.select();
   }
-  field.addEventListener('focus', select);
+  // Whoever comes back from another window, where they may have copied something, goes on where they were.
+  let hasLeft = true;
+  field.addEventListener('blur', () => {
+    hasLeft = document.activeElement !== field;
+  });
+  field.addEventListener('focus', () => {
+    if (hasLeft) select();
+  });
   // The click that gives the field its focus also places the caret.
   let isEntering = false;
   field.addEventListener('pointerdown', () => {

@@ -28,9 +28,12 @@ export function keepRequest(
 
   /** What the field shows counts as typed here, whatever it was before. */
   function typeAgain(): void {
+    const { selectionStart, selectionEnd } = message;
     setAside(message.value)?.release();
     message.value = '';
     dialog.keepDraft(placeOfRequest());
+    // The member may be changing it at this moment.
+    if (selectionStart === selectionEnd) message.setSelectionRange(selectionStart, selectionEnd);
   }
 
   dialog.keepDraft(placeOfRequest());

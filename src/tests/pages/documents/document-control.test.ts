@@ -180,20 +180,27 @@ test('each photo that a phone takes is kept, and a file whose type has a name of
 
 test('a file whose answer got lost is not stored a second time', async (t) => {
   const { page, choose, notice, stored } = await openDocuments(t);
-  await page.route('**/documents', async (route) => {
-    if (route.request().method() !== 'POST') return route.fallback();
-    await route.fetch();
-    return route.abort();
-  });
-  await choose(UPLOAD, 'Minutes.json', '{"held":true}');
-  await notice('Wovent’s node cannot be reached. Check the connection and try again.');
-  await page.unroute('**/documents');
+  async function loseAnswer(): Promise<void> {
+    await page.route('**/documents', async (route) => {
+      if (route.request().method() !== 'POST') return route.fallback();
+      await route.fetch();
+      return route.abort();
+    });
+    await choose(UPLOAD, 'Minutes.json', '{"held":true}');
+    await notice('Wovent’s node cannot be reached. Check the connection and try again.');
+    await page.unroute('**/documents');
+  }
+  await loseAnswer();
   await choose(UPLOAD, 'Minutes.json', '{"held":true}');
   await notice('Minutes.json saved as revision 1');
   assert.equal((await stored()).length, 1);
   // Whoever uploads it again on purpose makes a revision.
   await choose(UPLOAD, 'Minutes.json', '{"held":true}');
   await notice('Minutes.json saved as revision 2');
+  // Two forms that nobody has filled in yet may hold the same.
+  await loseAnswer();
+  await choose(UPLOAD, 'Agenda.json', '{"held":true}');
+  await notice('Agenda.json saved as revision 1');
 
   await page.route('**/documents/*', (route) =>
     route.fulfill({ contentType: 'text/html', body: '<h1>Welcome to our hotel</h1>' }),

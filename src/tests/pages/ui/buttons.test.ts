@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { sharedBrowser } from '../support/browser.js';
@@ -24,4 +25,29 @@ test('the keyboard goes on where a pressed button has led', async (t) => {
     .getByRole('button', { name: 'Print: Wovent-task-Order-rope.json' })
     .and(page.locator(':focus'))
     .waitFor();
+});
+
+test('whoever reads on while a button works isn’t taken back to it', async (t) => {
+  const { owner, write, openWindow } = await openOrganization(t, browser);
+  await write(
+    ...Array.from({ length: 30 }, () => ['task', randomUUID(), { title: 'Order rope' }] as const),
+  );
+  const { page } = await openWindow(owner, 'tasks');
+  let fail = (): void => {};
+  const failing = new Promise<void>((resolve) => (fail = resolve));
+  await page.route('**/documents', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback();
+    await failing;
+    return route.abort();
+  });
+  const button = page.getByRole('button', { name: 'Save to Document Control' }).first();
+  await button.press('Enter');
+  const place = await page.evaluate(() => {
+    scrollTo({ top: 1000, behavior: 'instant' });
+    return scrollY;
+  });
+  assert.ok(place > 0);
+  fail();
+  await button.and(page.locator(':focus')).waitFor();
+  assert.equal(await page.evaluate(() => scrollY), place);
 });

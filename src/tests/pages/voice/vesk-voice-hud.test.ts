@@ -584,6 +584,37 @@ test('two requests that both fail come back one after the other', async (t) => {
   assert.equal(await box.inputValue(), 'Which oars are new?');
 });
 
+test('whoever changes a request goes on where they are in it, whatever happens meanwhile', async (t) => {
+  const { node, page, dialog, press, ask, says } = await openPage(t);
+  await node.setUpVESK();
+  await press(BUTTON);
+  let fail = (): void => {};
+  const failing = new Promise<void>((resolve) => (fail = resolve));
+  await page.route(/execute$/, async (route) => {
+    await failing;
+    await route.abort();
+  });
+  await ask('Which oars are new?');
+  await says('VESK is reasoning');
+  const box = dialog.getByRole('textbox');
+  await box.press('Home');
+  fail();
+  await says('VESK could not complete this request');
+  await page.keyboard.type('Today: ');
+  assert.equal(await box.inputValue(), 'Today: Which oars are new?');
+
+  await page.unroute(/execute$/);
+  await box.press('Enter');
+  await says('Signed VESK reply received');
+  await box.press('Home');
+  // As a browser does when its window is left and shown again.
+  await box.evaluate((field) => {
+    for (const event of ['blur', 'focus']) field.dispatchEvent(new FocusEvent(event));
+  });
+  await page.keyboard.type('Once more: ');
+  assert.equal(await box.inputValue(), 'Once more: Today: Which oars are new?');
+});
+
 test('providers get a request only with consent, and VESK speaks for them', async (t) => {
   const providers = await startProviders(t);
   const { node, page, dialog, press, ask, says, switchTo } = await openPage(t);
