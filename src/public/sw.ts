@@ -14,8 +14,16 @@ const UNREACHABLE: ReadonlySet<number> = new Set([502, 503, 504]);
 declare const PAGE_FILES: readonly string[];
 declare const VERSION: string;
 
-/** Where the files of a new version gather until all of them are there. */
-const INCOMING = `wovent-incoming-${VERSION}`;
+/**
+ * Under which address a file of this version is kept. A new version's files gather beside those of the
+ * worker that still serves the pages, which must never get one of them.
+ */
+function keyOf(address: string): string {
+  const key = new URL(address, self.location.href);
+  key.search = VERSION;
+  return key.href;
+}
+
 /** Whoever has just opened the page is waiting for other answers on the same line. */
 const MOST_DOWNLOADS = 3;
 const MOST_TRIES = 3;
@@ -46,7 +54,7 @@ async function download(path: string, into: Cache): Promise<void> {
     try {
       const response = await fetch(path, { cache: 'no-store', priority: 'low' });
       if (!response.ok || (await isForeign(response))) throw new Error(`${path} is not there`);
-      await into.put(path, response);
+      await into.put(keyOf(path), response);
       return;
     } catch (error) {
       if (tries === MOST_TRIES) throw error;
@@ -59,34 +67,28 @@ async function download(path: string, into: Cache): Promise<void> {
  * browser ends an installation after five minutes. The next visit goes on where this one has stopped.
  */
 async function install(): Promise<void> {
-  const incoming = await caches.open(INCOMING);
-  const present = new Set((await incoming.keys()).map(({ url }) => url));
-  const missing = PAGE_FILES.filter((path) => !present.has(new URL(path, self.location.href).href));
+  const cache = await caches.open(CACHE);
+  const present = new Set((await cache.keys()).map(({ url }) => url));
+  const missing = PAGE_FILES.filter((path) => !present.has(keyOf(path)));
   const downloadInTurn = async (): Promise<void> => {
     for (let path = missing.shift(); path !== undefined; path = missing.shift()) {
-      await download(path, incoming);
+      await download(path, cache);
     }
   };
   await Promise.all(Array.from({ length: MOST_DOWNLOADS }, downloadInTurn));
   // The node may have been updated meanwhile. The next visit gets its new worker.
   const version: unknown = await (await fetch('./version.json', { cache: 'no-store' })).json();
   if (version !== VERSION) {
-    await caches.delete(INCOMING);
+    await Promise.all(PAGE_FILES.map((path) => cache.delete(keyOf(path))));
     throw new Error('These files belong to several versions');
-  }
-  const cache = await caches.open(CACHE);
-  for (const request of await incoming.keys()) {
-    const response = await incoming.match(request);
-    if (response) await cache.put(request, response);
   }
   await self.skipWaiting();
 }
 
 /** Every version adds its files, so a device would fill up with those that no page loads any more. */
 async function removeFormerFiles(): Promise<void> {
-  const present = new Set(PAGE_FILES.map((path) => new URL(path, self.location.href).href));
   const cache = await caches.open(CACHE);
-  const former = (await cache.keys()).filter(({ url }) => !present.has(url));
+  const former = (await cache.keys()).filter(({ url }) => url !== keyOf(url));
   await Promise.all(former.map((request) => cache.delete(request)));
 }
 
@@ -97,10 +99,22 @@ async function activate(): Promise<void> {
   await self.clients.claim();
 }
 
-async function findKept(request: Request): Promise<Response | undefined> {
+async function keep(address: string, response: Response): Promise<void> {
   const cache = await caches.open(CACHE);
-  return (await cache.match(request)) ?? (await cache.match('./index.html'));
+  await cache.put(keyOf(address), response);
 }
+
+/** Where the browser can't read its copies, for example on a damaged disk, the node still has the files. */
+async function match(address: string): Promise<Response | undefined> {
+  try {
+    return await (await caches.open(CACHE)).match(keyOf(address));
+  } catch {
+    return undefined;
+  }
+}
+
+const findKept = async ({ url }: Request): Promise<Response | undefined> =>
+  (await match(url)) ?? (await match('./index.html'));
 
 /**
  * The mark of an open page that has the version of the kept files. It is kept beside them, since the
@@ -108,41 +122,44 @@ async function findKept(request: Request): Promise<Response | undefined> {
  */
 const markOf = (clientId: string): string => `./open-pages/${clientId}`;
 
-async function markPage(clientId: string): Promise<void> {
+/** On a full device the page goes without its mark, and gets its files from the node. */
+const markPage = (clientId: string): Promise<unknown> =>
+  keep(markOf(clientId), new Response()).catch(() => undefined);
+
+/** The browser tells of a page only once it shows, which may take long, so no other page waits for this. */
+async function forgetClosedPages(): Promise<void> {
   const cache = await caches.open(CACHE);
   for (const mark of await cache.keys()) {
-    const [, id] = /\/open-pages\/(.+)$/.exec(mark.url) ?? [];
+    const [, id] = /\/open-pages\/([^?]+)/.exec(mark.url) ?? [];
     if (id !== undefined && !(await self.clients.get(id))) await cache.delete(mark);
   }
-  await cache.put(markOf(clientId), new Response());
 }
 
 /** Fails when the node can't be reached or, as far as anybody can tell, won't answer. */
-async function askInTime(request: Request): Promise<Response> {
+async function inTime<T>(answer: Promise<T>): Promise<T> {
   const late = new Promise<never>((_resolve, reject) => {
     setTimeout(() => reject(new Error('No answer in time')), PATIENCE_MS);
   });
-  return Promise.race([fetch(request), late]);
+  return Promise.race([answer, late]);
 }
 
 /** A page comes from the node, so that it is the latest, and without the node from the kept files. */
 async function openPage({ request, resultingClientId }: FetchEvent): Promise<Response> {
+  let response: Response | undefined;
   try {
-    const response = await askInTime(request);
+    response = await inTime(fetch(request));
     if (!UNREACHABLE.has(response.status)) {
-      if (isHtml(response) && (await versionOfPage(response)) === VERSION) {
-        await markPage(resultingClientId);
-      }
+      const version = isHtml(response) ? await inTime(versionOfPage(response)) : undefined;
+      if (version === VERSION) await markPage(resultingClientId);
       // That may be a hotel's sign-in page, which leads on to the network.
       return response;
     }
-    return (await findKept(request)) ?? response;
   } catch {
-    const kept = await findKept(request);
-    if (!kept) return fetch(request);
-    await markPage(resultingClientId);
-    return kept;
+    response = undefined;
   }
+  const kept = await findKept(request);
+  if (kept) await markPage(resultingClientId);
+  return kept ?? response ?? fetch(request);
 }
 
 /**
@@ -151,19 +168,18 @@ async function openPage({ request, resultingClientId }: FetchEvent): Promise<Res
  */
 async function answer(event: FetchEvent): Promise<Response> {
   const { request, clientId } = event;
-  const cache = await caches.open(CACHE);
-  const kept = await cache.match(request);
-  const isCurrent = kept !== undefined && (await cache.match(markOf(clientId))) !== undefined;
+  const kept = await match(request.url);
+  const isCurrent = kept !== undefined && (await match(markOf(clientId))) !== undefined;
   const isRefreshed = REFRESHED.test(request.url);
   if (isCurrent && !isRefreshed) return kept;
   try {
-    const response = await (isCurrent ? askInTime(request) : fetch(request));
+    const response = await (isCurrent ? inTime(fetch(request)) : fetch(request));
     if (UNREACHABLE.has(response.status) || (await isForeign(response))) {
       return (await findKept(request)) ?? response;
     }
     // Failing to keep a copy, for example on a full device, must not make the request fail.
     if (response.ok && isRefreshed) {
-      event.waitUntil(cache.put(request, response.clone()).catch(() => undefined));
+      event.waitUntil(keep(request.url, response.clone()).catch(() => undefined));
     }
     return response;
   } catch (error) {
@@ -178,5 +194,10 @@ self.addEventListener('activate', (event) => event.waitUntil(activate()));
 self.addEventListener('fetch', (event) => {
   const { method, url } = event.request;
   if (method !== 'GET' || new URL(url).pathname.startsWith('/api/')) return;
-  event.respondWith(event.request.mode === 'navigate' ? openPage(event) : answer(event));
+  if (event.request.mode !== 'navigate') {
+    event.respondWith(answer(event));
+    return;
+  }
+  event.respondWith(openPage(event));
+  event.waitUntil(forgetClosedPages());
 });

@@ -23,10 +23,14 @@ function record(response: ServerResponse): () => Answer | undefined {
   const end = response.end.bind(response);
   const parts: Buffer[] = [];
   let head: Pick<Answer, 'status' | 'headers'> | undefined;
+  let length = 0;
   let hasEnded = false;
   const keep = (part: unknown): void => {
-    if (typeof part === 'string' || part instanceof Uint8Array)
-      parts.push(Buffer.from(part as string));
+    if (typeof part !== 'string' && !(part instanceof Uint8Array)) return;
+    length += Buffer.byteLength(part);
+    // Anybody could have hundreds of large files sent, and read them slowly.
+    if (length > LONGEST_ANSWER) parts.length = 0;
+    else parts.push(Buffer.from(part as string));
   };
   Object.assign(response, {
     writeHead(status: number, headers: Answer['headers'] = {}) {
@@ -44,8 +48,8 @@ function record(response: ServerResponse): () => Answer | undefined {
     },
   });
   return () => {
-    const body = Buffer.concat(parts);
-    return head && hasEnded && body.length <= LONGEST_ANSWER ? { ...head, body } : undefined;
+    const isWhole = hasEnded && length <= LONGEST_ANSWER;
+    return head && isWhole ? { ...head, body: Buffer.concat(parts) } : undefined;
   };
 }
 
@@ -61,21 +65,24 @@ export function createRepeatedRequests() {
     const { [CALL_HEADER]: id, authorization } = request.headers;
     if (typeof id !== 'string') return serve();
     const name = [id, request.method, request.url, authorization].join(' ');
-    const answer = await earlier.get(name);
-    if (answer) {
-      response.writeHead(answer.status, answer.headers).end(answer.body);
-      return;
-    }
-    const recorded = record(response);
-    const serving = serve();
-    const answered = serving.then(() => {
+    const former = earlier.get(name);
+    const answerOnce = async (): Promise<Answer | undefined> => {
+      const answer = await former;
+      if (answer) {
+        response.writeHead(answer.status, answer.headers).end(answer.body);
+        return answer;
+      }
+      const recorded = record(response);
+      await serve();
       const given = recorded();
       // Of a request that broke off halfway, or that failed, nothing may have been done.
       return request.complete && given && given.status < 500 ? given : undefined;
-    });
+    };
+    // Each copy waits for the one before it, so that of several only one tries again.
+    const answered = answerOnce();
     earlier.set(name, answered);
     const [oldest = ''] = earlier.keys();
     if (earlier.size > MOST_REMEMBERED) earlier.delete(oldest);
-    await serving;
+    await answered;
   };
 }
