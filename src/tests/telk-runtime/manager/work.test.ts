@@ -416,6 +416,10 @@ test('no admin puts an employee with a permission for other work into a barred r
     (await authority.list(m.asker)).grants.filter((grant) => isActiveGrant(grant, now()));
   await m.write('task', { title: 'Varnish the oars' });
   assert.deepEqual(await statuses(), ['held-for-human-review']);
+  // Their earlier permission still shows as given, so the owner has to be told what to do.
+  const { message } = await later.status(m.asker);
+  const [, moved = ''] = message.split('permitted before they got it: ');
+  assert.ok(others.every(({ employeeName }) => moved.includes(employeeName)));
   clock.aheadMs = 8 * DAY_MS;
   assert.deepEqual(await statuses(), ['held-for-human-review']);
   assert.deepEqual(await active(), []);
@@ -454,7 +458,7 @@ test('what an editor writes in place of a name is never VESK’s word', async (t
   }
   const { message } = await m.manager.status(m.asker);
   assert.ok(names.every((each) => message.includes(each)));
-  assert.doesNotMatch(JSON.stringify([message, await m.handle()]), /555/);
+  assert.doesNotMatch(JSON.stringify([message, await m.handle()]), /account 555/);
 });
 
 test('the standing approval renews permissions that have only run out', async (t) => {

@@ -1,6 +1,7 @@
 import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
 import { isGenuineWork } from '../../../../public/workforce/vouched.js';
 import { findManager } from '../../../workforce/employees.js';
+import { isActiveGrant, type NodeGrantView } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-rooms.js';
@@ -27,19 +28,30 @@ async function barredNote(
   organization: LoadedOrganization,
 ): Promise<readonly string[]> {
   const lastGrants = await readLastGrants(services, asker);
-  const staff = staffOf(organization, barredEmployees(organization, lastGrants));
-  const names = new Set(
-    staff.flatMap((employee) => {
-      const profile = specialistProfile(employee.values.templateId);
-      return profile && lastGrants.get(employee.id)?.revokedAt
-        ? nameOf(organization, employee, profile)
-        : [];
-    }),
-  );
-  if (names.size === 0) return [];
-  const shown = [...names].slice(0, MOST_NAMES).concat(names.size > MOST_NAMES ? 'others' : []);
+  const barred = barredEmployees(organization, lastGrants);
+  const staff = staffOf(organization, barred);
+  function namesOf(isMeant: (grant: NodeGrantView) => boolean): string {
+    const names = new Set(
+      staff.flatMap((employee) => {
+        const profile = specialistProfile(employee.values.templateId);
+        const grant = barred.has(employee.id) && lastGrants.get(employee.id);
+        return profile && grant && isMeant(grant) ? nameOf(organization, employee, profile) : [];
+      }),
+    );
+    const shown = [...names].slice(0, MOST_NAMES);
+    return shown.concat(names.size > MOST_NAMES ? 'others' : []).join(', ');
+  }
+  const revoked = namesOf(({ revokedAt }) => Boolean(revokedAt));
+  if (!revoked) return [];
+  // Node permissions lists these as permitted and offers no other permission.
+  const moved = namesOf((grant) => isActiveGrant(grant, services.now()));
   return [
-    `Monitoring gives no work to ${shown.join(', ')}, since an owner has revoked the permission. Records that nobody else can review wait until an owner gives it again, or permits somebody else in that role, under Node permissions.`,
+    `Monitoring gives no work to ${revoked}, since an owner has revoked the permission. Records that nobody else can review wait until an owner gives it again, or permits somebody else in that role, under Node permissions.`,
+    ...(moved
+      ? [
+          `Somebody else has such a role now, but was permitted before they got it: ${moved}. An owner can revoke that permission and authorize them again.`,
+        ]
+      : []),
   ];
 }
 
