@@ -15,6 +15,8 @@ const TOO_LARGE = 'Request too large';
  * answer.
  */
 const DISCARDED_BYTES = 16 * 1024 * 1024;
+/** A sender that is silent for so long in the middle of a body has lost its line without a word. */
+export const LONGEST_SILENCE_MS = 2 * 60_000;
 const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
 const LOOPBACK_HOST = /^(?:localhost|127\.0\.0\.1|\[::1\]):\d{1,5}$/;
 /** What a proxy adds to the requests that it passes on. */
@@ -41,6 +43,9 @@ export function percentDecoded(text: string): string {
 /**
  * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
  * its time. Refuses with 413 as soon as the body is longer than the limit.
+ *
+ * The whole of a large body may take long on a slow line. Somebody whose line breaks again and again must
+ * not wait as long for the places of their lost uploads, so silence ends one much sooner.
  */
 export function readBodyParts(
   request: Readable,
@@ -50,7 +55,15 @@ export function readBodyParts(
   return new Promise((resolve, reject) => {
     const parts: Buffer[] = [];
     let length = 0;
+    let silence: NodeJS.Timeout | undefined;
+    const awaitMore = (): void => {
+      clearTimeout(silence);
+      silence = setTimeout(() => request.destroy(), LONGEST_SILENCE_MS);
+      silence.unref();
+    };
+    awaitMore();
     request.on('data', (part: Buffer) => {
+      awaitMore();
       length += part.length;
       if (length <= limit) {
         parts.push(part);
@@ -61,11 +74,19 @@ export function readBodyParts(
       reject(refusal(413, tooLong));
       if (length > limit + DISCARDED_BYTES) request.destroy();
     });
-    request.on('end', () => resolve(parts));
+    request.on('end', () => {
+      clearTimeout(silence);
+      resolve(parts);
+    });
     // A sender that goes away is no fault of the node, and nobody is left to read the answer.
-    const abort = () => reject(refusal(400, 'Request aborted'));
+    const abort = () => {
+      clearTimeout(silence);
+      reject(refusal(400, 'Request aborted'));
+    };
     request.on('error', abort);
     request.on('close', abort);
+    // Whoever has left before this moment isn't announced any more.
+    if (request.destroyed) abort();
   });
 }
 
@@ -91,7 +112,7 @@ export const takeUpload = <Result>(
   work: () => Promise<Result>,
 ): Promise<Result> =>
   withUpload(key, async () => {
-    // Nothing would ever tell the reader of such a request that it has ended.
+    // Its sender has left while it waited.
     if (request.destroyed) throw refusal(400, 'Request aborted');
     return work();
   });

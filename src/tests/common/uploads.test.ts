@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
-import { takeUpload, UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
+import {
+  LONGEST_SILENCE_MS,
+  readBody,
+  takeUpload,
+  UPLOADS_AT_ONCE,
+} from '../../node-runtime/common/http.js';
 import { until } from '../support/until.js';
 
 test('of each person a few uploads are taken at once, and the rest as these end', async () => {
@@ -32,4 +38,34 @@ test('of each person a few uploads are taken at once, and the rest as these end'
   assert.equal(begun.at(-1), 'last');
   for (const name of begun) end(name);
   await Promise.all([other, ...own.toSpliced(UPLOADS_AT_ONCE, 1)]);
+});
+
+test('an upload may be slow, but one whose sender has fallen silent gives up its place', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const uploads = Array.from({ length: UPLOADS_AT_ONCE + 1 }, () => {
+    const request = new PassThrough();
+    return { request, body: takeUpload(request, 'Cleo', () => readBody(request)) };
+  });
+  const [slow, ...others] = uploads;
+  const last = others.pop();
+  assert.ok(slow && last);
+  last.request.end('whole');
+  const lost = Promise.allSettled(others.map(({ body }) => body));
+  for (const part of ['s', 'l', 'o', 'w']) {
+    const arrived = once(slow.request, 'data');
+    slow.request.write(part);
+    await arrived;
+    t.mock.timers.tick(LONGEST_SILENCE_MS - 1);
+  }
+  for (const result of await lost) assert.equal(result.status, 'rejected');
+  assert.equal(String(await last.body), 'whole');
+  slow.request.end();
+  assert.equal(String(await slow.body), 'slow');
+});
+
+test('nobody waits for the body of a sender who has left already', async () => {
+  const request = new PassThrough();
+  request.destroy();
+  await once(request, 'close');
+  await assert.rejects(readBody(request), { status: 400, message: 'Request aborted' });
 });
