@@ -2,35 +2,22 @@
 export type WithLock = <Result>(key: string, holder: () => Promise<Result>) => Promise<Result>;
 
 /**
- * A lock for each key, kept in memory only while somebody holds or awaits it. It is not reentrant:
- * a holder that asks for its own key waits for itself.
+ * A line for each key, kept in memory only while somebody holds or awaits a place in it: as many holders as
+ * `most` says run at once, and the others follow in their order. A failed holder concerns its caller alone.
  */
-export function createQueueLock(): WithLock {
-  const tails = new Map<string, Promise<unknown>>();
-  return async (key, holder) => {
-    const run = (tails.get(key) ?? Promise.resolve()).then(holder);
-    // A failed holder concerns its caller alone; the next one starts all the same.
-    const tail = run.then(
-      () => undefined,
-      () => undefined,
-    );
-    tails.set(key, tail);
-    try {
-      return await run;
-    } finally {
-      if (tails.get(key) === tail) tails.delete(key);
-    }
-  };
-}
-
-/** Like a lock for each key, but a few holders may have it at once. */
 export function createFewAtOnce(most: number): WithLock {
   const lines = new Map<string, { running: number; readonly waiting: (() => void)[] }>();
   return async (key, holder) => {
     const line = lines.get(key) ?? { running: 0, waiting: [] };
     lines.set(key, line);
-    if (line.running < most) line.running += 1;
-    else await new Promise<void>((resolve) => line.waiting.push(resolve));
+    await new Promise<void>((start) => {
+      if (line.running === most) {
+        line.waiting.push(start);
+        return;
+      }
+      line.running += 1;
+      start();
+    });
     try {
       return await holder();
     } finally {
@@ -42,3 +29,6 @@ export function createFewAtOnce(most: number): WithLock {
     }
   };
 }
+
+/** A lock for each key. It is not reentrant: a holder that asks for its own key waits for itself. */
+export const createQueueLock = (): WithLock => createFewAtOnce(1);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import {
   LONGEST_SILENCE_MS,
   readBody,
@@ -46,6 +47,8 @@ test('an upload may be slow, but one whose sender has fallen silent gives up its
     const request = new PassThrough();
     return { request, body: takeUpload(request, 'Cleo', () => readBody(request)) };
   });
+  // Each begins to read a moment after it was taken.
+  await setImmediate();
   const [slow, ...others] = uploads;
   const last = others.pop();
   assert.ok(slow && last);

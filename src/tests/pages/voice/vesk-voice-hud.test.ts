@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { adviceOnOrder, adviceOnQuestion } from '../../../public/voice/next-steps.js';
 import { assignmentsFor, mayOnlySpeakOf } from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
@@ -21,6 +22,17 @@ const browser = await sharedBrowser();
 const BUTTON = 'Open VESK voice assistant';
 const HEAR = 'Hear verified VESK response';
 const SPEAKING = `Speaking using ${STANDARD_VOICE} for Rowing club`;
+
+/** VESK's answers don't come, and the page hears of that once the result is called. */
+async function failWhenTold(page: Page): Promise<() => void> {
+  let fail = (): void => {};
+  const failing = new Promise<void>((resolve) => (fail = resolve));
+  await page.route(/execute$/, async (route) => {
+    await failing;
+    await route.abort();
+  });
+  return fail;
+}
 
 async function openPage(
   t: TestContext,
@@ -467,12 +479,7 @@ test('what is typed comes back until VESK has answered it, and only in its own o
   await close();
 
   await press(BUTTON);
-  let fail = (): void => {};
-  const failing = new Promise<void>((resolve) => (fail = resolve));
-  await page.route(/execute$/, async (route) => {
-    await failing;
-    await route.abort();
-  });
+  const fail = await failWhenTold(page);
   await ask('Which boats are open for the choir?');
   await dialog.getByRole('button', { name: 'Rowing club' }).click();
   await says('VESK is reasoning');
@@ -563,12 +570,7 @@ test('two requests that both fail come back one after the other', async (t) => {
   await node.setUpVESK();
   const box = dialog.getByRole('textbox');
   await press(BUTTON);
-  let fail = (): void => {};
-  const failing = new Promise<void>((resolve) => (fail = resolve));
-  await page.route(/execute$/, async (route) => {
-    await failing;
-    await route.abort();
-  });
+  const fail = await failWhenTold(page);
   await ask('Which oars are new?');
   await says('VESK is reasoning');
   await box.fill('Which boats leak?');
@@ -588,12 +590,7 @@ test('whoever changes a request goes on where they are in it, whatever happens m
   const { node, page, dialog, press, ask, says } = await openPage(t);
   await node.setUpVESK();
   await press(BUTTON);
-  let fail = (): void => {};
-  const failing = new Promise<void>((resolve) => (fail = resolve));
-  await page.route(/execute$/, async (route) => {
-    await failing;
-    await route.abort();
-  });
+  const fail = await failWhenTold(page);
   await ask('Which oars are new?');
   await says('VESK is reasoning');
   const box = dialog.getByRole('textbox');
