@@ -75,7 +75,12 @@ async function install(): Promise<void> {
       await download(path, cache);
     }
   };
-  await Promise.all(Array.from({ length: MOST_DOWNLOADS }, downloadInTurn));
+  try {
+    await Promise.all(Array.from({ length: MOST_DOWNLOADS }, downloadInTurn));
+  } finally {
+    // After a failure the others would go on, beside the next installation.
+    missing.length = 0;
+  }
   // The node may have been updated meanwhile. The next visit gets its new worker.
   const version: unknown = await (await fetch('./version.json', { cache: 'no-store' })).json();
   if (version !== VERSION) {
