@@ -51,12 +51,16 @@ async function isForeign(response: Response): Promise<boolean> {
 
 async function download(path: string, into: Cache): Promise<void> {
   for (let tries = 1; ; tries += 1) {
+    const ending = new AbortController();
     try {
-      const response = await fetch(path, { cache: 'no-store', priority: 'low' });
+      const { signal } = ending;
+      const response = await fetch(path, { cache: 'no-store', priority: 'low', signal });
       if (!response.ok || (await isForeign(response))) throw new Error(`${path} is not there`);
       await into.put(keyOf(path), response);
       return;
     } catch (error) {
+      // To the browser, an answer that nobody has read to its end is a running download. It allows few.
+      ending.abort();
       if (tries === MOST_TRIES) throw error;
     }
   }
