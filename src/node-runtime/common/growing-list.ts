@@ -1,6 +1,10 @@
 // A JSON list that only grows, held as its own text: writing it out again costs no more than its
 // bytes, and an entry is parsed only for whoever asks for it.
 
+import { setImmediate } from 'node:timers/promises';
+import { parseJson } from '../../public/common/text.js';
+import { SLICE_BYTES } from './large-files.js';
+
 export interface GrowingList {
   /** The entries with commas between them, without the brackets. */
   readonly text: Buffer;
@@ -13,7 +17,7 @@ export interface GrowingList {
 }
 
 /** A list over its own text, with the place where each entry ends; a comma stands between two. */
-export function listOver(space: Buffer, ends: readonly number[]): GrowingList {
+function listOver(space: Buffer, ends: readonly number[]): GrowingList {
   const end = ends.at(-1) ?? 0;
   return {
     text: space.subarray(0, end),
@@ -37,4 +41,33 @@ export function growingList(entries: readonly unknown[] = []): GrowingList {
     return end;
   });
   return listOver(Buffer.from(texts.join(',')), ends);
+}
+
+/**
+ * Takes up a list from its own text, and serves others in between, since a long one takes seconds. Null when
+ * the text has another form than a list gives it, or `take` refuses an entry with false.
+ *
+ * @param firstField the field with which every entry begins, and no object inside of one
+ */
+export async function readList(
+  text: Buffer,
+  firstField: string,
+  take: (entry: unknown) => boolean,
+): Promise<GrowingList | null> {
+  // Inside a JSON string it can't occur, because quotes are escaped there.
+  const seam = `},{"${firstField}":`;
+  const ends: number[] = [];
+  let pausedAt = 0;
+  for (let from = 0; from < text.length; ) {
+    const found = text.indexOf(seam, from);
+    const end = found === -1 ? text.length : found + 1;
+    const entry = parseJson(text.toString('utf8', from, end));
+    if (entry === undefined || !take(entry)) return null;
+    ends.push(end);
+    from = end + 1;
+    if (from - pausedAt < SLICE_BYTES) continue;
+    pausedAt = from;
+    await setImmediate();
+  }
+  return listOver(text, ends);
 }

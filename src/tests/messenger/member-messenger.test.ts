@@ -16,6 +16,7 @@ import {
 import { refuses } from '../support/accounts.js';
 import { noteReads, watchDisk } from '../support/disk-calls.js';
 import { refused } from '../support/node.js';
+import { watchParsing } from '../support/parsing-turns.js';
 import { madeUpOrganization, startTeam } from '../support/team.js';
 
 const registration = ({ deviceId, boxPublicKey, signPublicKey }: MessengerIdentity) => ({
@@ -245,8 +246,11 @@ test('a file changed from outside is read again: full, it takes only repeats; da
   await refuses(relay.accept(as(ada), next), 500, 'Messenger storage integrity invalid');
 });
 
-test('while a full messenger is read, the node serves others', async (t) => {
-  const { file, relay, as, ada, seal } = await openRelay(t);
+test('while a full messenger is read, the node serves others, whatever a device’s key holds', async (t) => {
+  const { file, relay, as, ada, cem, seal } = await openRelay(t);
+  const { boxPublicKey, ...odd } = registration(await newMessengerIdentity());
+  const ext = { messages: [{}] };
+  await relay.registerDevice(as(cem), { ...odd, boxPublicKey: { ...boxPublicKey, ext } });
   await relay.accept(as(ada), await seal());
   const stored = JSON.parse(readFileSync(file, 'utf8'));
   const [{ payload, ...others }] = stored.messages;
@@ -258,19 +262,9 @@ test('while a full messenger is read, the node serves others', async (t) => {
   }));
   writeFileSync(file, JSON.stringify({ ...stored, messages }));
 
-  let turn = 0;
-  const serving = setInterval(() => {
-    turn += 1;
-  }, 1);
-  t.after(() => clearInterval(serving));
-  const { parse } = JSON;
-  const turns = new Set<number>();
-  t.mock.method(JSON, 'parse', (text: string) => {
-    turns.add(turn);
-    return parse(text) as unknown;
-  });
+  const turns = watchParsing(t);
   assert.equal((await relay.inbox(as(ada), 150)).messages.length, 50);
-  assert.ok(turns.size > 10, `parsed in ${turns.size} turns`);
+  assert.ok(turns() > 10, `parsed in ${turns()} turns`);
 });
 
 test('over HTTP the relay answers its members privately, and a removed one not at all', async (t) => {

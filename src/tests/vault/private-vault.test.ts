@@ -15,11 +15,13 @@ import { type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { macOf } from '../../node-runtime/vault/private-vault/master-key.js';
 import { createPrivateVault } from '../../node-runtime/vault/private-vault.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { refuses, requestOf } from '../support/accounts.js';
 import { watchDisk } from '../support/disk-calls.js';
 import { refused } from '../support/node.js';
+import { watchParsing } from '../support/parsing-turns.js';
 import { watchFlushes } from '../support/power-cut.js';
 import { madeUpOrganization, startTeam } from '../support/team.js';
 import { PATIENCE_MS } from '../support/until.js';
@@ -213,6 +215,29 @@ test('edits to a record or to the audit list are noticed while the vault runs, a
     }
     assert.equal(readFileSync(fileOf(id), 'utf8'), record);
   }
+});
+
+test('while the audit list of many years is checked, the node serves others', async (t) => {
+  const { start, create, ada, keyFile, fileOf } = openVault(t);
+  const id = await create();
+  const master = readFileSync(keyFile);
+  const entries = listOf(readJson(fileOf('audit'))).map(fieldsOf);
+  while (entries.length < 10_000) {
+    const { hash: prev, ...last } = entries.at(-1) ?? {};
+    const fields = { ...last, action: 'read', prev };
+    entries.push({ ...fields, hash: macOf(master, fields) });
+  }
+  writeFileSync(fileOf('audit'), JSON.stringify(entries));
+
+  const turns = watchParsing(t);
+  await start()(ada, 'read', id);
+  assert.ok(turns() > 5, `parsed in ${turns()} turns`);
+  assert.deepEqual(listOf(readJson(fileOf('audit'))).slice(0, -1), entries);
+
+  // Whoever has looked at the file may have saved it in another form.
+  writeFileSync(fileOf('audit'), JSON.stringify(entries, null, 2));
+  await start()(ada, 'read', id);
+  assert.equal(listOf(readJson(fileOf('audit'))).length, entries.length + 1);
 });
 
 test('a damaged record keeps nobody from the others', async (t) => {

@@ -1,13 +1,12 @@
 // One organization's file of devices and messages, parsed again only after it changed on disk.
 
-import { setImmediate } from 'node:timers/promises';
 import { is } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { sha256Base64url } from '../../common/digests.js';
 import { fileIdentity, readBytesFile, rememberLoaded, withPath } from '../../common/files.js';
-import { type GrowingList, growingList, listOver } from '../../common/growing-list.js';
-import { readInTurn, SLICE_BYTES } from '../../common/large-files.js';
+import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
+import { readInTurn } from '../../common/large-files.js';
 import { demand } from '../../common/refusal.js';
 
 const SCHEMA = 'wovent.messenger.encrypted.v1';
@@ -51,38 +50,29 @@ const headingAfter = (
   mark: sha256Base64url(`${last?.mark ?? ''}${payload.id}`),
 });
 
-/** Where the list of messages starts in a file as `write` makes it. */
+/**
+ * Where the list of messages starts in a file as `write` makes it. Before that, a member may have put the
+ * same text into a device's key; behind it, no message can hold it.
+ */
 const LIST = '"messages":[';
-/** The text between two messages. It can't occur inside a JSON string, where quotes are escaped. */
-const SEAM = '},{"payload":';
 
 /**
  * Parses one message after another and serves others in between: a full file takes seconds. Null when the
  * file has another form than `write` gives it.
  */
 async function parseInSlices(file: Buffer): Promise<MessengerState | null> {
-  const start = file.indexOf(LIST) + LIST.length;
+  const start = file.lastIndexOf(LIST) + LIST.length;
   const end = file.length - CLOSING.length;
   if (start < LIST.length || !file.subarray(end).equals(CLOSING)) return null;
   const opening = parseJson(file.toString('utf8', 0, start) + CLOSING.toString());
   if (!Stored(opening)) return null;
   const headings: Heading[] = [];
-  const ends: number[] = [];
-  let pausedAt = start;
-  for (let from = start; from < end; ) {
-    const seam = file.indexOf(SEAM, from);
-    const messageEnd = seam === -1 ? end : seam + 1;
-    const message = parseJson(file.toString('utf8', from, messageEnd));
-    if (!StoredMessage(message)) return null;
+  const messages = await readList(file.subarray(start, end), 'payload', (message) => {
+    if (!StoredMessage(message)) return false;
     headings.push(headingAfter(headings.at(-1), message));
-    ends.push(messageEnd - start);
-    from = messageEnd + 1;
-    if (from - pausedAt < SLICE_BYTES) continue;
-    pausedAt = from;
-    await setImmediate();
-  }
-  const messages = listOver(file.subarray(start, end), ends);
-  return { devices: opening.devices, headings, messages };
+    return true;
+  });
+  return messages && { devices: opening.devices, headings, messages };
 }
 
 /** Another program may have written the same fields in another order or with spaces. */

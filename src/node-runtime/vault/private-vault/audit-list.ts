@@ -3,8 +3,9 @@
 
 import { fieldsOf } from '../../../public/common/fields.js';
 import { sameSecret } from '../../common/digests.js';
-import { rememberFile } from '../../common/files.js';
-import { type GrowingList, growingList } from '../../common/growing-list.js';
+import { addPath, readBytesFile, rememberLoaded } from '../../common/files.js';
+import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
+import { readInTurn } from '../../common/large-files.js';
 import { refusal } from '../../common/refusal.js';
 import { macOf } from './master-key.js';
 
@@ -29,19 +30,54 @@ interface Chain {
   readonly lastHash: string;
 }
 
-function verifiedChain(master: Buffer, text: string): Chain {
+/** Follows the chain from its beginning; `verify` throws at an entry that doesn't fit the one before it. */
+function followChain(master: Buffer) {
+  let lastHash = FIRST_LINK;
+  return {
+    lastHash: (): string => lastHash,
+    verify(entry: unknown): void {
+      const { hash, ...fields } = fieldsOf(entry);
+      const expected = macOf(master, fields);
+      if (fields.prev !== lastHash || !sameSecret(hash, expected)) {
+        throw refusal(500, 'Private vault audit chain integrity failure');
+      }
+      lastHash = expected;
+    },
+  };
+}
+
+/** Somebody may have brought the file into another form, such as one entry on each line. */
+function verifiedAtOnce(master: Buffer, text: string): Chain {
   const entries: unknown = JSON.parse(text);
   if (!Array.isArray(entries)) throw new Error('The vault’s audit file holds no list');
-  let lastHash = FIRST_LINK;
-  for (const entry of entries) {
-    const { hash, ...fields } = fieldsOf(entry);
-    const expected = macOf(master, fields);
-    if (fields.prev !== lastHash || !sameSecret(hash, expected)) {
-      throw refusal(500, 'Private vault audit chain integrity failure');
-    }
-    lastHash = expected;
+  const chain = followChain(master);
+  entries.forEach(chain.verify);
+  return { entries: growingList(entries), lastHash: chain.lastHash() };
+}
+
+async function verifiedChain(master: Buffer, file: Buffer): Promise<Chain> {
+  const end = file.length - CLOSING.length;
+  const isAsWritten = file.indexOf(OPENING) === 0 && file.lastIndexOf(CLOSING) === end;
+  const chain = followChain(master);
+  const entries =
+    isAsWritten &&
+    (await readList(file.subarray(OPENING.length, end), 'at', (entry) => {
+      chain.verify(entry);
+      return true;
+    }));
+  return entries
+    ? { entries, lastHash: chain.lastHash() }
+    : verifiedAtOnce(master, file.toString('utf8'));
+}
+
+async function load(path: string, master: Buffer): Promise<Chain | null> {
+  const file = await readBytesFile(path);
+  try {
+    return file && (await verifiedChain(master, file));
+  } catch (error) {
+    addPath(error, path);
+    throw error;
   }
-  return { entries: growingList(entries), lastHash };
 }
 
 export interface AuditList {
@@ -52,7 +88,7 @@ export interface AuditList {
 }
 
 export function openAuditList(path: string, master: Buffer): AuditList {
-  const file = rememberFile(path, (text) => verifiedChain(master, text));
+  const file = rememberLoaded(path, () => readInTurn(path, () => load(path, master)));
 
   async function append({ at, actorId, action, recordId }: VaultEvent): Promise<void> {
     const chain = (await file.read()) ?? { entries: growingList(), lastHash: FIRST_LINK };
