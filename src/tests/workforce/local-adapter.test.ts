@@ -52,7 +52,7 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [
       { Fees: 'The fee is $240. Fees are to be paid in March.' },
       'When are the fees due?',
-      ':\n“Fees',
+      'Fees are to be paid in March.”',
     ],
     [
       { Fees: 'Members pay $45 a year.\nLate payment costs $5.' },
@@ -62,7 +62,7 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [
       { Hall: 'The hall is $300 a day. A deposit of $200 is due.', Wine: 'A glass is $4.' },
       'What does the hall cost?',
-      'Hall:\n“The hall is $300 a day.”',
+      'Hall:\n“The hall is $300 a day. A deposit of $200 is due.”',
     ],
     [{ Beiträge: 'Der Jahresbeitrag beträgt 120 €.' }, 'Wie hoch ist der Jahresbeitrag?', '120 €'],
     [
@@ -96,9 +96,7 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [{ Office: 'The toner is on the shelf.' }, 'Where do we keep the toner?', 'on the shelf.”'],
     [{ Hall: 'Training is on Tuesday.' }, 'When does training start?', 'on Tuesday.”'],
     [
-      {
-        Camp: 'The camp is in July. The camp has a lake. A camp bed is there. Bring boots to camp.',
-      },
+      { Camp: 'The camp is in July.', Lake: 'The camp has a lake.', Kit: 'Bring boots to camp.' },
       'What do I bring to the camp?',
       ':\n“Bring boots to camp.”',
     ],
@@ -111,6 +109,11 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     [{ Keys: 'Rosa has the keys.' }, 'Hey, the keys, who has them?', 'Rosa has the keys.”'],
     [{ Home: 'My son is at school until four.' }, 'Where is my son?', 'at school'],
     [{ Lost: 'Whoever finds a thing tells Rosa.' }, 'What if I find something?', 'tells Rosa'],
+    [
+      { Food: 'Jonas must not have peanuts.', Money: 'Jonas gets $8.', Dog: 'Bo sleeps outside.' },
+      'A friend of Jonas brought peanut butter cookies. Can he have one?',
+      'must not have peanuts.”',
+    ],
     [{ Pets: 'The vet is Ann Ito, tel. 555 0199.' }, 'Who is the vet?', 'tel. 555 0199.”'],
   ] as const;
   for (const [lessons, question, quote] of cases) {
@@ -120,10 +123,6 @@ test('it quotes what answers a question, and nothing that merely shares a word w
     assert.equal(findsNothing({ response: answer, model }), quote === null);
     assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
-
-  const trip = { Camp: 'Camp starts in July. Camp costs $120.' };
-  const start = answerByQuoting(requestAbout(trip, 'When does camp start?'));
-  assert.ok(start.answer.endsWith(':\n“Camp starts in July.”'));
 
   // A review that only quotes the reviewer's own duties says nothing about the record.
   const review = managedTask(
@@ -159,7 +158,7 @@ test('it quotes what answers a question, and nothing that merely shares a word w
   assert.doesNotMatch(answer, /delegated|Required output/);
 });
 
-test('it finds lessons in scripts that put no blanks between words, and quotes the sentence', () => {
+test('it finds lessons in scripts that put no blanks between words', () => {
   const lessons = {
     会議室の予約:
       '会議室は二週間前から予約できます。料金は一時間１５００円です。日曜日は使えません。',
@@ -172,15 +171,15 @@ test('it finds lessons in scripts that put no blanks between words, and quotes t
     Café: 'À midi, l’eau est gratuite. Le thé coûte 2 $.',
   };
   const cases = [
-    ['会議室の料金はいくらですか？', '“料金は一時間１５００円です。”'],
-    ['駐車場は会員なら1500円ですか？', '“駐車場は会員なら無料です。”'],
-    ['我可以借书吗？', '“每人最多可以借五本书。”'],
-    ['逾期罚款多少？', '“逾期每天罚款2元。但是假期不罚款。”'],
+    ['会議室の料金はいくらですか？', '料金は一時間１５００円です。'],
+    ['駐車場は会員なら1500円ですか？', '“駐車場は会員なら無料です。'],
+    ['我可以借书吗？', '“每人最多可以借五本书。'],
+    ['逾期罚款多少？', '逾期每天罚款2元。但是假期不罚款。”'],
     ['游泳池晚上几点关门？', '晚上九点关门。”'],
     ['ขยะทิ้งที่ไหน', 'ถังสีเขียว”'],
     ['회의실이 아홉 시에 여나요?', '“회의실은 아홉 시에 엽니다.”'],
-    ['Combien coute le the?', '“Le thé coûte 2 $.”'],
-    ["L'eau est-elle gratuite?", '“À midi, l’eau est gratuite.”'],
+    ['Combien coute le the?', 'Le thé coûte 2 $.”'],
+    ["L'eau est-elle gratuite?", '“À midi, l’eau est gratuite.'],
     ['プリンターの紙はどこですか？', null],
     ['谁负责花园？', null],
     ['หมากินอะไร', null],
@@ -191,7 +190,7 @@ test('it finds lessons in scripts that put no blanks between words, and quotes t
   }
 });
 
-test('a question in another language gets a whole sentence, and none of its small words are missed', () => {
+test('a question in another language gets its lesson alone, and none of its small words are missed', () => {
   const lessons = {
     Wasser: 'Das Wasser wird am 1. April angestellt. Es kostet ca. 20 Euro im Jahr.',
     Büro: 'Der Schlüssel ist bei Frau Berg. Die Rechnung geht an Herrn Kurz.',
@@ -229,7 +228,8 @@ test('a question in another language gets a whole sentence, and none of its smal
   ] as const;
   for (const [question, quote] of cases) {
     const { answer } = answerByQuoting(requestAbout(lessons, question));
-    assert.ok(answer.endsWith(`:\n“${quote}”`), `${question}\n${answer}`);
+    assert.ok(answer.includes(quote) && answer.endsWith('”'), `${question}\n${answer}`);
+    assert.equal(answer.split('“').length, 2, `${question}\n${answer}`);
   }
   const ask = (question: string) => answerByQuoting(requestAbout(lessons, question)).answer;
   assert.match(ask('Does Ana open the pool?'), /Not mentioned there: Ana\.$/);
@@ -311,23 +311,6 @@ test('an answer that only comes near names the colleague who was taught all of i
   assert.deepEqual(taught('The school bus is yellow.'), []);
 });
 
-test('a word that the best sentence lacks and its lesson has brings its own sentence along', () => {
-  const lessons = {
-    Evenings:
-      'On school nights the children are home by half past nine. On Friday and Saturday they may stay out until eleven. Whoever is late calls.',
-  };
-  const ask = (question: string) => answerByQuoting(requestAbout(lessons, question)).answer;
-  assert.match(
-    ask('When must the children be home on Saturday night?'),
-    /“On school nights .*”\n“On Friday and Saturday .* eleven\.”$/,
-  );
-  assert.match(ask('When are the children home on a holiday?'), /nine\.”\n\nNot .*: holiday\.$/);
-
-  const trip = { Trip: 'The bus costs $12. Call Ana the week before.' };
-  const { answer } = answerByQuoting(requestAbout(trip, 'Who do I call about the bus?'));
-  assert.ok(answer.endsWith('\n“Call Ana the week before.”'), answer);
-});
-
 test('of work that was approved it quotes what was found, and none of its control text', () => {
   const ids = { employeeId: randomUUID(), assignmentId: randomUUID(), taskId: randomUUID() };
   const sourceContext = contextOf('project', {
@@ -372,25 +355,42 @@ test('of work that was approved it quotes what was found, and none of its contro
   }
 });
 
-test('a quote keeps what its meaning depends on', () => {
+test('a quote keeps what its meaning depends on, wherever it stands in a lesson', () => {
   const steps = '1. Count the float.\n2. Lock the safe.';
-  const manyItems = '- Something else that has nothing to do with it.\n'.repeat(15);
   const cases = [
-    ['Never accept:\n\n- Plants.\n- Seed packets.', 'Seed packets?', '“Never accept:\n- Plants.'],
-    ['Never do this:\nSmoke.\nPark vans inside.', 'Can vans park?', '“Never do this:\nSmoke.'],
-    [`Never take:\n${manyItems}- Seed packets.`, 'Seed packets?', /“Never take:\n… .*packets\.”/s],
-    ['Soil is fine. We do not\ndeliver gravel.', 'Deliver gravel?', '“We do not\ndeliver gravel.”'],
-    ['Staff get 20% off. However, not on tools.', 'Do staff get 20%?', 'not on tools.”'],
-    ['Dogs are allowed. Only on a lead.', 'Are dogs allowed?', 'Only on a lead.”'],
-    ['Hunde sind erlaubt. Aber nicht sonntags.', 'Sind Hunde erlaubt?', 'nicht sonntags.”'],
-    ['Les chiens sont admis. Sauf le dimanche.', 'Les chiens sont admis ?', 'Sauf le dimanche.”'],
-    [steps, 'How do I close the till?', `“${steps}”`],
-    ['1. Count the float. 2. Lock the safe.', 'Close the till?', '“1. Count the float. 2. Lock'],
+    ['Ibuprofen is fine for Tilda. At most twice a day.', 'Is ibuprofen fine for Tilda?'],
+    ['The pool is closed. It opens again in autumn.', 'What opens in autumn?'],
+    ['Never accept:\n\n- Plants.\n- Seed packets.', 'Seed packets?'],
+    ['Never do this:\nSmoke.\nPark vans inside.', 'Can vans park?'],
+    ['Forbidden\n\nChocolate, grapes', 'Grapes and chocolate?'],
+    ['Can I bring my dog?\nNo.', 'Can I bring my dog?'],
+    ['We do not\ndeliver gravel.', 'Deliver gravel?'],
+    [steps, 'How do I close the till?'],
   ] as const;
-  for (const [lesson, question, quote] of cases) {
-    const { answer } = answerByQuoting(requestAbout({ 'Closing the till': lesson }, question));
-    assert.ok(typeof quote === 'string' ? answer.includes(quote) : quote.test(answer), answer);
+  for (const [lesson, question] of cases) {
+    for (let before = 0; before <= 20; before += 1) {
+      for (const other of ['Nobody asks for that. ', 'Nobody asks for that.\n\n']) {
+        const text = other.repeat(before) + lesson;
+        const { answer } = answerByQuoting(requestAbout({ 'Closing the till': text }, question));
+        assert.ok(answer.includes(lesson.replaceAll('\n\n', '\n')), `${before}\n${answer}`);
+      }
+    }
   }
+  const items = '- Something else that has nothing to do with it.\n'.repeat(20);
+  const list = { Gifts: `Never take:\n${items}- Seed packets.` };
+  const whole = answerByQuoting(requestAbout(list, 'Seed packets?'));
+  assert.match(whole.answer, /“Never take:\n.*packets\.”/s);
+  const spoken = requestAbout(list, 'Seed packets?', { kind: 'workforce_manager' });
+  assert.match(answerByQuoting(spoken).answer, /“Never take: .* …”/);
+});
+
+test('of a long lesson without lines it quotes the sentences around the answer', () => {
+  const topics = ['The roof is checked in May', 'The lift is oiled in June', 'Bees arrive in July'];
+  const lesson = topics.map((topic) => `${topic}. ${'Somebody writes it down. '.repeat(12)}`);
+  const { answer } = answerByQuoting(
+    requestAbout({ House: lesson.join('') }, 'Who oils the lift?'),
+  );
+  assert.match(answer, /“(?:Somebody writes it down\. )*The lift is oiled in June\..* down\.”$/);
 });
 
 test('a number through which a long lesson was cut is not passed off as whole', async (t) => {
@@ -398,7 +398,7 @@ test('a number through which a long lesson was cut is not passed off as whole', 
   const rule = 'The wedding deposit is $15';
   await node.teach(node.employeeId, `${'Welcome.'.padEnd(1000 - rule.length)}${rule}00 in all.`);
   const { response } = await node.execute({ question: 'What is the wedding deposit?' });
-  assert.ok(response.endsWith('“The wedding deposit is …”'), response);
+  assert.ok(response.endsWith(' The wedding deposit is …”'), response);
 });
 
 test('without a model it follows no handed-over draft, and neither reviews nor plans', () => {
@@ -431,7 +431,7 @@ test("the manager's answer stays short enough to be spoken, also from lessons wi
   assert.match(spoken.answer, /Not mentioned there: .*grease, slides/);
   assert.deepEqual(
     spoken.cited.map(({ id }) => id),
-    ['One', 'Two'],
+    ['One'],
   );
 });
 

@@ -26,10 +26,10 @@ test('a question whose words a lesson has is answered word for word, without a m
     [household, 'What pressure should the boiler have?', 'between 1.5 and 2 bar.”'],
     [household, 'Are the orchids watered on Wednesdays?', 'the orchids only on Sundays.”'],
     [household, 'How late can Nora stay?', 'ask Nora, who can stay until 22:00.”'],
-    [household, '猫可以进来吗？', '“猫可以进来。”'],
+    [household, '猫可以进来吗？', '猫可以进来。”'],
     [club, 'I am a student. What will it cost me?', '$120 for students.'],
     [shop, 'Can unused goods be returned?', '“Customers can return unused goods within 30 days'],
-    [shop, 'Can worn goods be returned?', 'with a receipt.”\n\nNot mentioned there: worn.'],
+    [shop, 'Can worn goods be returned?', 'was used to pay.”\n\nNot mentioned there: worn.'],
   ] as const;
   for (const [lessons, question, quote] of cases) {
     const found = answerByWords(requestAbout(lessons, question));

@@ -146,6 +146,7 @@ test('a text, and a review, get the lessons that they are about, and no others',
     Allergies: 'Tom must not have peanuts.',
   };
   const draft = 'You can return unused goods within 60 days. No receipt is needed.';
+  const many = `${draft} Deliveries arrive at the front door. Adults pay an annual fee of $200. Tom may have peanuts.`;
   const cases = [
     ['Write a card for Paul, who turns 60', []],
     ['Write a sign about the deliveries', ['Deliveries']],
@@ -155,6 +156,10 @@ test('a text, and a review, get the lessons that they are about, and no others',
     ['Write a letter that names the fees and the keys', ['Boathouse keys', 'Membership fees']],
     [withDraft('review', 'Look it over before it is printed', draft), ['Returns and refunds']],
     [withDraft('handoff', 'Make it friendlier', draft), ['Returns and refunds']],
+    [
+      withDraft('review', 'Look it over before it is printed', many),
+      ['Allergies', 'Deliveries', 'Membership fees', 'Returns and refunds'],
+    ],
   ] as const;
   for (const [question, titles] of cases) {
     const evidence = rankApprovedEmployeeEvidence(requestAbout(lessons, '').evidence, question, 6);

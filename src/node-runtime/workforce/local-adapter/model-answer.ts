@@ -33,7 +33,7 @@ import { unfoundedFacts } from './unfounded-facts.js';
 const ANSWER_TOKENS = 250;
 const MOST_NAMED_FACTS = 8;
 /** A passage must have this share of a model's words to be what they were taken from. */
-const LEAST_TAKEN = 0.6;
+const LEAST_TAKEN = 0.8;
 /** The `citationStatus` of what no source is known to bear out. */
 const UNCHECKED = 'professional_unverified';
 
@@ -55,8 +55,9 @@ function passagesBehind(said: string, task: string, sources: readonly Source[]):
   // A model that begins by repeating the question has found no answer.
   if (words.length === 0 || said.includes(UNANSWERED) || said.startsWith(task)) return [];
   return bestPassages(sources, [...askedTerms(`${task}\n${said}`).keys()]).filter(
-    ({ stems }) =>
-      words.filter((word) => isAmong(word, stems)).length >= words.length * LEAST_TAKEN,
+    ({ stems, titleStems }) =>
+      words.filter((word) => isAmong(word, stems) || isAmong(word, titleStems)).length >=
+      words.length * LEAST_TAKEN,
   );
 }
 

@@ -5,28 +5,17 @@ import { taughtText } from '../taught-text.js';
 import { namesPrice } from './numbers.js';
 import { quotableParts } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
-import { COST, finderOf, isAmong, neededTerms, stemsOf } from './terms.js';
+import { COST, finderOf, neededTerms, stemsOf } from './terms.js';
 
-const MOST_PASSAGES = 3;
-/** How many more their sources may add. */
-const MOST_OTHERS = 3;
-/**
- * The weight of a word that only the title has. The title says what the passage is about, but less
- * than the passage.
- */
-const TITLE_WEIGHT = 0.7;
+const MOST_QUOTED = 3;
 /** The weight of a word that the answer needn't have, such as "keep" in "Where do we keep the toner?" */
 const REPLACEABLE_WEIGHT = 0.3;
-/** The weight of a word that only other passages of the same source have. */
-const CONTEXT_WEIGHT = 0.5;
+/** Of passages with the same words, the one that says less besides comes first. */
+const OTHER_WORD_WEIGHT = 0.001;
 /** A passage must have this share of the weight of the question's words. */
 const LEAST_SHARE = 0.45;
-/**
- * No passage has such a share of a long assignment's words, so this much weight is enough as well.
- */
-const ENOUGH_WORDS = 1.9;
-/** A question of more words than this is an assignment with several subjects. */
-const LONGEST_PLAIN_QUESTION = 6;
+/** No passage has such a share of a question with many words, so this much weight is enough as well. */
+const ENOUGH_WORDS = 1.5;
 /** A further passage that adds none of the question's words must be about as good as the best. */
 const NEARLY_AS_GOOD = 0.85;
 
@@ -42,7 +31,6 @@ export interface Passage<From extends Text = Source> {
 interface Scored<From extends Text = Source> {
   readonly passage: Passage<From>;
   readonly score: number;
-  readonly inText: readonly string[];
   /** The asked words that the passage or its title has, without those that an answer needn't have. */
   readonly found: readonly string[];
   /** How many of those others it has. */
@@ -56,7 +44,10 @@ const MOST_KNOWN_TEXTS = 2000;
 function partsOf(content: string): readonly Pick<Passage, 'text' | 'stems'>[] {
   const known = knownParts.get(content);
   if (known) return known;
-  const parts = quotableParts(taughtText(content)).map((text) => ({ text, stems: stemsOf(text) }));
+  const parts = quotableParts(taughtText(content)).map(({ own, quote }) => ({
+    text: quote.trimEnd(),
+    stems: stemsOf(own),
+  }));
   if (knownParts.size >= MOST_KNOWN_TEXTS) knownParts.clear();
   knownParts.set(content, parts);
   return parts;
@@ -95,105 +86,40 @@ export function scorePassages<From extends Text>(
   const weightOf = (stems: readonly string[]): number =>
     stems.reduce((sum, stem) => sum + (weights.get(stem) ?? 0), 0);
   const scored = parts.map(({ passage, inText, inTitle }): Scored<From> => {
-    const onlyInTitle = inTitle.filter((stem) => !inText.includes(stem));
-    const score = weightOf(inText) + weightOf(onlyInTitle) * TITLE_WEIGHT;
-    const all = [...inText, ...onlyInTitle];
+    const all = [...new Set([...inText, ...inTitle])];
     const found = all.filter(isNeeded);
-    const others = all.length - found.length;
-    return { passage, score, inText, found, others };
+    const score = weightOf(all) - passage.stems.size * OTHER_WORD_WEIGHT;
+    return { passage, score, found, others: all.length - found.length };
   });
   return { weightOf, scored, needed };
 }
 
-/**
- * A word that the chosen passages lack and their source has brings its passage along: "On Saturday they
- * may stay out until eleven" stands beside "On school nights the children are home by nine".
- */
-function withOthersAsked(chosen: readonly Passage[], scored: readonly Scored[]): Passage[] {
-  const all = [...chosen];
-  const rest = scored.filter(
-    ({ passage }) =>
-      !chosen.includes(passage) && chosen.some(({ source }) => source === passage.source),
-  );
-  while (all.length < chosen.length + MOST_OTHERS) {
-    const lacking = ({ passage, inText }: Scored): number =>
-      inText.filter(
-        (stem) =>
-          !all.some(({ source, stems }) => source === passage.source && isAmong(stem, stems)),
-      ).length;
-    const [best] = rest
-      .map((one) => ({ one, adds: lacking(one) }))
-      .sort((left, right) => right.adds - left.adds);
-    if (!best || best.adds === 0) break;
-    all.push(best.one.passage);
-  }
-  return all;
-}
-
-/** Up to three passages that have enough of the question's words, best first. */
-function fittingPassages(
-  scored: readonly Scored[],
-  whole: number,
+/** The passages that have enough of the question's words, best first. */
+export function bestPassages(
+  sources: readonly Source[],
   asked: readonly string[],
+  most = MOST_QUOTED,
 ): Passage[] {
+  const { weightOf, scored, needed } = scorePassages(sources, asked);
+  const leastScore = Math.min(weightOf(needed) * LEAST_SHARE, ENOUGH_WORDS);
   const ranked = scored
-    .filter(({ score, found, others }) => {
-      if (found.length === 0 || found.length + others < Math.min(2, asked.length)) return false;
-      const isAssignment = asked.length > LONGEST_PLAIN_QUESTION;
-      return score >= whole * LEAST_SHARE || score >= ENOUGH_WORDS * (isAssignment ? 0.7 : 1);
-    })
+    .filter(
+      ({ score, found, others }) =>
+        found.length > 0 &&
+        found.length + others >= Math.min(2, needed.length) &&
+        score >= leastScore,
+    )
     .sort((left, right) => right.score - left.score);
 
-  const [best] = ranked;
   const covered = new Set<string>();
   const chosen: Passage[] = [];
-  for (const { passage, score, found, others } of ranked) {
+  for (const { passage, score, found } of ranked) {
     const addsWords = found.some((stem) => !covered.has(stem));
     const isRepeat = chosen.some(({ text }) => text === passage.text);
-    // Under the title "Fees", "Late payment costs $5" alone would be the answer to what the fees are. But when
-    // the camp starts, "The camp starts in July" says alone.
-    const hasAll = found.length === asked.length && others >= (best?.others ?? 0);
-    const isNearlyAsGood = score >= (best?.score ?? 0) * NEARLY_AS_GOOD;
-    if (isRepeat || (!addsWords && !hasAll && !isNearlyAsGood)) continue;
+    const isNearlyAsGood = score >= (ranked[0]?.score ?? 0) * NEARLY_AS_GOOD;
+    if (isRepeat || (!addsWords && !isNearlyAsGood)) continue;
     for (const stem of found) covered.add(stem);
-    if (chosen.push(passage) === MOST_PASSAGES) break;
+    if (chosen.push(passage) === most) break;
   }
   return chosen;
-}
-
-/** Up to three passages, best first, and then what their sources say on the question's other words. */
-export function bestPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
-  const { weightOf, scored, needed } = scorePassages(sources, asked);
-  return withOthersAsked(fittingPassages(scored, weightOf(needed), needed), scored);
-}
-
-/**
- * The passages that answer a question. Where they lack one of its words that some lesson has, the words around
- * a passage count too: "Almonds and peanuts are fine for her" doesn't name the child that it is about, and
- * "Ines feeds the cat" has more words of "Can Ines eat peanuts?"
- */
-export function answeringPassages(sources: readonly Source[], asked: readonly string[]): Passage[] {
-  const { weightOf, scored, needed } = scorePassages(sources, asked);
-  const whole = weightOf(needed);
-  const askedIn = (quoted: readonly Source[]): ReadonlySet<string> => {
-    const own = scored.filter(({ passage }) => quoted.includes(passage.source));
-    return new Set(own.flatMap(({ inText }) => inText).filter((stem) => needed.includes(stem)));
-  };
-  const best = fittingPassages(scored, whole, needed);
-  const isComplete = askedIn(best.map(({ source }) => source)).size === askedIn(sources).size;
-  if (best.length > 0 && isComplete) return withOthersAsked(best, scored);
-
-  const inContext = scored
-    .filter(({ inText }) => inText.length > 0)
-    .map(({ passage, score, inText, found, others }): Scored => {
-      const around = [...askedIn([passage.source])].filter((stem) => !found.includes(stem));
-      return {
-        passage,
-        score: score + weightOf(around) * CONTEXT_WEIGHT,
-        inText,
-        found: [...found, ...around],
-        others,
-      };
-    });
-  return withOthersAsked(fittingPassages(inContext, whole, needed), scored);
 }

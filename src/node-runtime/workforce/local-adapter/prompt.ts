@@ -100,7 +100,8 @@ function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order):
   // Asked for a plan, it would write down what its role says on plans.
   const taught = sources.filter(({ title }) => !title.startsWith(CHARTER_LABEL));
   const about = [...askedTerms(`${task}\n${material}`).keys()];
-  const fitting = bestPassages(taught, about).map(({ source }) => source);
+  // A draft can touch many subjects, and the one that is left out may be the allergies.
+  const fitting = bestPassages(taught, about, Infinity).map(({ source }) => source);
   // "With the fee and the training times" names two lessons, each with a single word.
   const asked = neededTerms([...askedTerms(task).keys()]);
   const find = finderOf(asked);

@@ -24,7 +24,7 @@ import {
 } from './answer-notes.js';
 import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';
-import { answeringPassages, type Passage } from './passages.js';
+import { bestPassages, type Passage } from './passages.js';
 import { type Draft, isSpoken, longestAnswerTo, subjectOf, taughtSources } from './sources.js';
 import { askedTerms, COST, isAmong, stemsOf } from './terms.js';
 
@@ -51,7 +51,8 @@ const UNANSWERED: Manner = {
   citationStatus: 'quoted_sources_no_supported_answer',
 };
 
-const LONGEST_QUOTE = 600;
+/** What an answer needs beside its first quote, which may take the rest. */
+const ROOM_BESIDE_QUOTE = 500;
 const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
 const MOST_SUBJECTS = 4;
@@ -59,44 +60,19 @@ const MOST_SUBJECTS = 4;
 const RECORDS = stemsOf(
   'task event meeting appointment calendar schedule deadline overdue project',
 );
-/** How many words before a word of the question are quoted with it. */
-const WORDS_BEFORE = 12;
 
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
 
-/**
- * Shortens a long passage to its first line, which may lead into a list, and the part that has the
- * words of the question.
- */
-function quoteOf({ text }: Passage, asked: ReadonlyMap<string, string>): string {
-  if (text.length <= LONGEST_QUOTE) return text;
-  const askedIn = (part: string): number =>
-    [...stemsOf(part)].filter((stem) => asked.has(stem)).length;
-  const lead = /^.{1,150}\n/.exec(text)?.[0] ?? '';
-  const words = text.slice(lead.length).split(' ');
-  let best = shortened(text, LONGEST_QUOTE);
-  for (const [place, word] of words.entries()) {
-    if (place <= WORDS_BEFORE || askedIn(word) === 0) continue;
-    const rest = words.slice(place - WORDS_BEFORE).join(' ');
-    const quote = shortened(`${lead}… ${rest}`, LONGEST_QUOTE);
-    if (askedIn(quote) > askedIn(best)) best = quote;
-  }
-  return best;
-}
-
 /** The passages word for word, under the titles of their sources. */
-function quoteBlocks(
-  passages: readonly Passage[],
-  asked: ReadonlyMap<string, string>,
-  inFewLines: boolean,
-): string[] {
+function quoteBlocks(passages: readonly Passage[], request: ReasoningRequest): string[] {
+  const longest = longestAnswerTo(request) - ROOM_BESIDE_QUOTE;
   const sources = [...new Set(passages.map(({ source }) => source))];
   return sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
     const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
-    const quotes = own.map((passage) => `“${quoteOf(passage, asked)}”`);
-    return [`${title}:`, ...(inFewLines ? quotes.map(oneLine) : quotes)].join('\n');
+    const quotes = own.map(({ text }) => `“${shortened(text, longest)}”`);
+    return [`${title}:`, ...(isSpoken(request) ? quotes.map(oneLine) : quotes)].join('\n');
   });
 }
 
@@ -114,17 +90,17 @@ function answerText(
   opening: string,
   passages: readonly Passage[],
   asked: ReadonlyMap<string, string>,
-  inFewLines: boolean,
+  request: ReasoningRequest,
 ): string {
   if (passages.length === 0) {
     // Where VESK is asked, the page says how to get the briefing.
     const isForRecords = isAboutRecords(asked);
-    const advice = isForRecords && !inFewLines ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
+    const advice = isForRecords && !isSpoken(request) ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
     // A language model has looked for it, too, and could have written a text.
     const more = opening === WITHHELD && !isForRecords ? ` ${ASK_FOR_TEXT}` : '';
     return `${opening}\n\n${NOTHING_MATCHES} ${advice}${more}`;
   }
-  const blocks = quoteBlocks(passages, asked, inFewLines);
+  const blocks = quoteBlocks(passages, request);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
   const sources = passages.map(({ source: { title, content } }) => `${title}\n${content}`);
   const known = stemsOf(sources.join('\n'));
@@ -144,14 +120,14 @@ function quotedAnswer(
 ): Draft {
   const asked = askedTerms(readOrder(request).task);
   const passages = [...found];
-  const text = (): string => answerText(opening, passages, asked, isSpoken(request));
+  const text = (): string => answerText(opening, passages, asked, request);
   while (text().length > longestAnswerTo(request)) passages.pop();
   return { answer: text(), model, cited: passages.map(({ source }) => source), citationStatus };
 }
 
 function passagesFor(request: ReasoningRequest): Passage[] {
   const asked = askedTerms(readOrder(request).task);
-  return answeringPassages(taughtSources(request), [...asked.keys()]);
+  return bestPassages(taughtSources(request), [...asked.keys()]);
 }
 
 /** The answer to a question with the passages that were found for it. */
