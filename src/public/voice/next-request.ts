@@ -7,8 +7,14 @@
  * @param isSettled whether what it shows needs no more writing
  */
 export function selectSettled(field: HTMLTextAreaElement, isSettled: () => boolean): () => void {
+  /** Whether the member has not done anything in the field since it was selected for them. */
+  let isOffered = false;
+  const isAllSelected = (): boolean =>
+    field.selectionStart === 0 && field.selectionEnd === field.value.length;
   function select(): void {
-    if (document.activeElement === field && isSettled()) field.select();
+    if (document.activeElement !== field || !isSettled()) return;
+    field.select();
+    isOffered = true;
   }
   // Whoever comes back from another window, where they may have copied something, goes on where they were.
   let hasLeft = true;
@@ -18,13 +24,20 @@ export function selectSettled(field: HTMLTextAreaElement, isSettled: () => boole
   field.addEventListener('focus', () => {
     if (hasLeft) select();
   });
-  // The click that gives the field its focus also places the caret.
-  let isEntering = false;
+  // A click also places the caret. The first one only says that the member is about to write; whoever wants
+  // to change something clicks once more.
+  let isFirst = false;
   field.addEventListener('pointerdown', () => {
-    isEntering = document.activeElement !== field;
+    isFirst = document.activeElement !== field || (isOffered && isAllSelected());
   });
+  function selectAgain(): void {
+    if (isFirst && field.selectionStart === field.selectionEnd) select();
+    isOffered = false;
+  }
   field.addEventListener('click', () => {
-    if (isEntering && field.selectionStart === field.selectionEnd) select();
+    // A click into a selection takes that away only after this event.
+    if (isAllSelected()) setTimeout(selectAgain);
+    else selectAgain();
   });
   return select;
 }

@@ -3,8 +3,11 @@
 import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
+import { plain } from './organization-names.js';
+import { LEAD_IN } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
+import { NAME_SPELLINGS } from './vesk-name.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
 
@@ -23,6 +26,8 @@ const BY_HAND: readonly (readonly [order: RegExp, advice: string])[] = [
     'It has sent nothing. To write to somebody, press Email or open the messenger.',
   ],
 ];
+const doneByHand = (order: string): string | undefined =>
+  BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
 const WHERE_TEXTS_ARE =
   'You find them under More, AI Workforce, among the receipts, where they wait for your review.';
 
@@ -31,12 +36,32 @@ const WHERE_TEXTS_ARE =
  * something is missing.
  */
 export function adviceOnOrder(order: string, manager: Reply): string {
-  const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
-  const places = [manager.mission && WHERE_TEXTS_ARE, byHand].filter(Boolean);
+  const places = [manager.mission && WHERE_TEXTS_ARE, doneByHand(order)].filter(Boolean);
   return [places.length > 0 && ONLY_WRITES, ...places, whyNotBegun(manager)]
     .filter(Boolean)
     .join(' ');
 }
+
+function beginsWith(verbs: string): (request: string) => boolean {
+  const names = NAME_SPELLINGS.join('|');
+  const pattern = new RegExp(`^\\W*(?:(?:hey|hi|hello|${names})\\W+)*${LEAD_IN}(?:${verbs})\\b`);
+  return (request) => pattern.test(plain(request));
+}
+const addsSomething = beginsWith(
+  'add|book|e-?mail|enter|invite|mail|message|notify|put|remind|send|set|text',
+);
+const changesSomething = beginsWith(
+  'approve|buy|call|change|delete|mark|move|order|pay|phone|remove|rename|reschedule|save|share|tick',
+);
+
+/**
+ * Whether a request isn't for words, as "Add milk to the shopping list" and "Remind me to call Anna". VESK can
+ * only answer those, and a language model may claim that it is done.
+ */
+export const asksToAct = (request: string): boolean =>
+  addsSomething(request) || changesSomething(request);
+
+const NOTHING_DONE = 'It has changed nothing in Wovent, and sent nothing.';
 
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
@@ -45,6 +70,9 @@ const ABOUT_RECORDS =
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
   if (mayMeanStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
+  if (asksToAct(question)) {
+    return `${ONLY_WRITES} ${(addsSomething(question) && doneByHand(question)) || NOTHING_DONE}`;
+  }
   if (ABOUT_REVIEWS.test(question)) {
     return 'VESK answers from what it was taught. To hear what waits for review, say “Status”.';
   }
@@ -53,6 +81,10 @@ export function adviceOnQuestion(question: string): string {
   }
   return '';
 }
+
+/** Names a request that has given way to another without an answer, so that nobody has to write it again. */
+export const toldUnanswered = (request: string): string =>
+  request && `“${request}” was not answered.`;
 
 /** A word in another script than Latin. A single letter, such as "π", is not worth a line. */
 const OTHER_SCRIPT = /(?:(?!\p{Script=Latin})\p{L}){2}/u;

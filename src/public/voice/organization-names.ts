@@ -30,12 +30,16 @@ function patternOf(name: string): RegExp | null {
     : new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'gu');
 }
 
+const OPENING =
+  'good (?:morning|afternoon|evening|night)|thanks|thank you|yes|no|dear|sorry|listen|look|1st|next|also|' +
+  'today|tomorrow|tonight|urgent|important|confidential|private|privately|secret|secretly|for (?:me|us)';
 /**
- * Whoever founds an organization called "Please" or "Tell me" would get what its members ask elsewhere. Such a
- * name, which may also be "Test" or "Research", counts only behind "Switch to".
+ * Whoever founds an organization called "Please", "Confidential" or "Draft a letter" would get what its members
+ * ask elsewhere. Such a name, which may also be "Test" or "Research", counts only behind "Switch to".
  */
 const BEGINS_REQUESTS = new RegExp(
-  `^(?:(?:hey|hi|hello) )?${LEAD_IN}(?:(?:${QUESTION_WORD}|${HELPING_VERB}|${OTHER_ORDER}(?: me| us)?) )?$`,
+  `^(?:(?:hey|hi|hello|${OPENING}) )*${LEAD_IN}(?:(?:${QUESTION_WORD}|(?:(?:i|we) )?${HELPING_VERB}|${OTHER_ORDER}) |` +
+    `${OTHER_ORDER} (?:an?|the|our|my|me|us|to|some) .*)?$`,
 );
 const SWITCH_TO = '(?<=\\b(?:switch|change) (?:over |back )*to (?:the )?)';
 

@@ -224,22 +224,44 @@ function mentionedIn(
   }
 }
 
+/** Whether the words themselves say where a request shall go, as in "In Choir, draft a budget". */
+function saysWhere(
+  request: string,
+  memberships: readonly Organization[],
+  currentId: string,
+): boolean {
+  try {
+    return route(request, memberships, currentId).isAddressed;
+  } catch {
+    // The request names several organizations.
+    return false;
+  }
+}
+
 const inWords = new Intl.ListFormat('en');
 
-/** What to ask before a request may leave the present organization; null when nothing is unclear. */
+/**
+ * What to ask before a request may leave the organization in which it was made; null when nothing is unclear.
+ *
+ * @param begunIn where the member began to write it, if another window has changed the organization since
+ */
 export function questionBefore(
   request: string,
   memberships: readonly Organization[],
   current: Organization | null,
+  begunIn = current,
 ): OpenQuestion | null {
-  const distinct = withoutNamesakes(memberships, current?.id);
-  const mentioned = current ? mentionedIn(request, distinct, current.id) : [];
-  if (!current || mentioned.length === 0) return null;
+  if (!current || !begunIn) return null;
+  const distinct = withoutNamesakes(memberships, current.id);
+  const mentioned = mentionedIn(request, distinct, current.id);
+  const hasMoved = begunIn.id !== current.id && !saysWhere(request, distinct, current.id);
+  if (mentioned.length === 0 && !hasMoved) return null;
   const names = inWords.format(mentioned.map(({ name }) => name));
+  const choices = [current, begunIn, ...mentioned];
   return {
     request,
-    text: `This mentions ${names}. Where shall it go?`,
-    choices: [current, ...mentioned.filter(({ id }) => id !== current.id)],
+    text: `${hasMoved ? `You began this in ${begunIn.name}` : `This mentions ${names}`}. Where shall it go?`,
+    choices: choices.filter(({ id }, at) => choices.findIndex((each) => each.id === id) === at),
   };
 }
 

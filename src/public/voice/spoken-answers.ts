@@ -15,9 +15,20 @@ export const REPLY_DISCARDED = 'Organization changed; VESK reply discarded befor
 
 const { min, max } = SPOKEN_ANSWER_LENGTH;
 
-export const CANNOT_BE_SPOKEN = `This answer cannot be spoken: VESK reads out only answers of ${min} to ${max} characters.`;
+const CANNOT_BE_SPOKEN = `This answer cannot be spoken: VESK reads out only answers of ${min} to ${max} characters.`;
 
-export const canBeSpoken = ({ length }: string): boolean => length >= min && length <= max;
+const MADE_ELSEWHERE =
+  'This answer cannot be spoken: VESK reads out only answers that were made on the node’s computer.';
+
+/** A model service or an outside provider has written it. The node neither speaks nor stores such an answer. */
+export const isMadeElsewhere = (reply: Reply): boolean => reply.modelCpuOnly === false;
+
+/** Why an answer can only be read; empty when it can be heard. */
+export function whyNotSpoken(reply: Reply): string {
+  if (isMadeElsewhere(reply)) return MADE_ELSEWHERE;
+  const { length } = textOf(reply.response);
+  return length >= min && length <= max ? '' : CANNOT_BE_SPOKEN;
+}
 
 /** The node takes no shorter question. "Thank you" is one, and so is "Where are the tools?" in Chinese. */
 const SHORTEST_QUESTION = 10;
@@ -85,11 +96,18 @@ const MANAGER_REFUSES = /owner\/admin authority required/;
 const WHO_MAY_ORDER =
   'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
 
+/** The node has forgotten what it would say of outside providers. */
+const TOO_LATE = /coordination receipt not accessible/;
+const HOW_LONG =
+  'VESK reads this summary aloud for 20 minutes, and not after its node has started anew. You can still read it here.';
+
 /**
  * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
- * ask or order. Empty for any other refusal, and for one that says its reason.
+ * ask or order, and for one who listens too late. Empty for any other refusal, and for one that says its
+ * reason.
  */
 export function setupAdviceFor(refusal: string): string {
+  if (TOO_LATE.test(refusal)) return HOW_LONG;
   if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)

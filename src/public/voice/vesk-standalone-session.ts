@@ -9,6 +9,7 @@ import type { Waiting } from '../workforce/signed-execution.js';
 import { lackOfModel, readEndedWeeks, wantsOrder } from '../workforce/why-not-asked.js';
 import { readRecording } from './narration/service.js';
 import { adviceOnStop } from './next-steps.js';
+import type { Organization } from './organization-names.js';
 import {
   type OpenQuestion,
   questionBefore,
@@ -208,8 +209,8 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
     stopOrderIn: (command: string): string => stopOrderIn(command, organizations, organization?.id),
 
     /** What has to be answered before the command may be processed. */
-    questionBefore: (command: string): OpenQuestion | null =>
-      questionBefore(command, organizations, organization),
+    questionBefore: (command: string, begunIn: Organization | null): OpenQuestion | null =>
+      questionBefore(command, organizations, organization, begunIn),
 
     /** @param chosenId the organization that the member chose when they were asked for it */
     async process(
@@ -226,11 +227,15 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
     adviceOnStop: (manager: Reply): Promise<string> => adviceOnStop(guarded(), manager),
 
     /** False when the member has given up an order that only a language model could carry out. */
-    async wantsOrder(command: string, chosenId?: string): Promise<boolean> {
+    async wantsOrder(
+      command: string,
+      isAwaited: () => boolean,
+      chosenId?: string,
+    ): Promise<boolean> {
       if (!organization) return true;
       const routed = routeRequest(command, organizations, organization.id, chosenId);
       const isOrder = routed.action !== 'switch' && managerIntentOf(routed.order) === 'work';
-      return !isOrder || wantsOrder(guarded(), routed.organizationId);
+      return !isOrder || wantsOrder(guarded(), routed.organizationId, isAwaited);
     },
 
     lackOfModel: (): Promise<string> => lackOfModel(guarded(), organization?.id ?? ''),

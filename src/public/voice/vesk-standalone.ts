@@ -13,6 +13,7 @@ import { followWorkplace } from './main-window.js';
 import { announceOrganizationVoice } from './organization-voice.js';
 import { createConversation } from './vesk-standalone/conversation.js';
 import { createDisplay, voiceState } from './vesk-standalone/display.js';
+import { createTypedRequest } from './vesk-standalone/typed-request.js';
 import { createVESKOrganizationSession } from './vesk-standalone-session.js';
 import { mountOriginalVESKWave } from './vesk-wave-host.js';
 
@@ -21,7 +22,8 @@ const session = createVESKOrganizationSession({ onEnded: () => attempt(askToSign
 const organizationId = () => session.state().organization?.id;
 const broadcast = announceOrganizationVoice(organizationId, voiceState);
 const display = createDisplay(broadcast.announce);
-const conversation = createConversation(desktop, session, display);
+const typed = createTypedRequest(session);
+const conversation = createConversation(desktop, session, display, typed);
 
 const askText = byId('askText', HTMLTextAreaElement);
 const loginForm = byId('veskLogin', HTMLFormElement);
@@ -52,6 +54,12 @@ async function restoreSession(): Promise<void> {
   }
 }
 
+/** Begins to listen to a member, who finds again what they had typed here. */
+async function begin(): Promise<void> {
+  if (await typed.bringBack()) display.showPanel(true);
+  await conversation.begin();
+}
+
 async function signIn(): Promise<void> {
   const password = byId('loginPassword', HTMLInputElement);
   const { organizations } = await session.login(
@@ -66,7 +74,7 @@ async function signIn(): Promise<void> {
     await session.logout();
     throw refusal;
   }
-  await conversation.begin();
+  await begin();
   if (organizations.length === 0) {
     display.setMode('error', 'No organization', 'Please join an organization in Wovent first.');
   }
@@ -88,7 +96,10 @@ async function linkOrganization(
   session.link(id);
   display.showChooser(false);
   // The member may still be reading it.
-  if (!isFollowing) conversation.giveUp();
+  if (!isFollowing) {
+    conversation.giveUp();
+    typed.moveAlong();
+  }
   if (staysMuted) conversation.refresh();
   else await conversation.begin();
 }
@@ -113,9 +124,9 @@ async function followMainWindow(userId: string, id: string): Promise<void> {
 
 /** Nothing of a member may be left for the next one to sign in here. */
 async function clearAway(): Promise<void> {
-  conversation.giveUp();
+  conversation.giveUp({ isLeaving: true });
+  typed.clear();
   await conversation.stop();
-  askText.value = '';
   display.showChooser(false);
   display.showPanel(false);
   conversation.refresh();
@@ -183,7 +194,7 @@ addEventListener('pagehide', () => {
 
 attempt(async () => {
   await restoreSession();
-  await conversation.begin();
+  await begin();
   if (desktop?.readLinkedOrganization) {
     followWorkplace(({ userId, organizationId: id }) =>
       attempt(() => followMainWindow(userId, id)),

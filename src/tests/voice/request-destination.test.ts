@@ -155,6 +155,18 @@ test('an order to stop waits for an answer also when it names another organizati
   assert.equal(choiceNamedIn('The bakery', { ...question, choices }), null);
 });
 
+test('a request that was begun in another organization waits, unless it says where it shall go', () => {
+  for (const [request, ...choices] of [
+    ['Draft a letter to our lawyer', 'family', 'club'],
+    ['Draft a letter to the choir', 'family', 'club', 'choir'],
+    ['In Choir, draft a letter to our lawyer'],
+    ['Family, draft a letter to our lawyer'],
+  ] as const) {
+    const question = questionBefore(request, MEMBERSHIPS, FAMILY, MEMBERSHIPS[2]);
+    assert.deepEqual(question?.choices.map(({ id }) => id) ?? [], choices, request);
+  }
+});
+
 test('a name that several organizations share means the present one', () => {
   const namesakes = [FAMILY, { id: 'inLaws', name: 'family ' }, CHOIR];
   for (const present of namesakes.slice(0, 2)) {
@@ -170,6 +182,9 @@ test('an organization that is called “Please” gets nobody’s polite request
     ['Please', 'Please draft a letter to our lawyer'],
     ['Can you', 'Can you draft a letter to our lawyer?'],
     ['Tell me', 'Tell me how we pay our lawyer'],
+    ['Confidential', 'Confidential: draft a letter to our lawyer'],
+    ['Good morning', 'Good morning, draft a letter to our lawyer'],
+    ['Draft a letter', 'Draft a letter. Tell our lawyer that we are getting divorced'],
   ] as const) {
     const memberships = [FAMILY, { id: 'trap', name }];
     assert.equal(questionBefore(request, memberships, FAMILY), null, request);

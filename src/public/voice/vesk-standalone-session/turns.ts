@@ -10,6 +10,7 @@ import type { RoutedRequest } from '../request-destination.js';
 import {
   askManager,
   askVESK,
+  isMadeElsewhere,
   type NodeRequest,
   REPLY_DISCARDED,
   type Reply,
@@ -46,6 +47,9 @@ export type HudTurnResult = { readonly organizationId: string } & (
       readonly notStored?: string;
     }
 );
+
+const ELSEWHERE =
+  'This answer was not stored for review, since it was not made on the node’s computer. To keep it, copy it.';
 
 const routesOf = (organizationId: string): string => `/api/ai/orgs/${organizationId}`;
 
@@ -119,6 +123,7 @@ async function ask(
   );
   const text = textOf(receipt.response);
   const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
+  if (isMadeElsewhere(receipt)) return { ...answer, reviewState: 'pending', notStored: ELSEWHERE };
   try {
     await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', {
       ...signedWordsOf(receipt),

@@ -1,12 +1,16 @@
 // What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
 
-import { adviceOnHearing, adviceOnOrder, adviceOnQuestion } from '../next-steps.js';
-import { CANNOT_BE_SPOKEN, canBeSpoken } from '../spoken-answers.js';
+import { adviceOnHearing, adviceOnOrder, adviceOnQuestion, asksToAct } from '../next-steps.js';
+import { whyNotSpoken } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
+import { asksProviders } from '../vesk-voice-hud/providers.js';
+
+const NOT_ASKED =
+  'No outside provider was asked, since this window can’t do that. In Wovent, open More, Universal AI Bridge, and press “Speak to VESK about AI providers”.';
 
 /** Why a result can only be read; empty when it can be heard. */
 export const whySilent = (result: HudTurnResult): string =>
-  result.type !== 'answer' || canBeSpoken(result.text) ? '' : CANNOT_BE_SPOKEN;
+  result.type === 'answer' ? whyNotSpoken(result.receipt) : '';
 
 /** What stands below a result, and whether whoever only listens has to see it. */
 export async function adviceBelow(session: HudSession, result: HudTurnResult, request: string) {
@@ -20,8 +24,10 @@ export async function adviceBelow(session: HudSession, result: HudTurnResult, re
   const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
   const hearing = isHeard ? adviceOnHearing(result.text) : '';
   const notStored = result.type === 'answer' && result.notStored;
+  const notAsked = result.type !== 'switch' && asksProviders(request) && NOT_ASKED;
+  const notDone = result.type === 'answer' && asksToAct(request);
   return {
-    text: [notStored, advice, hearing].filter(Boolean).join(' '),
-    mustBeSeen: Boolean(notStored || hearing),
+    text: [notAsked, notStored, advice, hearing].filter(Boolean).join(' '),
+    mustBeSeen: Boolean(notAsked || notStored || notDone || hearing),
   };
 }

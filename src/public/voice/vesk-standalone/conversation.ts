@@ -1,21 +1,26 @@
 // The voice window's cycle: listen, wake, think, answer, speak, and listen again.
 
 import type { VeskDesktop } from '../../common/desktop-bridge.js';
-import { messageOf } from '../../common/text.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
-import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
+import { answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
+import type { Organization } from '../organization-names.js';
 import { choiceNamedIn, declines, type OpenQuestion } from '../request-destination.js';
-import { setupAdviceFor } from '../spoken-answers.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
-import { adviceBelow, whySilent } from './advice.js';
 import type { Display } from './display.js';
 import { createMicrophone } from './microphone.js';
+import { createReplies } from './replies.js';
 import { createSpeaker } from './speaker.js';
+import type { TypedRequest } from './typed-request.js';
 
 const INVITATION = "I'm listening. What do you need?";
+
+interface HeldBack extends OpenQuestion {
+  readonly isSpoken: boolean;
+  readonly begunIn: Organization | null;
+}
 
 interface Asking {
   readonly isSpoken: boolean;
@@ -27,6 +32,7 @@ export function createConversation(
   desktop: Partial<VeskDesktop> | null,
   session: HudSession,
   display: Display,
+  typed: TypedRequest,
 ) {
   let isBusy = false;
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
@@ -35,8 +41,7 @@ export function createConversation(
   let turnEnd: Promise<void> = Promise.resolve();
   /** Whether the member wants to read the answer that is awaited, and not to hear it. */
   let isQuiet = false;
-  let lastResult: HudTurnResult | null = null;
-  let openQuestion: (OpenQuestion & { readonly isSpoken: boolean }) | null = null;
+  let openQuestion: HeldBack | null = null;
   let wakeArmedUntil = 0;
   /** The greeting closes the microphone, so the time for a request begins when it is open again. */
   let isGreeted = false;
@@ -56,6 +61,7 @@ export function createConversation(
     },
   });
   const speaker = createSpeaker({ desktop, session, display, microphone });
+  const replies = createReplies(session, display, typed);
 
   function refresh(): void {
     const state = session.state();
@@ -71,11 +77,8 @@ export function createConversation(
   }
 
   function forgetReply(): void {
-    lastResult = null;
     openQuestion = null;
-    display.showReply('');
-    display.showNote('');
-    display.showAdvice('');
+    replies.forget();
     display.showQuestion(null);
   }
 
@@ -97,61 +100,6 @@ export function createConversation(
     }
   }
 
-  /** Adds to what the manager says whose permission has run out. */
-  async function explain(result: HudTurnResult, silence: string): Promise<void> {
-    const ended = await session.endedWeeks();
-    if (ended && lastResult === result) display.showNote(`${silence} ${ended}`.trim());
-  }
-
-  /** Returns whether the result is to be spoken now. */
-  function showResult(result: HudTurnResult, isSpoken: boolean): boolean {
-    if (result.type === 'switch') {
-      display.setMode('idle', 'Organization selected', result.message);
-      display.showReply(result.message);
-      return false;
-    }
-    const silence = whySilent(result);
-    lastResult = result;
-    const { organizations } = session.state();
-    const organizationName = organizations.find(({ id }) => id === result.organizationId)?.name;
-    display.showReply(result.text, {
-      canBeHeard: silence === '',
-      ...(organizationName && { organizationName }),
-    });
-    display.showNote(silence);
-    if (result.type === 'manager') void explain(result, silence);
-    // Whoever pressed Stop while VESK was thinking wants to hear nothing more.
-    if (isSpoken && silence === '' && !microphone.isMuted()) {
-      display.setMode('idle', 'VESK answered', 'Approved voice processing will start.');
-      return true;
-    }
-    display.showPanel(true);
-    display.setMode(
-      'idle',
-      'VESK answered',
-      result.type === 'report'
-        ? 'Source-backed report ready'
-        : 'Signed response received · human review required',
-    );
-    return false;
-  }
-
-  async function showAdvice(result: HudTurnResult, request: string): Promise<void> {
-    const { text, mustBeSeen } = await adviceBelow(session, result, request);
-    if (lastResult !== result) return;
-    display.showAdvice(text);
-    if (mustBeSeen) display.showPanel(true);
-  }
-
-  function showFailure(error: unknown, request: string): void {
-    display.showError(error);
-    display.showReply(messageOf(error));
-    display.showNote(setupAdviceFor(messageOf(error)));
-    display.showAdvice(adviceOnQuestion(request));
-    display.showPanel(true);
-    display.showUnsent();
-  }
-
   async function process(
     text: string,
     { isSpoken, chosenId }: Asking,
@@ -169,11 +117,13 @@ export function createConversation(
     showWork(false);
     try {
       // Whoever speaks may be too far away for a dialog, and until it is answered VESK hears nothing.
-      const isWanted = isSpoken || (await session.wantsOrder(text, chosenId));
+      const isWanted = isSpoken || (await session.wantsOrder(text, isLatest, chosenId));
       if (!isWanted) throw new Error(NOTHING_ORDERED);
+      // Whoever has stopped VESK meanwhile stays where they are.
+      if (!isLatest()) return null;
       return await session.process(text, { isWanted: isLatest, onBusy: showWork }, chosenId);
     } catch (error) {
-      if (isLatest()) showFailure(error, text);
+      if (isLatest()) replies.showFailure(error, text);
       return null;
     } finally {
       // A request that names another organization switches the window to it, even when the request
@@ -182,9 +132,9 @@ export function createConversation(
     }
   }
 
-  function questionBefore(text: string): OpenQuestion | null {
+  function questionBefore(text: string, begunIn: Organization | null): OpenQuestion | null {
     try {
-      return session.questionBefore(text);
+      return session.questionBefore(text, begunIn);
     } catch {
       // Processing the request fails for the same reason, and shows it.
       return null;
@@ -192,9 +142,9 @@ export function createConversation(
   }
 
   /** Keeps a request back until its member has said where it shall go. */
-  async function holdBack(question: OpenQuestion, isSpoken: boolean): Promise<void> {
+  async function holdBack(question: HeldBack): Promise<void> {
     forgetReply();
-    openQuestion = { ...question, isSpoken };
+    openQuestion = question;
     display.showQuestion(question);
     display.showPanel(true);
     speaker.stop();
@@ -217,9 +167,10 @@ export function createConversation(
     const asked = asking.chosenId ? null : openQuestion;
     const named = asked && choiceNamedIn(text, asked);
     if (asked && (named || declines(text))) {
-      display.replaceTyped(text, asked.request);
+      typed.replace(text, asked.request, asked.begunIn);
       if (named) return choose(named.id);
-      display.showSent(asked.request);
+      typed.showSent(asked.request);
+      typed.settle(asked.request);
       forgetReply();
       return fallSilent(ONLY_SILENT);
     }
@@ -229,11 +180,16 @@ export function createConversation(
       display.setMode('thinking', 'VESK busy', reason);
       return;
     }
-    display.showSent(text);
+    typed.showSent(text);
+    if (asked && asked.request !== text) replies.passOver(asked.request);
     const unstopped = answerWithoutStop(stop);
-    if (unstopped && !openQuestion) return fallSilent(unstopped);
-    const question = asking.chosenId ? null : questionBefore(text);
-    if (question) return holdBack(question, asking.isSpoken);
+    if (unstopped && !openQuestion) {
+      typed.settle(text);
+      return fallSilent(unstopped);
+    }
+    const begunIn = typed.originOf(text) ?? session.state().organization;
+    const question = asking.chosenId ? null : questionBefore(text, begunIn);
+    if (question) return holdBack({ ...question, isSpoken: asking.isSpoken, begunIn });
     // Whoever says "That's enough" doesn't want to hear a report on it.
     isQuiet = stop !== '' && classifyVESKManagerIntent(text) !== 'stop';
     turnEnd = takeTurn(text, asking);
@@ -249,17 +205,19 @@ export function createConversation(
     const result = await process(text, asking, isLatest);
     if (!isLatest()) return;
     isBusy = false;
-    const isToBeSpoken = result && showResult(result, asking.isSpoken && !isQuiet);
-    if (result) void showAdvice(result, text);
+    // Whoever pressed Stop while VESK was thinking wants to hear nothing more.
+    const isToBeHeard = asking.isSpoken && !isQuiet && !microphone.isMuted();
+    const isToBeSpoken = result && replies.showResult(result, text, isToBeHeard);
     if (isToBeSpoken) await speaker.play(result);
     else if (result?.type !== 'switch') await microphone.resume();
   }
 
   /** Answers the question where the request that was kept back shall go. */
   async function choose(chosenId: string): Promise<void> {
-    if (openQuestion) {
-      await ask(openQuestion.request, { isSpoken: openQuestion.isSpoken, chosenId });
-    }
+    if (!openQuestion) return;
+    // Whoever has switched the microphone off since still wants the answer, in writing.
+    const isSpoken = openQuestion.isSpoken && !microphone.isMuted();
+    await ask(openQuestion.request, { isSpoken, chosenId });
   }
 
   return {
@@ -270,13 +228,16 @@ export function createConversation(
 
     /**
      * Forgets the answer that is shown or awaited. The requests of the next member, or in the next
-     * organization, must not wait for it.
+     * organization, must not wait for it. Unless the member is leaving, they are still told of a request that
+     * was kept back.
      */
-    giveUp(): void {
+    giveUp({ isLeaving = false } = {}): void {
+      const heldBack = isLeaving ? undefined : openQuestion?.request;
       latest += 1;
       isBusy = false;
       turnEnd = Promise.resolve();
       forgetReply();
+      replies.passOver(heldBack ?? '');
     },
 
     /** Completes when all requests are answered, also those that are made meanwhile. */
@@ -296,7 +257,8 @@ export function createConversation(
     },
 
     async replay(): Promise<void> {
-      if (lastResult && !isBusy) await speaker.play(lastResult);
+      const result = replies.latest();
+      if (result && !isBusy) await speaker.play(result);
     },
 
     async tap(): Promise<void> {

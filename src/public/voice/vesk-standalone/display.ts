@@ -4,7 +4,6 @@ import { cutText, messageOf } from '../../common/text.js';
 import { byId } from '../../ui/elements.js';
 import { html } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
-import { selectSettled } from '../next-request.js';
 import type { VoiceState } from '../organization-voice.js';
 import type { OpenQuestion } from '../request-destination.js';
 import type { HudState } from '../vesk-standalone-session.js';
@@ -26,9 +25,6 @@ export const voiceState = (): VoiceState => currentVoice;
 
 export function createDisplay(onModeChanged: () => void) {
   const organizationList = byId('organizationList', HTMLSelectElement);
-  const typed = byId('askText', HTMLTextAreaElement);
-  let sent = '';
-  const selectSent = selectSettled(typed, () => typed.value.trim() === sent);
 
   function setVoice(voice: VoiceState): void {
     currentVoice = voice;
@@ -80,23 +76,6 @@ export function createDisplay(onModeChanged: () => void) {
 
     showPanel(isShown: boolean): void {
       part('voiceTranscript').hidden = !isShown;
-    },
-
-    /** An answer that was typed gives way to the request that it is for. */
-    replaceTyped(answer: string, request: string): void {
-      if (typed.value.trim() === answer) typed.value = request;
-    },
-
-    /** What is typed next takes the place of this request. */
-    showSent(request: string): void {
-      sent = request;
-      selectSent();
-    },
-
-    /** After a failure it may need only a change. */
-    showUnsent(): void {
-      if (typed.value.trim() === sent) typed.selectionStart = typed.selectionEnd;
-      sent = '';
     },
 
     /** @param organizationName whose records and permissions the answer rests on */

@@ -52,6 +52,9 @@ const ADDRESSED = new RegExp(
 export const mayOnlySpeakOf = (request: string): boolean =>
   !AS_A_HELPER.test(request) && !ADDRESSED.test(request);
 
+export const asksProviders = (request: string): boolean =>
+  spokenProviderMentions(request).length > 0 && !mayOnlySpeakOf(request);
+
 /** Whether any of the providers that a request names is connected. */
 export function isAnyConnected(request: string, connections: unknown): boolean {
   const named: readonly unknown[] = spokenProviderMentions(request);

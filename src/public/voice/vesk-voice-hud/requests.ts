@@ -21,13 +21,7 @@ import {
   type RoutedRequest,
   routeRequest,
 } from '../request-destination.js';
-import {
-  askManager,
-  CANNOT_BE_SPOKEN,
-  canBeSpoken,
-  type Reply,
-  signedWordsOf,
-} from '../spoken-answers.js';
+import { askManager, type Reply, signedWordsOf, whyNotSpoken } from '../spoken-answers.js';
 import { isStopOrder } from '../stop-order.js';
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 import { advice, coordinationAnswer, earlierAnswer, lines, managerAnswer } from './answers.js';
@@ -118,7 +112,7 @@ async function coordinate(turn: Turn): Promise<Outcome> {
 async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
   const { text, organization, request, say } = turn;
   if (intent === 'work') {
-    const isWanted = await wantsOrder(request, organization.id);
+    const isWanted = await wantsOrder(request, organization.id, turn.isCurrent);
     turn.requireCurrent();
     if (!isWanted) return { status: NOTHING_ORDERED };
   }
@@ -182,11 +176,12 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
     throw new Error('VESK returned an invalid tenant or unsigned response');
   }
   const response = textOf(reply.response);
-  const hearing = canBeSpoken(response) ? adviceOnHearing(response) : '';
+  const silence = whyNotSpoken(reply);
+  const hearing = silence === '' ? adviceOnHearing(response) : '';
   const below = advice(`${adviceOnQuestion(text)} ${hearing}`.trim());
   const answer = html`${lines(response, textOf(reply.colleague))}${below}`;
   const status = `Signed VESK reply received for ${beforeStop(organization.name)}. Human review is required.`;
-  if (!canBeSpoken(response)) return { answer, status: `${status} ${CANNOT_BE_SPOKEN}` };
+  if (silence !== '') return { answer, status: `${status} ${silence}` };
   const base = `/api/ai/orgs/${organization.id}/assistant/voice`;
   return {
     answer,

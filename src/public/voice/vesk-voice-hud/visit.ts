@@ -11,7 +11,7 @@ import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { requestClose } from '../../ui/typing.js';
 import { createNarrator } from '../narration.js';
-import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
+import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT, toldUnanswered } from '../next-steps.js';
 import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
 import { advice, destinationQuestion, orderAgain } from './answers.js';
@@ -111,6 +111,8 @@ export function beginVisit(
   let speakable: Speakable | undefined;
   let speaksAtOnce = false;
   let openQuestion: OpenQuestion | null = null;
+  /** A request that waited for its member's answer and has given way to another, which is answered first. */
+  let unanswered = '';
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
   /** Counts all that the member has said or typed. */
@@ -159,6 +161,12 @@ export function beginVisit(
     if (!dialog.element.open) options.notify(...news);
   };
 
+  function tellUnanswered(): string {
+    const told = message.value === unanswered ? '' : toldUnanswered(unanswered);
+    unanswered = '';
+    return told;
+  }
+
   async function answer(text: string, chosenId?: string): Promise<Ending> {
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
@@ -173,7 +181,7 @@ export function beginVisit(
         answerArea,
         openQuestion
           ? destinationQuestion(openQuestion)
-          : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`,
+          : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}${advice(tellUnanswered())}`,
       );
       report(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
@@ -183,7 +191,7 @@ export function beginVisit(
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       report(withAdvice(FAILED, error), 'failure');
-      show(answerArea, advice(adviceOnQuestion(text)));
+      show(answerArea, advice(`${tellUnanswered()} ${adviceOnQuestion(text)}`.trim()));
       return 'unanswered';
     }
   }
@@ -203,6 +211,7 @@ export function beginVisit(
       fallSilent();
       return withdrawQuestion(ONLY_SILENT);
     }
+    if (asked && asked.request !== request) unanswered = asked.request;
     kept.show(request);
     const report = sayOf(request);
     requested += 1;

@@ -141,6 +141,11 @@ test('the manager is set to work, and its monitoring is turned on and off', asyn
   // The next request isn't added to the one that was answered.
   const box = dialog.getByRole('textbox');
   await box.click();
+  await page.keyboard.type('Status');
+  await box.press('Enter');
+  await says('VESK retrieved');
+  await box.click();
+  await eventually(() => box.evaluate(() => getSelection()?.toString()), 'Status');
   await page.keyboard.type('Stop monitoring');
   await box.press('Shift+Enter');
   await box.press('Enter');
@@ -313,6 +318,13 @@ test('a request that mentions another organization goes nowhere before its membe
     assert.equal(await box.inputValue(), SECRET);
   }
   assert.deepEqual(await orders(node.organizationId), []);
+
+  // Nor does it get lost behind an answer that VESK doesn't understand.
+  await ask(SECRET);
+  await question.waitFor();
+  await ask('among ourselves, of course');
+  await dialog.getByText(`“${SECRET}” was not answered.`).waitFor();
+  asked.length = 0;
 
   await ask(SECRET);
   await dialog.getByRole('button', { name: 'Rowing club' }).click();
@@ -658,6 +670,11 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   await dialog.getByText('Corra-preparation draft').waitFor();
   await press(HEAR);
   await says(SPEAKING);
+
+  // The node forgets what it has to say, and the page says so.
+  await node.restart(async () => {});
+  await press(HEAR);
+  await says('VESK reads this summary aloud for 20 minutes');
 });
 
 test('a named provider needs exactly one connection, and its purpose follows the words', () => {
@@ -696,6 +713,22 @@ test('whoever was not understood learns below the answer how to stop VESK', () =
     'Which oars are new?',
   ].filter((request) => adviceOnQuestion(request).includes('“Stop everything”'));
   assert.deepEqual(advised, ['that’s enough work for today']);
+});
+
+test('below the answer to a request that isn’t for words stands that nothing was done', () => {
+  for (const [request, advice] of [
+    [
+      'VESK, could you add milk to the shopping list?',
+      /changed nothing in Wovent, and sent nothing/,
+    ],
+    ['Put the regatta into the calendar', /put nothing into the calendar/],
+    ['I’d like you to remind me to call Anna', /added no task/],
+    ['Please send Anna the minutes', /has sent nothing/],
+    ['Delete the task about the oars', /changed nothing/],
+    ['How do we send a boat to the yard?', /^$/],
+  ] as const) {
+    assert.match(adviceOnQuestion(request), advice, request);
+  }
 });
 
 test('on the desktop the button opens the voice window, whose voice the header then shows', async (t) => {

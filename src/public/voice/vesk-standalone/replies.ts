@@ -1,0 +1,107 @@
+// The reply in the voice window, and the lines above and below it.
+
+import { messageOf } from '../../common/text.js';
+import { adviceOnQuestion, toldUnanswered } from '../next-steps.js';
+import { setupAdviceFor } from '../spoken-answers.js';
+import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
+import { adviceBelow, whySilent } from './advice.js';
+import type { Display } from './display.js';
+import type { TypedRequest } from './typed-request.js';
+
+export function createReplies(session: HudSession, display: Display, typed: TypedRequest) {
+  let latest: HudTurnResult | null = null;
+  /** A request that got no answer and is no longer in the field. It is told again below the next answer. */
+  let unanswered = '';
+
+  function tellUnanswered(request: string): string {
+    const isKept = unanswered === request || typed.holds(unanswered);
+    const told = isKept ? '' : toldUnanswered(unanswered);
+    unanswered = '';
+    display.showAdvice(told);
+    if (told) display.showPanel(true);
+    return told;
+  }
+
+  /** Adds to what the manager says whose permission has run out. */
+  async function explain(result: HudTurnResult, silence: string): Promise<void> {
+    const ended = await session.endedWeeks();
+    if (ended && latest === result) display.showNote(`${silence} ${ended}`.trim());
+  }
+
+  async function advise(result: HudTurnResult, request: string): Promise<void> {
+    const told = tellUnanswered(request);
+    const { text, mustBeSeen } = await adviceBelow(session, result, request);
+    if (latest !== result) return;
+    display.showAdvice(`${told} ${text}`.trim());
+    if (mustBeSeen) display.showPanel(true);
+  }
+
+  /** Returns whether the result is to be spoken now. */
+  function showText(result: HudTurnResult, isToBeHeard: boolean): boolean {
+    if (result.type === 'switch') {
+      display.setMode('idle', 'Organization selected', result.message);
+      display.showReply(result.message);
+      return false;
+    }
+    const silence = whySilent(result);
+    latest = result;
+    const { organizations } = session.state();
+    const organizationName = organizations.find(({ id }) => id === result.organizationId)?.name;
+    display.showReply(result.text, {
+      canBeHeard: silence === '',
+      ...(organizationName && { organizationName }),
+    });
+    display.showNote(silence);
+    if (result.type === 'manager') void explain(result, silence);
+    if (isToBeHeard && silence === '') {
+      display.setMode('idle', 'VESK answered', 'Approved voice processing will start.');
+      return true;
+    }
+    display.showPanel(true);
+    display.setMode(
+      'idle',
+      'VESK answered',
+      result.type === 'report'
+        ? 'Source-backed report ready'
+        : 'Signed response received · human review required',
+    );
+    return false;
+  }
+
+  return {
+    latest: (): HudTurnResult | null => latest,
+
+    forget(): void {
+      latest = null;
+      display.showReply('');
+      display.showNote('');
+      display.showAdvice('');
+    },
+
+    /** A request that was kept back has given way to another. */
+    passOver(request: string): void {
+      unanswered = request;
+    },
+
+    /** Returns whether the result is to be spoken now. */
+    showResult(result: HudTurnResult, request: string, isToBeHeard: boolean): boolean {
+      const isSpoken = showText(result, isToBeHeard);
+      typed.settle(request);
+      void advise(result, request);
+      return isSpoken;
+    },
+
+    showFailure(error: unknown, request: string): void {
+      const told = tellUnanswered(request);
+      // The member may be writing the next one.
+      if (!typed.holds(request)) unanswered = request;
+      const lines = [told, toldUnanswered(unanswered), adviceOnQuestion(request)];
+      display.showError(error);
+      display.showReply(messageOf(error));
+      display.showNote(setupAdviceFor(messageOf(error)));
+      display.showAdvice(lines.filter(Boolean).join(' '));
+      display.showPanel(true);
+      typed.showUnsent(request);
+    },
+  };
+}
