@@ -7,6 +7,7 @@ import { isKeyText } from '../common/identifiers.js';
 import { tryPasswordForms } from '../common/password-forms.js';
 import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
+import { maySignOut } from '../ui/leaving.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { stylesLoaded } from '../ui/styles.js';
@@ -88,6 +89,7 @@ export function setupAccounts({
       logo: uploadOrganizationLogo,
       members: () => void openMembers(),
       switchAccount() {
+        if (!maySignOut()) return;
         signOut();
         panel.askForSignIn(
           'Sign in with the email that has the required organization memberships.',

@@ -18,8 +18,13 @@ const BLANK = new RegExp(`[${BLANKS}]`, 'g');
 /** The point of "kr.500" and "Fr.500" belongs to the currency. Half a dollar is "$.50". */
 const NUMBER = new RegExp(`(?:(?<![a-z])\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
 
-const CURRENCY =
-  '(?:[A-Z]{0,2}\\p{Sc}|CAD|USD|EUR|GBP|CHF|AUD|NZD|SEK|NOK|DKK|ISK|PLN|CZK|HUF|RON|JPY|CNY|INR|BRL|MXN|ZAR|[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|円|元)?';
+/** Without those that are words too, such as "ALL", "CUP" and "TOP". */
+const CODES =
+  'AED ARS AUD BDT BGN BRL CAD CHF CLP CNY COP CZK DKK EGP EUR GBP GHS HKD HUF IDR ILS INR IRR ISK JMD JPY KES KRW ' +
+  'LKR MXN MYR NGN NOK NPR NZD PHP PKR PLN RON RSD RUB SAR SEK SGD THB TRY TTD TWD TZS UAH UGX USD VND ZAR';
+const NAMES =
+  '[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|TL|RM|Rp\\.?|K[Ss]h\\.?|R|лв\\.?|руб\\.?|грн\\.?|円|元';
+const CURRENCY = `(?:[A-Z]{0,2}\\p{Sc}|${CODES.replaceAll(' ', '|')}|${NAMES})?`;
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
 const NEGATIVE = new RegExp(
@@ -29,11 +34,16 @@ const NEGATIVE = new RegExp(
 const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u');
 
 /** Telephone numbers with blanks in them, such as "600 123 456", and "5-". */
-const SOMETHING_ELSE = /^(?:\+[\d ]+|(?:\d *){8,}|\d+-)$/;
+const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?:\d *){8,}|\d+-)$/;
 
+/** Signs that nobody sees. Hebrew and Arabic pages write one before each minus, to keep it on its side. */
+const INVISIBLE = /\p{Cf}/gu;
 /** The signs of Japanese keyboards, which are twice as wide, stand this far behind the usual ones. */
 const WIDE_SIGNS = /[\uff01-\uff5e]/g;
 const WIDE_OFFSET = 0xfee0;
+/** The digits of Arabic, Persian, Hindi and many others. Those of each script stand together, from 0 to 9. */
+const OTHER_DIGITS = /(?!\d)\p{Nd}/gu;
+const ARABIC_SIGNS: Readonly<Record<string, string>> = { '٫': '.', '٬': ',', '٪': '%' };
 /** Other signs for "minus": printed ones, and the triangles of Japanese bookkeepers. */
 const MINUS_SIGNS = /[−–▲△]/g;
 /** "50.-" and "50,--" say that there are no cents. */
@@ -41,10 +51,20 @@ const NO_CENTS = /(?<=\d[.,])(?:--?|—)(?!\d)/;
 /** "Rs. 50/-" says so in India. Elsewhere, "2/-" may be a result. */
 const NO_PAISE = /(?<=(?:Rs|₹).*\d)\/-\s*$/;
 
+function usualDigit(digit: string): string {
+  const code = digit.codePointAt(0) ?? 0;
+  let zero = code;
+  while (/\p{Nd}/u.test(String.fromCodePoint(zero - 1))) zero -= 1;
+  return String((code - zero) % 10);
+}
+
 /** An amount in the signs that its rules know. */
 const withUsualSigns = (text: string): string =>
   text
+    .replace(INVISIBLE, '')
     .replace(WIDE_SIGNS, (sign) => String.fromCharCode(sign.charCodeAt(0) - WIDE_OFFSET))
+    .replace(OTHER_DIGITS, usualDigit)
+    .replace(/[٫٬٪]/g, (sign) => ARABIC_SIGNS[sign] ?? sign)
     .replace(MINUS_SIGNS, '-')
     .replace(NO_CENTS, '00')
     .replace(NO_PAISE, '')
@@ -62,10 +82,14 @@ const ONE_GROUP = /^\d+[.,]\d{3}$/;
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
 /** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
 const CROWNS = /^\s*kr/i;
+/** "R12" may be a seat and "RM 5" a room. "R12.50" and "R 1 200" are money. */
+const MAYBE_PLACE = /^RM?$/;
+const WITH_CENTS = /\D\d{2,3}$/;
 
 /** A number's plain digits, if its signs can only be read in one way. */
 function plainDigits(number: string, before: string, after: string): string | null {
   const hasCurrency = before !== '' || after !== '';
+  if (MAYBE_PLACE.test(before + after) && !WITH_CENTS.test(number)) return null;
   const isOneGroup = ONE_GROUP.test(number);
   const hasDecimalComma =
     BEHIND_DECIMAL_COMMA.test(after) || [before, after].some((sign) => CROWNS.test(sign));
@@ -100,6 +124,10 @@ export function readAmount(whole: string): Amount | null {
   }
   const text = withUsualSigns(whole);
   if (text.includes('%')) return readPercentage(text);
+  // In the digits of another script, a point is always the decimal sign.
+  if (!/\d/.test(whole) && PLAIN.test(text.replace(/^-/, ''))) {
+    return { digits: text, before: '', after: '', isGrouped: false, isInBrackets: false };
+  }
   const [number] = NUMBER.exec(text) ?? [];
   if (number === undefined || SOMETHING_ELSE.test(text)) return null;
   const start = text.indexOf(number);

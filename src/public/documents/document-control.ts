@@ -5,6 +5,7 @@ import { messageOf } from '../common/text.js';
 import { onActions } from '../ui/actions.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { pickFile } from '../ui/file-picker.js';
+import { createLongLists } from '../ui/long-list.js';
 import { html, type Markup } from '../ui/markup.js';
 import { useStyles } from '../ui/styles.js';
 import {
@@ -19,12 +20,12 @@ import { nameToKeep } from './document-control/photo-names.js';
 import { createRegister } from './document-control/register.js';
 import { createSavers } from './document-control/savers.js';
 import { createTransfers } from './document-control/transfers.js';
+import { createUploadReports } from './document-control/upload-reports.js';
 import { LARGEST_DOCUMENT } from './document-entry.js';
 
 useStyles('./document-control.css', import.meta.url);
 
 const EXTENSIONS = '.pdf,.docx,.xlsx,.json,.png,.jpg,.jpeg';
-const NO_STATUS = { text: '', isFailure: false };
 const NO_CHOICES: Readonly<PageChoices> = {
   search: '',
   allVersions: false,
@@ -37,17 +38,13 @@ export type DocumentControl = ReturnType<typeof makeDocumentControl>;
 export function makeDocumentControl(options: DocumentControlOptions) {
   const { workspace, notify, onUpdated } = options;
   const choices: PageChoices = { ...NO_CHOICES };
-  let status = NO_STATUS;
+  const reports = createUploadReports(onUpdated);
   const register = createRegister(options);
   const transfers = createTransfers(options, register, () => choices.activity);
   const entries = createEntryActions(options, register, transfers);
+  const lists = createLongLists();
 
   const isProtected = (): boolean => choices.classification === 'protected';
-
-  function showStatus(text: string, isFailure = false): void {
-    status = { text, isFailure };
-    onUpdated();
-  }
 
   async function upload(): Promise<void> {
     if (isProtected()) {
@@ -60,9 +57,10 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     }
     // The device's dialog can stay open for long; the file belongs where it was asked for.
     const session = register.session();
+    const beginReport = reports.prepare();
     const file = await pickFile(EXTENSIONS);
     if (!file) return;
-    showStatus(`Checking and encrypting ${file.name}…`);
+    beginReport(file);
     try {
       if (isProtected()) {
         throw new Error(
@@ -78,14 +76,15 @@ export function makeDocumentControl(options: DocumentControlOptions) {
         session,
       );
       // Another supplier's "invoice.pdf" would otherwise seem to have taken the place of the first one.
-      showStatus(
+      reports.arrived(
+        file,
         version === 1
           ? ''
           : `${name} is revision ${version} of the document with that name. If it is another document, rename the file and upload it again.`,
       );
       notify(`${name} saved as revision ${version}`);
     } catch (error) {
-      showStatus(messageOf(error), true);
+      reports.failed(file, messageOf(error));
       throw error;
     }
   }
@@ -122,23 +121,25 @@ export function makeDocumentControl(options: DocumentControlOptions) {
     ...createSavers(options, transfers),
     refresh: register.refresh,
     /** Each synchronization draws the page, so a page that stays open follows the others. */
-    afterDraw: () => void register.catchUp(),
+    afterDraw(): void {
+      lists.afterDraw();
+      void register.catchUp();
+    },
     summary(): Markup {
       const active = workspace();
       if (!active) return html``;
       const isReviewer = entries.isReviewer();
-      return documentsMarkup({
-        workspace: active,
-        ...register.state(),
-        isReviewer,
-        status,
-        ...choices,
-      });
+      const reported = reports.all();
+      return documentsMarkup(
+        { workspace: active, ...register.state(), isReviewer, reports: reported, ...choices },
+        lists.draw,
+      );
     },
     reset(): void {
       // A search from another organization, or by the last member, would make this register look empty.
       Object.assign(choices, NO_CHOICES);
-      status = NO_STATUS;
+      reports.reset();
+      lists.reset();
       register.reset();
     },
   };

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/text.js';
 import { lineWriter, onSubmit, whenClosed } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
+import { maySignOut } from '../../ui/leaving.js';
 import { html } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
@@ -125,6 +126,7 @@ export function createOrganizationDialog({
   start.addEventListener('click', () => open('create'));
   enter.addEventListener('click', () => open('join'));
   byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
+    if (!maySignOut()) return;
     dialog.close();
     // An invitation stays in its field: it may be meant for the account that signs in next.
     isForNextMember = invitation.value !== '';

@@ -4,6 +4,7 @@ import { compareTexts, textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { localFormat } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
+import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { foldedOnPhone } from '../../ui/phone.js';
@@ -19,6 +20,7 @@ import {
 } from '../document-entry.js';
 import { approvalOf, revisionsInForce } from './approvals.js';
 import { chosenActivity, linkedWork } from './linked-work.js';
+import type { UploadReport } from './upload-reports.js';
 
 /** What the member has set on the page. */
 export interface PageChoices {
@@ -38,9 +40,11 @@ interface PageState extends Readonly<PageChoices> {
   /** Why the register could not be read the last time. */
   readonly failure: string;
   readonly isReviewer: boolean;
-  /** How the last upload is going, or why it failed. */
-  readonly status: { readonly text: string; readonly isFailure: boolean };
+  readonly reports: readonly UploadReport[];
 }
+
+/** How many rows are shown at once. With thousands, each key press in the search would take half a second. */
+const MOST_ROWS = 150;
 
 const SYMBOLS: Readonly<Record<string, string>> = {
   'application/pdf': 'PDF',
@@ -159,7 +163,7 @@ function rowMarkup(state: PageState): (entry: ControlledDocumentEntry) => Markup
 }
 
 /** The summary of the folded options also says who can see an uploaded file. */
-function uploadSection({ workspace, activity, classification, status }: PageState): Markup {
+function uploadSection({ workspace, activity, classification, reports }: PageState): Markup {
   const chosen = CLASSIFICATIONS.find(([value]) => value === classification);
   const link = chosenActivity(workspace, activity);
   return html`<section class="document-upload" aria-label="Upload">
@@ -191,11 +195,14 @@ function uploadSection({ workspace, activity, classification, status }: PageStat
       </div>
     </details>
     <button type="button" class="primary" data-document-action="upload">+ Upload document</button>
-    <p class="message ${status.isFailure && 'error'}" role="status" aria-live="polite">${status.text}</p>
+    <div class="upload-reports" role="status" aria-atomic="false">${reports.map(
+      ({ text, outcome }) =>
+        html`<p class="message ${outcome === 'failed' && 'error'}">${text}</p>`,
+    )}</div>
   </section>`;
 }
 
-export function documentsMarkup(state: PageState): Markup {
+export function documentsMarkup(state: PageState, drawList: DrawLongList): Markup {
   const { documents, isLoading, failure, search, allVersions } = state;
   const rows = liveRows(state);
   const items = new Set(documents.map(logicalKeyOf)).size;
@@ -214,7 +221,14 @@ export function documentsMarkup(state: PageState): Markup {
       <p class="message error">${failure}</p>
       ${
         rows.length > 0
-          ? html`<ul class="rows">${rows.map(rowMarkup(state))}</ul>`
+          ? drawList({
+              key: 'documents',
+              items: rows,
+              most: MOST_ROWS,
+              others: 'documents',
+              look: 'rows',
+              draw: rowMarkup(state),
+            })
           : failure === '' &&
             html`<p class="empty" data-icon="document-control">
               No matching documents yet. Upload a PDF/Office file or select “Save to Document Control” on a Wovent work item.

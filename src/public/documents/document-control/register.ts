@@ -2,6 +2,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { messageOf } from '../../common/text.js';
+import { itemsByType } from '../../log/core.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -14,6 +15,8 @@ const UNAVAILABLE = 'Document list unavailable';
 const UP_TO_DATE_MS = 60_000;
 /** What went wrong stands on the page, so it is tried again sooner. */
 const TRY_AGAIN_MS = 10_000;
+/** What the store answers when somebody else has just deleted the document, or changed its state. */
+const OVERTAKEN: ReadonlySet<number> = new Set([404, 409]);
 
 /** The organization and the member for whom an action began. */
 export interface Session {
@@ -39,6 +42,9 @@ export async function readEntry(
   return document;
 }
 
+/** Every page notes its uploads in the organization's log, under their ids. */
+const lastUpload = ({ ops }: LocalWorkspace): string => itemsByType(ops, 'file')[0]?.id ?? '';
+
 export function createRegister(options: DocumentControlOptions) {
   const { workspace, account, notify, onUpdated } = options;
   const reviewers = createReviewers(options);
@@ -46,25 +52,31 @@ export function createRegister(options: DocumentControlOptions) {
   let failure = '';
   let requests = 0;
   let changes = 0;
-  /** The last request for the list, with the key that the organization had then. */
+  /** The last request for the list, with the key and the last upload that the organization had then. */
   let last: {
     readonly at: number;
     readonly secret: string;
+    readonly upload: string;
     readonly reading: Promise<void>;
   } | null = null;
 
   function session(): Session | null {
     const active = workspace();
     if (!active || !account().token) return null;
-    return {
+    const opened: Session = {
       workspace: active,
       isCurrent: rememberMember({ workspace, account }),
-      request: (documentId, init = {}) =>
-        send(`/api/organizations/${active.id}/documents${documentId && `/${documentId}`}`, {
+      async request(documentId, init = {}) {
+        const path = `/api/organizations/${active.id}/documents${documentId && `/${documentId}`}`;
+        const response = await send(path, {
           ...init,
           headers: { ...bearer(account().token), ...init.headers },
-        }),
+        });
+        if (documentId !== '' && OVERTAKEN.has(response.status)) void readAgain(opened);
+        return response;
+      },
     };
+    return opened;
   }
 
   async function readList(asking: Session): Promise<void> {
@@ -87,8 +99,14 @@ export function createRegister(options: DocumentControlOptions) {
       failure = messageOf(error);
       sayFailure(failure);
     });
-    last = { at: Date.now(), secret: asking.workspace.secret, reading };
+    const { workspace } = asking;
+    last = { at: Date.now(), secret: workspace.secret, upload: lastUpload(workspace), reading };
     return reading;
+  }
+
+  async function readAgain(asking: Session): Promise<void> {
+    await ask(asking, () => {});
+    onUpdated();
   }
 
   async function refresh(): Promise<void> {
@@ -106,8 +124,9 @@ export function createRegister(options: DocumentControlOptions) {
   }
 
   /**
-   * Reads the list again if it may be out of date: after a while, or when a new key has sealed all files
-   * anew. A page that has slept would otherwise offer a superseded revision as the approved one.
+   * Reads the list again if it may be out of date: at once when somebody else has uploaded a file or a new
+   * key has sealed all of them anew, and else after a while. A page that has slept would otherwise offer a
+   * superseded revision as the approved one.
    */
   async function catchUp(): Promise<void> {
     const asking = session();
@@ -115,9 +134,10 @@ export function createRegister(options: DocumentControlOptions) {
     // The device's clock may have been set back.
     const isRecent =
       Math.abs(Date.now() - last.at) < (failure === '' ? UP_TO_DATE_MS : TRY_AGAIN_MS);
-    if (isRecent && last.secret === asking.workspace.secret) return last.reading;
-    await ask(asking, () => {});
-    onUpdated();
+    const upload = lastUpload(asking.workspace);
+    const isKnown = upload === last.upload || find(upload) !== undefined;
+    if (isRecent && isKnown && last.secret === asking.workspace.secret) return last.reading;
+    await readAgain(asking);
   }
 
   function change(changed: readonly ControlledDocumentEntry[]): void {

@@ -46,13 +46,14 @@ const IN_GRID: ReadonlySet<string> = new Set(ADDRESSES.flat());
 
 /**
  * The texts of the grid's cells. A hostile member could write any number of others, whose formulas would keep
- * everybody's page busy for minutes, and nobody would see them.
+ * everybody's page busy for minutes, and nobody would see them. They could also write a second record for a
+ * cell. The one that was changed last counts, or whatever is typed into that cell would vanish.
  */
 export function textsOf(workspace: Log, sheetId: string): SheetTexts {
   const texts: Record<string, string> = {};
   for (const { values } of cellsOf(workspace, sheetId)) {
     const address = textOf(values.address);
-    if (IN_GRID.has(address)) texts[address] = textOf(values.value);
+    if (IN_GRID.has(address)) texts[address] ??= textOf(values.value);
   }
   return texts;
 }

@@ -115,6 +115,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     } catch (error) {
       const reason = messageOf(error);
       refused.set(id, new Map(refused.get(id)).set(address, { text: value, reason }));
+      noteOnlyCopy();
       notify(reason, 'failure');
     }
   }

@@ -23,15 +23,29 @@ const MOST_ACROSS = 150;
 const NARROWEST_TEXT = 6;
 const DISTANCE = 2;
 
+/** Words of up to so many characters stay whole, the longer ones only where the page has room for them. */
+const WHOLE_WORDS = [12, 10, 8];
+/** How much wider than a digit the signs can be that aren't small letters. */
+const WIDER = 0.4;
+
+/** How many digits are as wide as the longest word. */
+const longestWord = (text: string): number =>
+  text
+    .split(/[\s-]/)
+    .map((word) => word.length + WIDER * word.replace(/[\p{Ll}\d]/gu, '').length)
+    .reduce((longest, length) => Math.max(longest, length), 0);
+
 /**
- * Whether the page is wide enough to keep every number and date on one line. What doesn't fit on paper
- * would be cut off, so otherwise they may break.
+ * Whether the page is wide enough to keep every number and date on one line, and all words of up to so many
+ * characters. What doesn't fit on paper would be cut off, so otherwise they may break.
  */
-function hasRoomForNumbers(rows: readonly (readonly string[])[]): boolean {
-  const widths: number[] = [];
+function hasRoom([headings = [], ...rows]: readonly (readonly string[])[], wholeWord = 0): boolean {
+  const widths = headings.map((text) => (wholeWord > 0 ? longestWord(text) + DISTANCE : 0));
   for (const row of rows) {
     for (const [column, text] of row.entries()) {
-      const width = staysWhole(text) ? text.length : NARROWEST_TEXT;
+      const word = longestWord(text);
+      const least = Math.max(word <= wholeWord ? word : 0, NARROWEST_TEXT);
+      const width = staysWhole(text) ? text.length : least;
       widths[column] = Math.max(widths[column] ?? 0, width + DISTANCE);
     }
   }
@@ -47,12 +61,15 @@ function isOfNumbers(rows: readonly (readonly string[])[], column: number): bool
 }
 
 function tableMarkup(table: readonly (readonly unknown[])[]): Markup {
-  const [headings = [], ...rows] = table.map((row) => row.map(textOf));
-  const keepsWhole = hasRoomForNumbers(rows);
+  const texts = table.map((row) => row.map(textOf));
+  const [headings = [], ...rows] = texts;
+  const keepsWhole = hasRoom(texts);
+  const wholeWord = WHOLE_WORDS.find((length) => hasRoom(texts, length)) ?? 0;
   const cell = (text: string): Markup => {
     const isNumber = looksLikeNumber(text) && 'number';
     const isWhole = keepsWhole && staysWhole(text) && 'whole';
-    const look = [isNumber, isWhole].filter(Boolean).join(' ');
+    const isWords = !isWhole && longestWord(text) <= wholeWord && 'words';
+    const look = [isNumber, isWhole, isWords].filter(Boolean).join(' ');
     return html`<td ${look !== '' && html`class="${look}"`}>${text}</td>`;
   };
   const heading = (text: string, column: number): Markup => {

@@ -23,7 +23,9 @@ test('what is too long to share is refused where it was typed, and stays there',
   await cell.fill(long);
   await cell.press('Enter');
   await notice(TOO_LONG);
-  // The text is still there when the member comes back from other pages and organizations.
+  // The text is still there when the member comes back from other pages and organizations, even if the
+  // node has been updated meanwhile.
+  await page.route('**/version.json', (route) => route.fulfill({ json: 'the next version' }));
   await switchTo('Choir');
   await open('tasks');
   await switchTo('Rowing club');

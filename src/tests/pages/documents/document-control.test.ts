@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { ControlledDocumentEntry } from '../../../public/documents/document-entry.js';
+import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { leaveWhile } from '../support/leaving.js';
 import { handOver } from '../support/next-member.js';
@@ -209,7 +210,41 @@ test('a file whose answer got lost is not stored a second time', async (t) => {
   await notice('Wovent’s node cannot be reached. Check the connection and try again.');
 });
 
-test('a page that stays open follows approvals, and opens files under a new key', async (t) => {
+test('of several uploads, none hides that another one has failed', async (t) => {
+  const { page, choose, notice, stored } = await openDocuments(t);
+  const reports = () => page.locator('.upload-reports p').allTextContents();
+  const unreachable = 'Wovent’s node cannot be reached. Check the connection and try again.';
+  const answers = new Map<string, () => void>();
+  await page.route('**/documents', async (route) => {
+    const name = route.request().headers()['x-wovent-filename'];
+    if (name === undefined) return route.fallback();
+    await new Promise<void>((answer) => answers.set(name, answer));
+    if (name === 'cake.png') return route.fallback();
+    if (name === 'lake.png') await route.fetch();
+    return route.abort();
+  });
+  const answer = async (name: string) => (await until(() => answers.get(name)))();
+  await choose(UPLOAD, 'tent.png', 'tent');
+  await choose(UPLOAD, 'cake.png', 'cake');
+  // One fails while the next photo is being chosen.
+  await choose(UPLOAD, 'lake.png', 'lake', async () => {
+    await answer('tent.png');
+    await notice(unreachable);
+  });
+  await answer('cake.png');
+  await notice('cake.png saved as revision 1');
+  await answer('lake.png');
+  await notice(unreachable);
+  assert.deepEqual(await reports(), [`tent.png: ${unreachable}`, `lake.png: ${unreachable}`]);
+
+  await page.unroute('**/documents');
+  await choose(UPLOAD, 'lake.png', 'lake');
+  await notice('lake.png saved as revision 1');
+  assert.deepEqual(await reports(), []);
+  assert.equal((await stored()).length, 2);
+});
+
+test('a page that stays open follows uploads and approvals, and opens files under a new key', async (t) => {
   const { page, choose, notice, node, id, ...library } = await openDocuments(t);
   const approve = async () => {
     for (const state of ['in-review', 'approved']) {
@@ -225,12 +260,18 @@ test('a page that stays open follows approvals, and opens files under a new key'
     editor.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await editor.page.getByText('v1 · approved').waitFor();
 
+  // After a while, the page would look anyway.
+  await editor.page.evaluate(() => {
+    const now = Date.now();
+    Date.now = () => now;
+  });
   await choose(UPLOAD, 'Bylaws.json', '{"quorum":1}');
   await notice('Bylaws.json saved as revision 2');
+  await editor.page.getByText('v2 · draft').waitFor();
   await approve();
   await editor.page.evaluate(() => {
-    const { now } = Date;
-    Date.now = () => now() + 3_600_000;
+    const later = Date.now() + 3_600_000;
+    Date.now = () => later;
   });
   await comeBack();
   await editor.page.getByText('v2 · approved').waitFor();
@@ -243,6 +284,46 @@ test('a page that stays open follows approvals, and opens files under a new key'
     editor.page.locator('[data-document-action="download"]').click(),
   ]);
   assert.equal(await readFile(await file.path(), 'utf8'), '{"quorum":1}');
+});
+
+test('whoever comes second sees what a colleague has done', async (t) => {
+  const { page, press, choose, notice, rows, ...library } = await openDocuments(t);
+  for (const name of ['Bylaws.json', 'Letter.json']) {
+    await choose(UPLOAD, name, '{}');
+    await notice(`${name} saved as revision 1`);
+  }
+  const admin = await library.openWindow(library.admin, 'documents');
+  const state = (within: Page) => within.getByLabel('Set Bylaws.json lifecycle', { exact: true });
+  await state(admin.page).waitFor();
+  await press('Delete draft');
+  await eventually(rows, ['Bylaws.json']);
+  await state(page).selectOption('archived');
+  await notice('Document marked archived');
+
+  await admin.press('Delete draft');
+  await admin.notice('Document not found');
+  await eventually(() => admin.page.locator('.row.document b').allTextContents(), ['Bylaws.json']);
+  assert.equal(await state(admin.page).inputValue(), 'archived');
+});
+
+test('thousands of documents don’t slow the page, and each can be found', async (t) => {
+  const { page, choose, notice, press, rows } = await openDocuments(t);
+  await choose(UPLOAD, 'Photo.png', 'x');
+  await notice('Photo.png saved as revision 1');
+  await page.route('**/documents', async (route) => {
+    const response = await route.fetch();
+    const { documents } = await response.json();
+    const photos = Array.from({ length: 3000 }, (_, number) => {
+      const name = `Photo ${number}.png`;
+      return { ...documents[0], id: randomUUID(), name, logicalKey: `upload:${name}` };
+    });
+    await route.fulfill({ response, json: { documents: photos } });
+  });
+  await press('Refresh register');
+  await page.getByText('2850 more documents').waitFor();
+  assert.equal((await rows()).length, 150);
+  await page.getByLabel('Search documents').fill('Photo 2999');
+  await eventually(rows, ['Photo 2999.png']);
 });
 
 test('a register that cannot be read says so until it can, and never that it is empty', async (t) => {
@@ -345,13 +426,16 @@ test('the next member finds the whole register, and none of the last one’s cho
   );
 });
 
-test('the browser asks before a member leaves while a file is on its way', async (t) => {
-  const { page, choose, notice } = await openDocuments(t);
-  const upload = () => choose(UPLOAD, 'Plan.pdf', 'x');
-  const asked = await leaveWhile(page, '**/documents', upload);
+test('whoever leaves or signs out while a file is on its way is asked first', async (t) => {
+  const { page, press, choose, notice } = await openDocuments(t);
+  const asked = await leaveWhile(page, '**/documents', async () => {
+    await choose(UPLOAD, 'Plan.pdf', 'x');
+    await page.locator('#accountButton').click();
+    await press('Switch account');
+  });
   await notice('Plan.pdf saved as revision 1');
   await page.reload();
-  assert.deepEqual(asked, ['beforeunload']);
+  assert.deepEqual(asked, ['confirm', 'beforeunload']);
 });
 
 test('another key neither stores a file nor opens one', async (t) => {

@@ -113,7 +113,7 @@ test("a document's labels and text are made ready for paper", () => {
   );
 });
 
-test('numbers stay whole on paper while a page has room for them', () => {
+test('numbers and words stay whole on paper while a page has room for them', () => {
   const wholeNumbers = (columns: number, number: string) => {
     const row = Array<string>(columns).fill(number);
     const markup = String(printableTextMarkup({ title: 'Plan', table: [row, row] }));
@@ -123,6 +123,12 @@ test('numbers stay whole on paper while a page has room for them', () => {
   assert.equal(wholeNumbers(6, 'words'), 0);
   assert.equal(wholeNumbers(8, '123456789012345'), 0, 'the last would be cut off');
   assert.equal(wholeNumbers(12, '1234567890'), 12);
+
+  const wholeWords = (...row: readonly string[]) =>
+    String(printableTextMarkup({ title: 'Plan', table: [row, row] })).split('class="words"')
+      .length - 1;
+  assert.equal(wholeWords('2026-03-01', 'reimbursed', 'x'.repeat(30), 'Summer camp', '12.50'), 2);
+  assert.equal(wholeWords(...Array<string>(8).fill('reimbursed')), 0, 'the last would be cut off');
 });
 
 test('a text prints as paper alone, and only when its member asks', async () => {
