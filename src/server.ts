@@ -33,6 +33,11 @@ import { startTimers } from './server/timers.js';
 const NAMELESS_PORT = 80;
 /** For the largest document on the slowest line for which the pages wait. */
 const LONGEST_UPLOAD_MS = 25 * 60_000;
+/**
+ * Longer than gateways keep a connection that nobody uses. A request that they send over one while the node
+ * closes it is lost.
+ */
+const LONGEST_IDLE_MS = 3 * 60_000;
 /** When those who waited for the node have been served. */
 const INSPECTION_AFTER_MS = 10_000;
 
@@ -59,7 +64,10 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   await clearLeftovers(root);
   const missingFiles = await findMissingFiles(root);
 
-  const server = createServer({ requestTimeout: LONGEST_UPLOAD_MS });
+  const server = createServer({
+    requestTimeout: LONGEST_UPLOAD_MS,
+    keepAliveTimeout: LONGEST_IDLE_MS,
+  });
   const core = assembleCore(root, environment, server, lifecycle);
   const services = await assembleServices(core, lifecycle);
   await services.recover();

@@ -7,7 +7,7 @@ import { hasJpegSignature, hasPngSignature } from '../../public/common/file-sign
 import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { sha256Hex } from '../common/digests.js';
 import { readJsonFile, removeFile, replaceFile } from '../common/files.js';
-import { type Answering, readBody, takeUpload } from '../common/http.js';
+import { type Answering, readBody } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
@@ -145,10 +145,10 @@ export const createLogoRoutes = (
     methods: ['POST', 'DELETE'],
     otherMethods: { refuse: 'Unsupported organization logo operation' },
     guards: [guard.organizationMember, guard.method, guard.administrator(MANAGERS_ONLY)],
-    async serve({ request, response, principal: { userId }, ids: { organizationId } }) {
+    async serve({ request, response, ids: { organizationId } }) {
       const result =
         request.method === 'POST'
-          ? await takeUpload(request, userId, () => logos.upload(request, organizationId))
+          ? await logos.upload(request, organizationId)
           : await logos.remove(organizationId);
       answer(response, 200, result);
     },

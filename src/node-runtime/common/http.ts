@@ -4,6 +4,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import type { Readable } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
 import { createFewAtOnce } from './queue-lock.js';
 import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
@@ -39,6 +40,12 @@ export function percentDecoded(text: string): string {
     throw Object.assign(refusal(500, 'Server error'), { cause: 'malformed percent-encoding' });
   }
 }
+
+/**
+ * Nobody is left to read this answer. It counts as a failure, so that a copy of the request, which a browser
+ * sends after a broken connection, is carried out.
+ */
+const aborted = () => refusal(503, 'Request aborted');
 
 /**
  * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
@@ -81,7 +88,7 @@ export function readBodyParts(
     // A sender that goes away is no fault of the node, and nobody is left to read the answer.
     const abort = () => {
       clearTimeout(silence);
-      reject(refusal(400, 'Request aborted'));
+      reject(aborted());
     };
     request.on('error', abort);
     request.on('close', abort);
@@ -102,9 +109,9 @@ export const UPLOADS_AT_ONCE = 16;
 const withUpload = createFewAtOnce(UPLOADS_AT_ONCE);
 
 /**
- * Takes one person's upload: `work` reads the body and is done with it when it completes. With the same key,
- * which names the person, only a few are taken at once, and the others stay with their sender. Otherwise one
- * account could fill the node's memory.
+ * Takes what one person sends: `work` reads the body and is done with it when it completes. With the same
+ * key, which names the person, only a few are taken at once, and the others stay with their sender. Otherwise
+ * one account could fill the node's memory, also with what the node needs to store a small change.
  */
 export const takeUpload = <Result>(
   request: Readable,
@@ -113,8 +120,13 @@ export const takeUpload = <Result>(
 ): Promise<Result> =>
   withUpload(key, async () => {
     // Its sender has left while it waited.
-    if (request.destroyed) throw refusal(400, 'Request aborted');
-    return work();
+    if (request.destroyed) throw aborted();
+    try {
+      return await work();
+    } finally {
+      // A hundred quick ones in a row would keep everybody else waiting.
+      await setImmediate();
+    }
   });
 
 /**

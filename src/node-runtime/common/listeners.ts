@@ -12,17 +12,19 @@ export const NODE_PROTOCOL = 'workspace-encrypted-relay-v1';
 
 const noteOf = (root: string): string => join(root, OWNER_FOLDER, 'listening-port');
 
-/**
- * Notes the node's port in the data root, unless it is a usual one, which everybody checks anyway.
- */
-export async function notePort(root: string, port: number): Promise<void> {
-  if (port > 0 && !USUAL_PORTS.includes(port)) await replaceFile(noteOf(root), String(port));
-}
-
 /** The port that was noted last, or null. The note may be older than the latest start. */
 export async function notedPort(root: string): Promise<number | null> {
   const noted = await readTextFile(noteOf(root));
   return noted === null ? null : Number(noted);
+}
+
+/**
+ * Notes the node's port in the data root, unless it is a usual one, which everybody checks anyway. What is
+ * noted already is not written again, so that a node on a full disk can start and be read.
+ */
+export async function notePort(root: string, port: number): Promise<void> {
+  if (!(port > 0) || USUAL_PORTS.includes(port) || (await notedPort(root)) === port) return;
+  await replaceFile(noteOf(root), String(port));
 }
 
 const PATIENCE = 500;

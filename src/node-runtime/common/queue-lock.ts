@@ -1,6 +1,22 @@
 /** Runs the holder after every earlier holder of the same key, and hands on its outcome. */
 export type WithLock = <Result>(key: string, holder: () => Promise<Result>) => Promise<Result>;
 
+const due: (() => void)[] = [];
+
+function beginNext(): void {
+  due.shift()?.();
+  if (due.length > 0) setImmediate(beginNext);
+}
+
+/**
+ * Begins one holder at a time, and lets the node take up whatever else has arrived in between. Otherwise a
+ * hundred requests of one person, each of a few milliseconds, would hold up everybody else for seconds.
+ */
+function beginSoon(start: () => void): void {
+  due.push(start);
+  if (due.length === 1) setImmediate(beginNext);
+}
+
 /**
  * A line for each key, kept in memory only while somebody holds or awaits a place in it: as many holders as
  * `most` says run at once, and the others follow in their order. A failed holder concerns its caller alone.
@@ -23,7 +39,7 @@ export function createFewAtOnce(most: number): WithLock {
     } finally {
       // Whoever ends hands their place on, so nobody who comes now gets in between.
       const next = line.waiting.shift();
-      if (next) next();
+      if (next) beginSoon(next);
       else line.running -= 1;
       if (line.running === 0) lines.delete(key);
     }

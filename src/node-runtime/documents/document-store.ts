@@ -237,6 +237,7 @@ export function createDocumentStore(
         methods: ['GET', 'PATCH', 'DELETE'],
         otherMethods: { refuse: 'Method not allowed' },
         guards,
+        streams: true,
         serve: ({ request, response, ids }) =>
           serveDocument(request, response, ids.organizationId, ids.documentId),
       }),

@@ -6,8 +6,8 @@ import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { hasErrorCode } from '../common/files.js';
 
-/** A reader that takes nothing for so long loses its connection, which frees the open file. */
-const STALLED_MS = 120_000;
+/** A reader that takes nothing for so long loses its connection, which frees the open file or the memory. */
+export const STALLED_MS = 120_000;
 
 /**
  * Waits until the answers to earlier requests of the same connection are out; false when it closes

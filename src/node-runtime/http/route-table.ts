@@ -13,6 +13,7 @@ import {
   takeUpload,
 } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
+import { answerInTurn } from './long-answers.js';
 import {
   type Asking,
   type Method,
@@ -62,9 +63,6 @@ function requireMethod(route: Route, request: IncomingMessage): void {
 
 const carriesBody = (methods: readonly Method[] | undefined, { method }: IncomingMessage) =>
   methods ? methods.some((one) => one === method) : method !== 'GET';
-
-/** Above this limit, a body counts as an upload. The edits of a workspace stay just below it. */
-const UPLOAD_BYTES = 262_144;
 
 const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD', 'OPTIONS']);
 
@@ -158,12 +156,14 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
     response: ServerResponse,
     url: URL,
   ): Promise<void> {
-    const principal = await admit(route, { request, url, ids });
+    const asking = { request, url, ids };
+    const { userId } = fieldsOf(await admit(route, asking));
     requireOwnPage(route, request);
     const expected = route.body && carriesBody(route.body.methods, request) ? route.body : null;
-    const { userId } = fieldsOf(principal);
     const respond = async (): Promise<void> => {
       const body = expected ? await bodyJson(request, expected.limit, expected.tooLong) : undefined;
+      // The caller decides how long its turn and its body take, and may have lost the right meanwhile.
+      const principal = await admit(route, asking);
       const result = await route.serve({ request, response, url, ids, principal, body });
       // A route that finds its caller gone answers nothing.
       if (response.headersSent || (result === undefined && request.destroyed)) return;
@@ -171,10 +171,12 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
       if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
       else json(response, 200, result, headers);
     };
-    const isUpload = expected !== null && expected.limit > UPLOAD_BYTES;
     // Edits don't wait behind the same person's files.
-    const key = `${textOf(userId)} ${route.path}`;
-    await (isUpload && userId ? takeUpload(request, key, respond) : respond());
+    const person = textOf(userId) || textOf(request.headers.authorization);
+    const key = `${person} ${route.path}`;
+    if (!person || (request.method === 'GET' && route.streams)) await respond();
+    else if (request.method === 'GET') await answerInTurn(response, key, respond);
+    else await takeUpload(request, key, respond);
   }
 
   return { find, rows, answer };

@@ -103,6 +103,8 @@ interface Row<Path extends string, Guards extends readonly Guard[], Served> {
   };
   /** Marks JSON answers as private and not to be sniffed. */
   readonly private?: boolean;
+  /** Its answer to a GET is a file that is sent as it is read, and needs no memory. */
+  readonly streams?: boolean;
   /**
    * Its result is answered as JSON, with 200 unless it is `withStatus`. A function that streams or
    * needs other headers writes the response itself.

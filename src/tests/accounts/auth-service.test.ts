@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -144,6 +145,7 @@ test('neither wrong passwords nor changes by the dozen keep others waiting', asy
     [() => rename(String(sessions.pop())), () => rename(ben.token)],
     // Whoever has stolen her phone doesn't have her password.
     [() => changePassword(thief, 'a wrong password'), () => changePassword(ada.token, PASSWORD)],
+    [() => register(`Newcomer${randomUUID()}`), () => changePassword(ben.token, PASSWORD)],
   ] as const) {
     let answered = 0;
     const count = () => {
@@ -311,7 +313,7 @@ test('an invitation is written without converting thousands of earlier ones agai
   const invite = () => call('POST', `/api/orgs/${id}/invitations`, ada.token);
   await invite();
   const database = JSON.parse(readFileSync(file, 'utf8'));
-  const invites = Array.from({ length: 3000 }, () => database.invites[0]);
+  const invites = Array.from({ length: 3000 }, () => ({ ...database.invites[0], createdBy: 'Bo' }));
   writeFileSync(file, JSON.stringify({ ...database, invites }));
   await invite();
 

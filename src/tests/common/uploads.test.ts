@@ -34,7 +34,7 @@ test('of each person a few uploads are taken at once, and the rest as these end'
   // Whoever leaves while they wait doesn't keep their place.
   requests.get('left')?.destroy();
   end('a2');
-  await assert.rejects(own[UPLOADS_AT_ONCE] ?? other, { status: 400, message: 'Request aborted' });
+  await assert.rejects(own[UPLOADS_AT_ONCE] ?? other, { message: 'Request aborted' });
   await until(() => finish.has('last'));
   assert.equal(begun.at(-1), 'last');
   for (const name of begun) end(name);
@@ -70,5 +70,5 @@ test('nobody waits for the body of a sender who has left already', async () => {
   const request = new PassThrough();
   request.destroy();
   await once(request, 'close');
-  await assert.rejects(readBody(request), { status: 400, message: 'Request aborted' });
+  await assert.rejects(readBody(request), { message: 'Request aborted' });
 });

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { test } from 'node:test';
+import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
+import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { createRepeatedRequests } from '../../node-runtime/http/repeated-requests.js';
+import { guard, route } from '../../node-runtime/http/route.js';
+import { tableOf } from '../support/route-table.js';
+import { until } from '../support/until.js';
 
 const requestOf = (authorization: string, url = '/api/orgs') =>
   ({
@@ -47,6 +53,49 @@ test('a failed call is tried again by one of its copies, and no answer reaches a
   ]);
   assert.deepEqual(await call(requestOf('Ben')), [200, 'answer 3']);
   assert.deepEqual(await call(requestOf('Ada', '/api/other')), [200, 'answer 4']);
+});
+
+test('a call whose connection broke while it waited for its turn is carried out by its copy', async (t) => {
+  const arrived: IncomingMessage[] = [];
+  let goOn = (): void => undefined;
+  const mayGoOn = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const row = route({
+    path: '/api/change',
+    methods: ['POST'],
+    otherMethods: 'pass',
+    guards: [guard.check(({ request }) => arrived.push(request))],
+    serve: () => mayGoOn.then(() => 'done'),
+  });
+  const handler = createRequestHandler({
+    table: tableOf([row]),
+    serveStatic: async () => undefined,
+    logError: () => undefined,
+  });
+  const server = createServer();
+  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
+  t.after(() => stopListening(server, handler));
+
+  const call = (name: string, signal: AbortSignal | null = null) =>
+    fetch(`http://127.0.0.1:${port}/api/change`, {
+      method: 'POST',
+      headers: { authorization: 'Ada', 'x-wovent-call': name },
+      signal,
+    });
+  const others = Array.from({ length: UPLOADS_AT_ONCE }, (_, number) => call(String(number)));
+  // Each is looked at again when its turn has come.
+  await until(() => arrived.length === 2 * UPLOADS_AT_ONCE);
+  const connection = new AbortController();
+  const lost = call('lost', connection.signal);
+  await until(() => arrived.length > 2 * UPLOADS_AT_ONCE);
+  connection.abort();
+  await assert.rejects(lost);
+  await until(() => arrived.at(-1)?.destroyed === true);
+  const copy = call('lost');
+  goOn();
+  assert.equal(await (await copy).json(), 'done');
+  await Promise.all(others);
 });
 
 test('a long answer is not held in memory while it is sent', async () => {

@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
+import { fileIdentity } from '../../node-runtime/common/files.js';
 import { readBody } from '../../node-runtime/common/http.js';
 import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../../server.js';
@@ -153,6 +154,9 @@ test('hostile requests get their refusal and the node goes on', async (t) => {
   const health = await fetch(address('/api/health'), { method: 'POST' });
   const { ok, protocol } = (await health.json()) as Record<string, unknown>;
   assert.deepEqual([ok, protocol], [true, 'workspace-encrypted-relay-v1']);
+  // A gateway keeps an unused connection for up to two minutes, and must be the first to close it.
+  const [, idleSeconds] = /timeout=(\d+)/.exec(health.headers.get('keep-alive') ?? '') ?? [];
+  assert.ok(Number(idleSeconds) > 120, `${idleSeconds} s`);
   assert.equal(await hasNode(node.port), true);
 });
 
@@ -161,7 +165,7 @@ test('a sender that goes away in the middle of a body is no error of the node', 
   const body = readBody(request);
   request.write('{"messages":');
   request.destroy(new Error('aborted'));
-  await assert.rejects(body, { status: 400 });
+  await assert.rejects(body, { message: 'Request aborted' });
 });
 
 test('members learn the configured meeting servers, and only usable ones', async (t) => {
@@ -268,5 +272,10 @@ test('a node never serves anybody while a key rotation is unfinished', async () 
   await (await startNode(settings)).close();
   // Where the owner's tools look for a running node before they change its data.
   assert.equal(await notedPort(COLLAB_DATA_DIR), port);
+  // What is noted isn't written again, or a node couldn't start on a full disk.
+  const note = join(COLLAB_DATA_DIR, 'wovent-owner-node', 'listening-port');
+  const noted = await fileIdentity(note);
+  await (await startNode(settings)).close();
+  assert.equal(await fileIdentity(note), noted);
   await rm(COLLAB_DATA_DIR, { recursive: true });
 });

@@ -130,7 +130,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         if (await matchesPassword(newPassword, user)) {
           throw refusal(400, 'Choose a new password different from your previous password');
         }
-        return hashPassword(newPassword);
+        return hashPassword(newPassword, user.salt);
       },
       apply(database, user, hashed) {
         database.users = changeRow(database.users, user, {
@@ -159,7 +159,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         if (!(await matchesPassword(givenText(body.currentPassword), user))) {
           throw refusal(403, 'Current password incorrect');
         }
-        return hashPassword(newPassword);
+        return hashPassword(newPassword, user.salt);
       },
       apply(database, user, hashed) {
         const changes = { ...hashed, mustChangePassword: false };

@@ -53,3 +53,20 @@ export const changeRow = <Row>(
   row: Row,
   changes: Partial<Row>,
 ): readonly Row[] => changeRows(rows, (each) => each === row, changes);
+
+/** Nobody needs so many. */
+export const MOST_ALIKE = 1000;
+
+/**
+ * The list with one more row. Of the rows like it only the newest stay: all accounts are in one file, which
+ * must fit into memory, and a script could add a hundred rows to it each second.
+ */
+export function addRow<Row>(
+  rows: readonly Row[],
+  row: Row,
+  isAlike: (row: Row) => boolean,
+): readonly Row[] {
+  const alike = rows.filter(isAlike);
+  const tooOld = new Set(alike.slice(0, Math.max(0, alike.length + 1 - MOST_ALIKE)));
+  return [...(tooOld.size > 0 ? rows.filter((each) => !tooOld.has(each)) : rows), row];
+}

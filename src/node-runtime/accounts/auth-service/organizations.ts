@@ -14,7 +14,7 @@ import {
   organizationsOfUser,
   userById,
 } from './database.js';
-import { changeRow } from './lists.js';
+import { addRow, changeRow } from './lists.js';
 import {
   cleanEmail,
   cleanPerson,
@@ -143,7 +143,11 @@ function issueInvitation(
     used: false,
     ...terms,
   };
-  database.invites = [...database.invites, invitation];
+  database.invites = addRow(
+    database.invites,
+    invitation,
+    ({ createdBy }) => createdBy === caller.id,
+  );
   return code;
 }
 

@@ -34,15 +34,19 @@ export const isNewPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= 12 && value.length <= 256;
 
 /**
- * Only one new password and one of each account wait for their turn. Otherwise whoever sends hundreds of
- * wrong ones would keep everybody else from signing in.
+ * Only one password of all newcomers and one of each account wait for their turn. Otherwise whoever sends
+ * hundreds of wrong ones would keep everybody else from signing in.
  */
 const inOwnQueue = (queue: string, password: string, salt: string): Promise<string> =>
   withLock(queue, () => hash(password, salt));
 
-export async function hashPassword(password: string): Promise<PasswordRecord> {
+/**
+ * A new password. Whoever has an account waits in its queue, given by the former salt, and not behind
+ * strangers who create accounts by the hundred.
+ */
+export async function hashPassword(password: string, formerSalt = 'new'): Promise<PasswordRecord> {
   const salt = randomBytes(16).toString('hex');
-  return { salt, passwordHash: await inOwnQueue('new', password, salt) };
+  return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt) };
 }
 
 export const matchesPassword = async (

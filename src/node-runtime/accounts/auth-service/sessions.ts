@@ -6,6 +6,7 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
 import { DAY_MS } from '../../common/time.js';
 import { memberByUserId, sessionByHash, userById } from './database.js';
+import { addRow } from './lists.js';
 import type { CallerRequest } from './principals.js';
 import type {
   AccountDatabase,
@@ -59,7 +60,7 @@ export function issueSession(database: AccountDatabase, user: UserRecord, from: 
   const now = from.now();
   const session = { hash: sha256Hex(token), userId: user.id, expires: now + SESSION_MS };
   const kept = database.sessions.filter(({ expires }) => expires > now - ENDED_SESSION_MS);
-  database.sessions = [...kept, session];
+  database.sessions = addRow(kept, session, ({ userId }) => userId === user.id);
   return { token, user: publicUser(user) };
 }
 

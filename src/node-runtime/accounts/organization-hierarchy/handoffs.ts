@@ -7,7 +7,7 @@ import { isSha256Hex, readUuid } from '../../../public/common/identifiers.js';
 import { sha256Hex } from '../../common/digests.js';
 import { classifyVESKInternalWork } from '../../common/internal-work-policy.js';
 import { organizationById } from '../auth-service/database.js';
-import { changeRow } from '../auth-service/lists.js';
+import { addRow, changeRow } from '../auth-service/lists.js';
 import { isPlainText } from '../auth-service/people.js';
 import type { HandoffKind, ManagerHandoff } from '../auth-service/records.js';
 import { ownedOrganization } from './links.js';
@@ -135,7 +135,11 @@ export function proposeHandoff(call: HierarchyCall) {
     revokedAt: null,
     integritySha256: sha256Hex(JSON.stringify(signed)),
   };
-  database.hierarchyHandoffs = [...database.hierarchyHandoffs, handoff];
+  database.hierarchyHandoffs = addRow(
+    database.hierarchyHandoffs,
+    handoff,
+    ({ state, initiatedByUserId }) => state !== 'pending' && initiatedByUserId === callerId,
+  );
   return { handoff: sanitizeHandoff(handoff), recipientAcceptanceRequired: true };
 }
 

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { hasOnlyFields } from '../../../public/common/fields.js';
 import { readUuid } from '../../../public/common/identifiers.js';
 import { organizationById } from '../auth-service/database.js';
-import { changeRow, changeRows } from '../auth-service/lists.js';
+import { addRow, changeRow, changeRows } from '../auth-service/lists.js';
 import type { LinkRequest, OrganizationRecord } from '../auth-service/records.js';
 import { isOwner } from '../auth-service/sessions.js';
 import { type HierarchyCall, noCycle, refuse, setParent } from './tree.js';
@@ -46,7 +46,11 @@ export function requestLink(call: HierarchyCall) {
     createdAt: at,
     resolvedAt: null,
   };
-  database.hierarchyRequests = [...database.hierarchyRequests, request];
+  database.hierarchyRequests = addRow(
+    database.hierarchyRequests,
+    request,
+    ({ state, requestedByUserId }) => state !== 'pending' && requestedByUserId === callerId,
+  );
   return {
     request,
     parentConsentRequired: true,

@@ -9,8 +9,16 @@ const browser = await sharedBrowser();
 test('a second window of the same browser doesn’t say that the node is offline', async (t) => {
   const { editor, openWindow } = await openOrganization(t, browser);
   const { page } = await openWindow(editor, 'tasks');
-  const detailOf = (window: typeof page) => window.locator('#syncDetail');
-  await detailOf(page).getByText('Dedicated Node connected').waitFor({ state: 'attached' });
+  // What the page says of this may be replaced at once by the end of a synchronization.
+  const isRegistered = new Promise<void>((resolve) => {
+    page.on('websocket', (socket) => {
+      socket.on('framereceived', ({ payload }) => {
+        if (String(payload).includes('"registered"')) resolve();
+      });
+    });
+  });
+  await page.reload();
+  await isRegistered;
 
   const beside = await page.context().newPage();
   await beside.addInitScript((session) => {
@@ -25,5 +33,5 @@ test('a second window of the same browser doesn’t say that the node is offline
   await beside.goto(page.url());
   await refused;
   await beside.locator('#syncNote:not([hidden])').waitFor({ state: 'attached' });
-  assert.match((await detailOf(beside).textContent()) ?? '', /^Last synchronized/);
+  assert.match((await beside.locator('#syncDetail').textContent()) ?? '', /^Last synchronized/);
 });

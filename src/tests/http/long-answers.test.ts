@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { connect, type Socket } from 'node:net';
+import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
+import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
+import { refusal } from '../../node-runtime/common/refusal.js';
+import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { listen, stopListening } from '../../node-runtime/http/listen.js';
+import { ANSWERS_AT_ONCE } from '../../node-runtime/http/long-answers.js';
+import { guard, route } from '../../node-runtime/http/route.js';
+import { tableOf } from '../support/route-table.js';
+import { until } from '../support/until.js';
+
+const LONG = 'x'.repeat(5_000_000);
+
+test('whoever asks for long answers and reads none has only a few made, and holds up nobody', async (t) => {
+  const made = new Map<unknown, number>();
+  let isWelcome = true;
+  const row = route({
+    path: '/api/long',
+    methods: ['GET'],
+    otherMethods: 'pass',
+    guards: [
+      guard.check(() => {
+        if (!isWelcome) throw refusal(401, 'Signed out');
+      }),
+    ],
+    serve({ request: { headers } }) {
+      made.set(headers.authorization, (made.get(headers.authorization) ?? 0) + 1);
+      return LONG;
+    },
+  });
+  const handler = createRequestHandler({
+    table: tableOf([row]),
+    serveStatic: async () => undefined,
+    logError: () => undefined,
+  });
+  const server = createServer();
+  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
+  t.after(() => stopListening(server, handler));
+
+  const asked = 'GET /api/long HTTP/1.1\r\nhost: node\r\nauthorization: Ada\r\n\r\n';
+  const sockets: Socket[] = [];
+  const open = async (requests: number): Promise<void> => {
+    const socket = connect(port, '127.0.0.1').pause();
+    socket.on('error', () => undefined);
+    sockets.push(socket);
+    await once(socket, 'connect');
+    socket.write(asked.repeat(requests));
+  };
+  // Many requests can come over one connection, and are answered one after another.
+  await open(50);
+  for (let count = 0; count < 2 * ANSWERS_AT_ONCE; count += 1) await open(1);
+  await until(() => made.get('Ada') === ANSWERS_AT_ONCE);
+
+  const headers = { authorization: 'Ben' };
+  const answer = await fetch(`http://127.0.0.1:${port}/api/long`, { headers });
+  assert.equal(((await answer.json()) as string).length, LONG.length);
+  assert.equal(made.get('Ada'), ANSWERS_AT_ONCE);
+
+  // Whoever leaves makes room for the next.
+  for (const socket of sockets.slice(0, ANSWERS_AT_ONCE)) socket.destroy();
+  await until(() => made.get('Ada') === 2 * ANSWERS_AT_ONCE);
+
+  // Who was signed out while waiting gets nothing more.
+  isWelcome = false;
+  const last = sockets.pop();
+  assert.ok(last);
+  for (const socket of sockets) socket.destroy();
+  await once(last.resume(), 'data');
+  assert.equal(made.get('Ada'), 2 * ANSWERS_AT_ONCE);
+  last.destroy();
+  await handler.settled();
+});
+
+test('between the quick requests of one person the node takes up those of others', async (t) => {
+  let served = 0;
+  const serve = (): number => {
+    const end = performance.now() + 1;
+    while (performance.now() < end);
+    served += 1;
+    return served;
+  };
+  const server = createServer();
+  const row = route({
+    path: '/api/quick',
+    methods: ['GET', 'POST'],
+    otherMethods: 'pass',
+    guards: [],
+    serve,
+  });
+  const handler = createRequestHandler({
+    table: tableOf([row]),
+    serveStatic: async () => undefined,
+  });
+  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
+  t.after(() => stopListening(server, handler));
+
+  let connected = 0;
+  server.on('connection', () => {
+    connected += 1;
+  });
+  const sockets = await Promise.all(
+    Array.from({ length: 5 * ANSWERS_AT_ONCE }, async () => {
+      const socket = connect(port, '127.0.0.1');
+      await once(socket, 'connect');
+      return socket;
+    }),
+  );
+  await until(() => connected === sockets.length);
+  const headers = 'host: node\r\nauthorization: Ada\r\ncontent-length: 0\r\n\r\n';
+  const ask = (method: string) => (socket: Socket) =>
+    socket.write(`${method} /api/quick HTTP/1.1\r\n${headers}`);
+  const withLock = createQueueLock();
+  for (const [what, most, begin] of [
+    ['answers', ANSWERS_AT_ONCE, ask('GET')],
+    ['changes', UPLOADS_AT_ONCE, ask('POST')],
+    ['holders of a lock', 1, () => void withLock('', async () => serve())],
+  ] as const) {
+    served = 0;
+    sockets.forEach(begin);
+    while (served < sockets.length) {
+      const before = served;
+      await setImmediate();
+      assert.ok(served - before <= most, `${served - before} ${what} in one turn`);
+    }
+  }
+  for (const socket of sockets) socket.destroy();
+});
