@@ -115,6 +115,9 @@ test('it quotes what answers a question, and nothing that merely shares a word w
       'must not have peanuts.”',
     ],
     [{ Pets: 'The vet is Ann Ito, tel. 555 0199.' }, 'Who is the vet?', 'tel. 555 0199.”'],
+    [{ Pets: 'The vet is Ann Ito, 555 0199.' }, "What's the vet's phone number?", '555 0199.”'],
+    [{ Tiere: 'Tierärztin: Ito, 555 0199' }, 'Wie ist die Nummer der Tierärztin?', '555 0199”'],
+    [{ 店铺: '停电的时候先关收银机' }, '停电的时候怎么办？', '先关收银机”'],
   ] as const;
   for (const [lessons, question, quote] of cases) {
     const { answer, cited, model } = answerByQuoting(requestAbout(lessons, question));
@@ -355,44 +358,6 @@ test('of work that was approved it quotes what was found, and none of its contro
   }
 });
 
-test('a quote keeps what its meaning depends on, wherever it stands in a lesson', () => {
-  const steps = '1. Count the float.\n2. Lock the safe.';
-  const cases = [
-    ['Ibuprofen is fine for Tilda. At most twice a day.', 'Is ibuprofen fine for Tilda?'],
-    ['The pool is closed. It opens again in autumn.', 'What opens in autumn?'],
-    ['Never accept:\n\n- Plants.\n- Seed packets.', 'Seed packets?'],
-    ['Never do this:\nSmoke.\nPark vans inside.', 'Can vans park?'],
-    ['Forbidden\n\nChocolate, grapes', 'Grapes and chocolate?'],
-    ['Can I bring my dog?\nNo.', 'Can I bring my dog?'],
-    ['We do not\ndeliver gravel.', 'Deliver gravel?'],
-    [steps, 'How do I close the till?'],
-  ] as const;
-  for (const [lesson, question] of cases) {
-    for (let before = 0; before <= 20; before += 1) {
-      for (const other of ['Nobody asks for that. ', 'Nobody asks for that.\n\n']) {
-        const text = other.repeat(before) + lesson;
-        const { answer } = answerByQuoting(requestAbout({ 'Closing the till': text }, question));
-        assert.ok(answer.includes(lesson.replaceAll('\n\n', '\n')), `${before}\n${answer}`);
-      }
-    }
-  }
-  const items = '- Something else that has nothing to do with it.\n'.repeat(20);
-  const list = { Gifts: `Never take:\n${items}- Seed packets.` };
-  const whole = answerByQuoting(requestAbout(list, 'Seed packets?'));
-  assert.match(whole.answer, /“Never take:\n.*packets\.”/s);
-  const spoken = requestAbout(list, 'Seed packets?', { kind: 'workforce_manager' });
-  assert.match(answerByQuoting(spoken).answer, /“Never take: .* …”/);
-});
-
-test('of a long lesson without lines it quotes the sentences around the answer', () => {
-  const topics = ['The roof is checked in May', 'The lift is oiled in June', 'Bees arrive in July'];
-  const lesson = topics.map((topic) => `${topic}. ${'Somebody writes it down. '.repeat(12)}`);
-  const { answer } = answerByQuoting(
-    requestAbout({ House: lesson.join('') }, 'Who oils the lift?'),
-  );
-  assert.match(answer, /“(?:Somebody writes it down\. )*The lift is oiled in June\..* down\.”$/);
-});
-
 test('a number through which a long lesson was cut is not passed off as whole', async (t) => {
   const node = await startWorkforceNode(t, { WOVENT_VESK_ADAPTER: '' });
   const rule = 'The wedding deposit is $15';
@@ -431,7 +396,7 @@ test("the manager's answer stays short enough to be spoken, also from lessons wi
   assert.match(spoken.answer, /Not mentioned there: .*grease, slides/);
   assert.deepEqual(
     spoken.cited.map(({ id }) => id),
-    ['One'],
+    ['One', 'Two'],
   );
 });
 

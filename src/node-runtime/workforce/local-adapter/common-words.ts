@@ -113,14 +113,20 @@ export const STOP_WORDS: ReadonlySet<string> = new Set([
 export const GREETING =
   '[\\s¡]*(?:hello|hi|hey|dear|thanks|thank you|(?:good|have a (?:good|nice)) (?:morning|afternoon|evening|day|night|weekend)|hallo|danke|guten (?:morgen|tag|abend)|gute nacht|bonjour|bonsoir|salut|merci|hola|gracias|buen[oa]s? (?:d[ií]as?|tardes|noches)|ciao|grazie|buongiorno|buonasera|olá|bom dia|boa (?:tarde|noite)|привет|добрый (?:день|вечер)|доброе утро|السلام عليكم|صباح الخير|مساء الخير)(?!\\p{L})';
 
-/** "What day is it closed?" and "Show me the rules", but "When does the day shift start?" and "the show" */
-export const ASKING_PHRASE = /\b(?:(?:what|which) da(?:te|y)s?|how long|show (?:me|us))\b/gi;
+/**
+ * "What day is it closed?" and "Show me the rules", but "When does the day shift start?" and "the show". A phone
+ * number is just a number where people write it down.
+ */
+export const ASKING_PHRASE =
+  /\b(?:(?:what|which) da(?:te|y)s?|how long|show (?:me|us)|(?:tele)?phone(?= number))\b/gi;
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`
   bye goodbye ok okay thx
   hallo danke geht kannst könnt könntest bonjour salut merci beaucoup hola gracias ciao grazie привет здравствуйте спасибо
   مرحبا أهلا شكرا नमस्ते धन्यवाद こんにちは ありがとう 你好 您好 谢谢 謝謝 안녕하세요 감사합니다 สวัสดี ขอบคุณ
+  tun faire fais hacer hago hacemos faccio facciamo fazer faço doen göra gjøre gøre
+  делать делаем сделать робити robić zrobić yapmalı करें करना करूँ نفعل أفعل 办 辦 怎麼辦
 
   allowed answer ask asking brief describe detail details draft explain give happen happens hello help hey hi idea info
   information know let list
@@ -137,6 +143,6 @@ export const HELPING_WORDS = wordSet(`
  * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?"
  */
 export const REPLACEABLE_WORDS = `
-  bring call care collect come date day deal handle keep left long name next pick reach responsible right show
-  start take today tomorrow week
+  bring call care collect come date day deal handle keep left long name next number pick reach responsible right
+  show start take today tomorrow week nummer telefonnummer numéro número numero номер телефон
   heute morgen aujourd hui demain hoy mañana oggi domani beginnt kommt kommen empieza empiezan começa inizia commence`;

@@ -3,7 +3,7 @@
 
 import { taughtText } from '../taught-text.js';
 import { namesPrice } from './numbers.js';
-import { quotableParts } from './quotable-parts.js';
+import { type Piece, quotableParts, quoteOf } from './quotable-parts.js';
 import { type Source, subjectOf } from './sources.js';
 import { COST, finderOf, neededTerms, stemsOf } from './terms.js';
 
@@ -24,6 +24,8 @@ type Text = Pick<Source, 'title' | 'content'>;
 export interface Passage<From extends Text = Source> {
   readonly source: From;
   readonly text: string;
+  /** What the text is made of */
+  readonly pieces: readonly Piece[];
   readonly stems: ReadonlySet<string>;
   readonly titleStems: ReadonlySet<string>;
 }
@@ -37,15 +39,18 @@ interface Scored<From extends Text = Source> {
   readonly others: number;
 }
 
+type Part = Pick<Passage, 'text' | 'pieces' | 'stems'>;
+
 /** All lessons of an organization are compared with each question. */
-const knownParts = new Map<string, readonly Pick<Passage, 'text' | 'stems'>[]>();
+const knownParts = new Map<string, readonly Part[]>();
 const MOST_KNOWN_TEXTS = 2000;
 
-function partsOf(content: string): readonly Pick<Passage, 'text' | 'stems'>[] {
+function partsOf(content: string): readonly Part[] {
   const known = knownParts.get(content);
   if (known) return known;
-  const parts = quotableParts(taughtText(content)).map(({ own, quote }) => ({
-    text: quote.trimEnd(),
+  const parts = quotableParts(taughtText(content)).map(({ own, pieces }) => ({
+    text: quoteOf(pieces),
+    pieces,
     stems: stemsOf(own),
   }));
   if (knownParts.size >= MOST_KNOWN_TEXTS) knownParts.clear();
@@ -66,9 +71,10 @@ export function scorePassages<From extends Text>(
   const parts = sources.flatMap((source) => {
     const titleStems = stemsOf(subjectOf(source));
     const inTitle = find(titleStems);
-    return partsOf(source.content).map(({ text, stems: own }) => {
-      const stems = asksForPrice && namesPrice(text) ? new Set([...own, COST]) : own;
-      return { passage: { text, stems, source, titleStems }, inText: find(stems), inTitle };
+    return partsOf(source.content).map((part) => {
+      const isPrice = asksForPrice && namesPrice(part.text);
+      const stems = isPrice ? new Set([...part.stems, COST]) : part.stems;
+      return { passage: { ...part, stems, source, titleStems }, inText: find(stems), inTitle };
     });
   });
   const counts = new Map<string, number>();

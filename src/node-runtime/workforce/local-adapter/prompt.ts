@@ -7,6 +7,7 @@ import { brokenOff } from '../cut-marks.js';
 import { CHARTER_LABEL, type ReasoningRequest } from '../reasoning.js';
 import type { Order } from './order.js';
 import { bestPassages } from './passages.js';
+import { quoteOf } from './quotable-parts.js';
 import type { LanguageModel } from './runtime.js';
 import { isSpoken, type Source, subjectOf, taughtSources } from './sources.js';
 import { askedTerms, finderOf, neededTerms, stemsOf } from './terms.js';
@@ -88,20 +89,31 @@ function systemText(request: ReasoningRequest, { kind }: Order, count: CountToke
 /** Quotes a text as a fenced block that the text itself can't close. */
 const fenced = (text: string): string => `~~~\n${text.replace(/~{3,}/g, '')}\n~~~`;
 
+interface Note {
+  readonly source: Source;
+  /** What of it bears on the task, for when there is no room for all of it */
+  readonly part: string;
+}
+
 /**
  * The sources that the model gets to read, best first. For a question these are all of them. A
  * small model that writes a text uses whatever it reads, so it gets only the sources that bear on
  * its task or on the draft that came with it, and none at all when it works on a record.
  */
-function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order): Source[] {
+function notesFor(request: ReasoningRequest, { kind, task, material }: Order): Note[] {
   if (kind === 'record') return [];
   const sources = taughtSources(request);
-  if (kind === 'question') return [...sources, ...request.legalStandards];
+  const whole = (source: Source): Note => ({ source, part: source.content });
+  if (kind === 'question') return [...sources, ...request.legalStandards].map(whole);
   // Asked for a plan, it would write down what its role says on plans.
   const taught = sources.filter(({ title }) => !title.startsWith(CHARTER_LABEL));
   const about = [...askedTerms(`${task}\n${material}`).keys()];
   // A draft can touch many subjects, and the one that is left out may be the allergies.
-  const fitting = bestPassages(taught, about, Infinity).map(({ source }) => source);
+  const passages = bestPassages(taught, about, Infinity);
+  const fitting = [...new Set(passages.map(({ source }) => source))].map((source): Note => {
+    const own = passages.filter((passage) => passage.source === source);
+    return { source, part: quoteOf(own.flatMap(({ pieces }) => pieces)) };
+  });
   // "With the fee and the training times" names two lessons, each with a single word.
   const asked = neededTerms([...askedTerms(task).keys()]);
   const find = finderOf(asked);
@@ -120,9 +132,13 @@ function sourcesFor(request: ReasoningRequest, { kind, task, material }: Order):
         other.words.length > words.length && words.every((word) => other.words.includes(word)),
     );
   const others = titled.filter(
-    ({ words, isWhole }) => (isNamed || isWhole) && words.length > 0 && !isNamedBetter(words),
+    ({ source, words, isWhole }) =>
+      (isNamed || isWhole) &&
+      words.length > 0 &&
+      !isNamedBetter(words) &&
+      !fitting.some((note) => note.source === source),
   );
-  return [...new Set([...fitting, ...others.map(({ source }) => source)])];
+  return [...fitting, ...others.map(({ source }) => whole(source))];
 }
 
 /** The prompt, the sources that it holds, and its end, in which it says what to do. */
@@ -141,10 +157,23 @@ export function fitPrompt(request: ReasoningRequest, order: Order, count: CountT
   let left = PROMPT_TOKENS - count(system) - count(asked);
   const notes: string[] = [];
   const shown: Source[] = [];
-  for (const source of sourcesFor(request, order)) {
+  const rows = notesFor(request, order).map(({ source, part }) => {
+    const heading = `## ${oneLine(subjectOf(source))}\n`;
+    const short = `${heading}${oneLine(part)}`;
+    return {
+      source,
+      short,
+      whole: `${heading}${oneLine(source.content)}`,
+      least: count(short) + 2,
+    };
+  });
+  let reserved = rows.reduce((sum, { least }) => sum + least, 0);
+  for (const { source, short, whole, least } of rows) {
     if (left < SHORTEST_ROW_TOKENS) break;
-    const subject = oneLine(subjectOf(source));
-    const note = cutToTokens(`## ${subject}\n${oneLine(source.content)}`, left - 2, count);
+    reserved -= least;
+    // A long lesson must not take the place of the next, which may be about the allergies.
+    const hasRoom = count(whole) + 2 + reserved <= left;
+    const note = cutToTokens(hasRoom ? whole : short, left - 2, count);
     shown.push(source);
     // A small model heeds most what it read last, so the best source stands next to the question.
     notes.unshift(note);

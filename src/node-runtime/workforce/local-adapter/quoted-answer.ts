@@ -25,6 +25,7 @@ import {
 import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';
 import { bestPassages, type Passage } from './passages.js';
+import { quoteOf } from './quotable-parts.js';
 import { type Draft, isSpoken, longestAnswerTo, subjectOf, taughtSources } from './sources.js';
 import { askedTerms, COST, isAmong, stemsOf } from './terms.js';
 
@@ -64,15 +65,16 @@ const RECORDS = stemsOf(
 const shortened = (text: string, length: number): string =>
   text.length <= length ? text : brokenOff(cutText(text, length - 2));
 
-/** The passages word for word, under the titles of their sources. */
+/** The passages word for word, under the titles of their sources. Only one that stands alone is shortened. */
 function quoteBlocks(passages: readonly Passage[], request: ReasoningRequest): string[] {
-  const longest = longestAnswerTo(request) - ROOM_BESIDE_QUOTE;
+  const longest =
+    passages.length > 1 ? Number.POSITIVE_INFINITY : longestAnswerTo(request) - ROOM_BESIDE_QUOTE;
   const sources = [...new Set(passages.map(({ source }) => source))];
   return sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
     const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
-    const quotes = own.map(({ text }) => `“${shortened(text, longest)}”`);
-    return [`${title}:`, ...(isSpoken(request) ? quotes.map(oneLine) : quotes)].join('\n');
+    const quote = `“${shortened(quoteOf(own.flatMap(({ pieces }) => pieces)), longest)}”`;
+    return `${title}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
   });
 }
 
