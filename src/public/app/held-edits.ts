@@ -5,15 +5,22 @@
 //   reviewHeldEdits('held');
 
 import { cutText, textOf } from '../common/text.js';
+import { mergeOperationLogs, recordsOf } from '../log/core.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
+import {
+  ADDED,
+  type ConsideredEdit,
+  considerEdits,
+  reappliedOf,
+} from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
 import { type ReplacedTexts, textsAtStake } from '../workspace/replaced-texts.js';
 import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
+import { fieldOf } from './field-names.js';
 import { DIALOGS } from './held-edits/texts.js';
 import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
@@ -36,22 +43,47 @@ function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
     : 'Somebody has written here since. That stays, and the rest goes in.';
 }
 
-function entry(considered: ConsideredEdit): Markup {
-  const { edit, place, present } = considered;
+/** Which template a form was made of shows in the names of its fields. */
+const UNSAID = new Set([...ADDED, 'templateId', 'category']);
+
+/** What an edit writes, as its member reads it. */
+function written({ edit, values }: ConsideredEdit): Markup {
+  const { entityType: type, patch = {} } = edit;
+  // Whoever makes a record leaves many fields blank without meaning anything by it.
+  const isMade = textOf(patch.title) !== '';
+  const isSaid = (name: string): boolean => !isMade || textOf(values[name]) !== '';
+  const fields = Object.entries(patch)
+    .map(([name, value]) => ({ name, text: textOf(value) }))
+    .filter(({ name, text }) => !UNSAID.has(name) && (text !== '' || isSaid(name)));
+  return html`<dl class="facts">
+    ${fields.map(({ name, text }) => {
+      const { label, isCheckbox } = fieldOf({ type, values: { ...values, ...patch } }, name);
+      const tick = text === 'true' ? 'Yes' : 'No';
+      return html`<dt>${label}</dt><dd>${cutText(isCheckbox ? tick : text || '[Blank]', LONGEST_TEXT)}</dd>`;
+    })}
+  </dl>`;
+}
+
+/** `made` has what the listed edits write into the same record, which may be new. */
+function entry(considered: ConsideredEdit, made: ConsideredEdit['values']): Markup {
+  const { edit, values, place, present } = considered;
   const { entityType, entityId, patch, deleted } = edit;
-  const label = textOf(patch?.title) || textOf(patch?.name) || entityId || 'Record';
+  const names = [patch, values, made].flatMap((each) => [each?.title, each?.name]);
+  const label =
+    [...names, place, patch?.address, entityId].map(textOf).find((name) => name !== '') ?? 'Record';
   const remark = remarkOf(considered);
   return html`<li class="row">
     <div>
       <b>${entityType} · ${cutText(label, 120)}</b>
-      <p class="muted">
-        ${
-          deleted
-            ? 'Deleted item (will be reapplied as deletion)'
-            : cutText(JSON.stringify(patch ?? {}), LONGEST_TEXT)
-        }
-      </p>
-      ${place !== '' && html`<p class="muted">${place}</p>`}
+      ${
+        deleted
+          ? html`<p class="muted">Deleted item (will be reapplied as deletion)</p>`
+          : html`${written(considered)}
+            <details class="folded">
+              <summary>As it is stored</summary>
+              <p class="muted">${cutText(JSON.stringify(patch ?? {}), LONGEST_TEXT)}</p>
+            </details>`
+      }
       ${remark !== '' && html`<p>${remark}</p>`}
       ${
         present.length > 0 &&
@@ -98,8 +130,11 @@ export function createHeldEdits(
   }
 
   function listOf(considered: readonly ConsideredEdit[]): Markup {
+    const find = recordsOf(mergeOperationLogs(considered.map(({ edit }) => edit)));
     return html`<ul class="rows held-edits" tabindex="0" aria-label="Held offline changes">
-      ${considered.map(entry)}
+      ${considered.map((each) =>
+        entry(each, find(each.edit.entityType, each.edit.entityId)?.values ?? {}),
+      )}
     </ul>`;
   }
 

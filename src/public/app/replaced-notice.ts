@@ -34,7 +34,7 @@ export function showReplacedTexts(
     if (first === undefined) return null;
     const more = others.length > 0 ? ` and ${others.length} more` : '';
     return {
-      text: `“${first}”${more} changed on two devices at the same time. The later text stands, and a part of the other is missing.`,
+      text: `There are two versions of “${first}”${more}. One stands, and a part of the other is missing.`,
       action: {
         label: 'Look at it',
         run: async () => (await modules.load('reviewReplacedTexts'))(),

@@ -5,8 +5,7 @@
 //   reviewReplacedTexts();
 
 import { textOf } from '../common/text.js';
-import { getFormTemplate } from '../documents/form-catalog.js';
-import { getRecord, recordsOf } from '../log/core.js';
+import { getRecord, historyOf, recordsOf } from '../log/core.js';
 import { hearOfOthers } from '../ui/conflict.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
@@ -15,34 +14,29 @@ import { rememberMember } from '../ui/same-member.js';
 import { describeWriter } from '../workspace/last-writer.js';
 import {
   deletedSheetOf,
+  linesOf,
   missingLines,
   type ReplacedText,
   type ReplacedTexts,
 } from '../workspace/replaced-texts.js';
+import { fieldOf } from './field-names.js';
 import { titleOf } from './replaced-notice.js';
 
-const LABELS: Readonly<Record<string, string>> = {
-  title: 'Title',
-  body: 'Details',
-  owner: 'Contact',
-  date: 'Date',
-  time: 'Start time',
-  quantity: 'Quantity',
-  unit: 'Unit',
-  estimatedCost: 'Estimated cost',
-};
+const describeField = ({ ops }: LocalWorkspace, { entityType, entityId, field }: ReplacedText) =>
+  fieldOf({ type: entityType, values: getRecord(ops, entityType, entityId)?.values ?? {} }, field);
 
-/** A field's name, and whether it takes several lines. */
-function fieldOf({ ops }: LocalWorkspace, { entityType, entityId, field }: ReplacedText) {
-  const values = getRecord(ops, entityType, entityId)?.values ?? {};
-  if (entityType === 'cell') return { label: textOf(values.address), isLong: false };
-  const filled = getFormTemplate(textOf(values.templateId))?.fields.find(
-    ({ id }) => `f_${id}` === field,
-  );
-  return {
-    label: filled?.label ?? LABELS[field] ?? field,
-    isLong: field === 'body' || filled?.type === 'textarea',
-  };
+/** A short field takes one text. Where it was replaced more than once, each of its texts is offered by itself. */
+function textsApart(workspace: LocalWorkspace, text: ReplacedText): readonly ReplacedText[] {
+  const { entityType, entityId, field, userId, lines } = text;
+  if (lines.length < 2 || describeField(workspace, text).isLong) return [text];
+  // A cell can hold several lines.
+  const isOne = historyOf(workspace.ops)(entityType, entityId).some(({ patch }) => {
+    const written = new Set(linesOf(patch?.[field]));
+    return lines.every((line) => written.has(line));
+  });
+  return isOne
+    ? [text]
+    : lines.map((line) => ({ entityType, entityId, field, userId, lines: [line] }));
 }
 
 /** Makes the function that opens the review for the active workspace. */
@@ -50,7 +44,7 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
   let dialog: PageDialog | null = null;
 
   function entry(workspace: LocalWorkspace, text: ReplacedText, index: number): Markup {
-    const { label, isLong } = fieldOf(workspace, text);
+    const { label, isLong } = describeField(workspace, text);
     const find = recordsOf(workspace.ops);
     const record = find(text.entityType, text.entityId);
     const isSheetDeleted = deletedSheetOf(find, text) !== null;
@@ -93,7 +87,7 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
     // A deleted record still has its text, which only has to be written again.
     const shown = new Set(value.split('\n').map((line) => line.trimEnd()));
     const lines = missingLines(find, text).filter((line) => !shown.has(line));
-    const isAdded = lines.length === 0 || fieldOf(workspace, text).isLong;
+    const isAdded = lines.length === 0 || describeField(workspace, text).isLong;
     const whole = (isAdded ? [value, ...lines] : lines).filter((line) => line !== '').join('\n');
     const sheet = deletedSheetOf(find, text);
     return page.append(workspace, [
@@ -123,17 +117,19 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
     function draw(): void {
       // The member may have closed it while an action waited.
       if (!workspace || !element.open) return;
-      const texts = replaced.read(owner);
+      const missing = replaced.read(owner);
+      const texts = missing.flatMap((text) => textsApart(workspace, text));
       if (texts.length === 0) {
         close();
         return;
       }
       fill(
-        'Changed on two devices at the same time',
+        'Written in two versions',
         html`
           <p class="muted">
-            One of the devices was offline, or both saved at the same moment. The later text stands. This
-            was written too, and is missing now. What you leave as it is won’t be offered again.
+            A device was offline, two people saved at the same moment, or an older change went in again. One
+            version stands. This was written too, and is missing now. What you leave as it is won’t be
+            offered again.
           </p>
           <ul class="rows">${texts.map((text, index) => entry(workspace, text, index))}</ul>
           <div class="actions">
@@ -150,7 +146,7 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
       const say = lineWriter(part('[role="alert"]', HTMLElement));
       const on = (button: HTMLButtonElement, action: () => unknown): void =>
         button.addEventListener('click', () => void attempt(button, say, () => act(action)));
-      on(part('[data-leave]', HTMLButtonElement), () => replaced.settle(owner, texts));
+      on(part('[data-leave]', HTMLButtonElement), () => replaced.settle(owner, missing));
       for (const button of element.querySelectorAll<HTMLButtonElement>('[data-put-back]')) {
         const text = texts[Number(button.dataset.putBack)];
         if (!text) continue;

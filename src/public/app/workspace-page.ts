@@ -22,6 +22,7 @@ import { createSync } from '../workspace/sync.js';
 import { attachCalendar } from './calendar-ui.js';
 import { routeClicks } from './clicks.js';
 import { watchRooms } from './damaged-room.js';
+import { createDownloadNotice } from './download-notice.js';
 import { createEditor } from './editor.js';
 import { watchSession } from './ended-session.js';
 import { wireFixedControls } from './fixed-controls.js';
@@ -95,7 +96,7 @@ export function createWorkspacePage(
 
   const noteRefusal = watchSession(page);
   const sync = createSync({
-    onCondition: watchRooms(page),
+    onCondition: watchRooms(page, createDownloadNotice(store.workspace, page.render)),
     onConcurrentTexts: replaced.keep,
     store,
     account: page.account,

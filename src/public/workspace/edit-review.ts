@@ -2,7 +2,12 @@
 // what of these edits may go in.
 
 import { textOf } from '../common/text.js';
-import { historyOf, recordsOf, type WorkspaceOperation } from '../log/core.js';
+import {
+  historyOf,
+  type MaterializedRecord,
+  recordsOf,
+  type WorkspaceOperation,
+} from '../log/core.js';
 import { deletesSheetOf, idOf, trustedOperations, type WorkspaceState } from './state.js';
 
 /** What others did since to the record of an edit, or to the sheet of a cell. */
@@ -13,6 +18,8 @@ export interface ConsideredEdit {
   /** What goes in of it: the edit itself, one with fewer fields, or null. */
   readonly reapplied: WorkspaceOperation | null;
   readonly since: Since;
+  /** What its record holds now, or held when it was deleted. */
+  readonly values: MaterializedRecord['values'];
   /** Where a cell is, in words; else empty. */
   readonly place: string;
   /** What stands now in the fields that the edit writes, where that is something else. */
@@ -20,7 +27,12 @@ export interface ConsideredEdit {
 }
 
 /** Fields that a page adds to each edit by itself, and the place of a cell. */
-const ADDED = new Set(['veskContextUpdatedAt', 'veskContextUserId', 'sheetId', 'address']);
+export const ADDED: ReadonlySet<string> = new Set([
+  'veskContextUpdatedAt',
+  'veskContextUserId',
+  'sheetId',
+  'address',
+]);
 
 /**
  * Makes the test for what was written after an edit, by somebody who had not seen it. What another device
@@ -86,7 +98,7 @@ export function considerEdits(
 
     const address = textOf(patch.address ?? record?.values.address);
     const place = sheet ? `${address} in “${textOf(sheet.values.title)}”` : '';
-    return { edit, since, place, present, reapplied: remaining() };
+    return { edit, since, values: record?.values ?? {}, place, present, reapplied: remaining() };
   }
 
   return edits.map(consider);

@@ -63,6 +63,25 @@ export function holdEdits(
   };
 }
 
+/**
+ * The ids of what stood in the same records before the first edit that is held there, as far as the device
+ * had it. Where that came after the edit was made, the page noted then that the edit replaces it.
+ */
+export function knownBefore(
+  { edits }: KeyEpochQuarantine,
+  operations: readonly WorkspaceOperation[],
+): string[] {
+  const recordOf = ({ entityType, entityId }: WorkspaceOperation) => `${entityType}/${entityId}`;
+  const clocks = new Map<string, number>();
+  for (const edit of edits) {
+    const earliest = clocks.get(recordOf(edit)) ?? Number.POSITIVE_INFINITY;
+    clocks.set(recordOf(edit), Math.min(edit.clock, earliest));
+  }
+  return operations
+    .filter((each) => each.clock < (clocks.get(recordOf(each)) ?? 0))
+    .map(({ opId }) => opId);
+}
+
 /** The epochs of held edits, besides the one that counts for all others. */
 export function otherEpochs(
   quarantines: readonly (KeyEpochQuarantine | null | undefined)[],
@@ -83,7 +102,9 @@ function joinHeld(quarantines: readonly [KeyEpochQuarantine, ...KeyEpochQuaranti
   const [first] = quarantines;
   if (quarantines.length === 1) return first;
   const edits = quarantines.flatMap((held) => held.edits);
-  const joined = { ...first, ...otherEpochs(quarantines, first.oldKeyEpoch), edits };
+  const epochsOfOthers = otherEpochs(quarantines, first.oldKeyEpoch);
+  // What the writer of some of them knew may have been news to that of the others.
+  const joined = { ...first, ...epochsOfOthers, edits, known: undefined };
   const epochs = [...new Set(edits.map(({ opId }) => epochOf(joined, opId)))];
   const placeOf = ({ opId }: WorkspaceOperation): number => epochs.indexOf(epochOf(joined, opId));
   edits.sort((a, b) => placeOf(a) - placeOf(b) || a.clock - b.clock);

@@ -17,7 +17,7 @@ export {
   textsAtStake,
   textsUnder,
 } from './replaced-texts/find.js';
-export type { ReplacedText } from './replaced-texts/text.js';
+export { linesOf, type ReplacedText } from './replaced-texts/text.js';
 
 const KEY = 'wovent-replaced-texts-v1';
 

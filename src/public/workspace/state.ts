@@ -73,7 +73,14 @@ export const setDetails: (
   details: Partial<
     Pick<
       WorkspaceState,
-      'name' | 'kind' | 'keyEpoch' | 'keyRestored' | 'restoredTo' | 'managers' | 'signedIn'
+      | 'name'
+      | 'kind'
+      | 'keyEpoch'
+      | 'keyRestored'
+      | 'restoredTo'
+      | 'roomSize'
+      | 'managers'
+      | 'signedIn'
     >
   >,
 ) => void = assign;
@@ -166,7 +173,7 @@ export function forgetRoom(workspace: WorkspaceState): void {
   const makers = new Map(
     [...workspace.makers].filter(([id, maker]) => !sent.has(id) || maker === signedIn?.userId),
   );
-  const fresh = { sent: new Set<string>(), cursor: 0, lastIv: undefined };
+  const fresh = { sent: new Set<string>(), cursor: 0, roomSize: undefined, lastIv: undefined };
   assign(workspace, { ...fresh, makers, stamps: new Map(), stampedTo: 0, restarts });
 }
 

@@ -17,7 +17,7 @@ import { isUuidInAnyCase } from '../common/identifiers.js';
 import type { WorkspaceOperation } from '../log/core.js';
 import { noteOnlyCopy } from '../ui/occupied.js';
 import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
-import { FIRST_EPOCH, heldEdits, isMadeByStore } from './held-edits.js';
+import { FIRST_EPOCH, heldEdits, isMadeByStore, knownBefore } from './held-edits.js';
 import {
   applyOrganizationKeyEpoch,
   type ReviewAction,
@@ -213,6 +213,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   function takeKey(workspace: WorkspaceState, organization: OrganizationView): void {
     const { secret, keyEpoch } = organization;
     const inRoom = operationsInRoom(workspace);
+    const { keyEpochQuarantine: earlier } = workspace;
     // A log that local storage had no room for is still to come from the database.
     const seenTo = workspace.cursor > 0 ? inRoom.at(-1)?.clock : undefined;
     const wasRestored = secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0);
@@ -225,7 +226,11 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     }
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
     const { keyEpochQuarantine: held } = workspace;
-    if (held && !wasRestored) setQuarantine(workspace, { ...held, seenTo });
+    if (held && !wasRestored) {
+      // What has come since edits were held was news to whoever wrote them.
+      const known = earlier ? earlier.known : knownBefore(held, inRoom);
+      setQuarantine(workspace, { ...held, seenTo, known });
+    }
     // What is held must not be in the log as well, but for being shown until the download ends.
     if (!wasRestored) mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));
     carryOver(workspace, inRoom);

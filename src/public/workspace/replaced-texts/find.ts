@@ -175,7 +175,7 @@ function textsHeldBack(
   });
 }
 
-/** What stands now where edits are about to be written over it. */
+/** What stands now where edits are about to be written over it, but for what their writer knew. */
 export const textsUnder = (
   {
     ops,
@@ -183,12 +183,13 @@ export const textsUnder = (
     writerOf,
   }: Pick<LocalWorkspace, 'ops' | 'writerOf'> & Partial<Pick<WorkspaceState, 'makers'>>,
   edits: readonly Change[],
+  known: ReadonlySet<string> = new Set(),
 ): ReplacedText[] =>
   edits.flatMap(({ entityType, entityId, patch = {} }) => {
     if (getRecord(ops, entityType, entityId)?.deleted !== false) return [];
     const history = historyOf(ops)(entityType, entityId).filter(({ deleted }) => !deleted);
     return [...writtenIn(history)]
-      .filter(([field]) => Object.hasOwn(patch, field))
+      .filter(([field, { opId }]) => Object.hasOwn(patch, field) && !known.has(opId))
       .map(([field, { value, opId }]) => ({
         entityType,
         entityId,
@@ -237,6 +238,7 @@ export const textsAtStake = (
   ...textsUnder(
     workspace,
     reapplied.filter(({ opId }) => isOwn(opId)),
+    new Set(workspace.keyEpochQuarantine?.known),
   ),
   ...reapplied.filter((each) => each.deleted).flatMap((each) => textsDeletedBy(workspace, each)),
   ...textsHeldBack(workspace, edits),

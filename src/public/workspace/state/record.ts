@@ -17,6 +17,8 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
   readonly sent: ReadonlySet<string>;
   /** How many of the room's envelopes this device has pulled. */
   readonly cursor: number;
+  /** How many envelopes the room had at the last pull; missing before the first one. */
+  readonly roomSize?: number | undefined;
   /** Every sealing has an IV of its own, so this one shows whether the room is still the same. */
   readonly lastIv?: string | undefined;
   readonly created: number;

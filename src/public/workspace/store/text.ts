@@ -43,6 +43,7 @@ export function readWorkspace(stored: unknown): WorkspaceState | null {
       ? new Set(value.formerlyInRoom.filter(isText))
       : undefined,
     cursor: countOf(value.cursor) ?? 0,
+    roomSize: countOf(value.roomSize),
     lastIv: isText(value.lastIv) ? value.lastIv : undefined,
     created: countOf(value.created) ?? 0,
     keyEpoch: countOf(value.keyEpoch),
@@ -80,7 +81,7 @@ function operationText(operation: WorkspaceOperation): string {
 export function workspaceText(workspace: WorkspaceState): string {
   const { id, secret, name, kind, created, keyEpoch, keyRestored, sent, cursor, lastIv } =
     workspace;
-  const { keyEpochQuarantine, setAsideEdits, reviewedEdits, restoredTo, formerlyInRoom } =
+  const { keyEpochQuarantine, setAsideEdits, reviewedEdits, restoredTo, formerlyInRoom, roomSize } =
     workspace;
   const head = JSON.stringify({
     id,
@@ -94,6 +95,7 @@ export function workspaceText(workspace: WorkspaceState): string {
     sent: [...sent],
     formerlyInRoom: formerlyInRoom && [...formerlyInRoom],
     cursor,
+    roomSize,
     lastIv,
     keyEpochQuarantine,
     setAsideEdits,

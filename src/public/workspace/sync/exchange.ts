@@ -217,6 +217,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       forgetRoom(workspace);
       return page.total;
     }
+    setDetails(workspace, { roomSize: page.total });
     const hasNews = page.cursor > cursor;
     // An answer that announces more envelopes but contains none would be requested again for ever.
     if (!hasNews && page.total > page.cursor) throw new Error('Relay unavailable');

@@ -235,7 +235,7 @@ test('a colleague’s changes appear around what the member is doing', async (t)
 
 test('what a colleague writes while somebody types in the same place is not lost', async (t) => {
   const { page, cell, keys, write, written, press, dialog } = await openSheet(t, browser);
-  const notice = page.getByText('“Budget” changed on two devices at the same time.');
+  const notice = page.getByText('There are two versions of “Budget”.');
   await cell('B2').click();
   await keys('A', 'n');
   await write(cellOf('B2', 'Ben'), cellOf('C2', 'Saturday'));

@@ -308,6 +308,99 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     );
   }));
 
+test('a held edit replaces nothing unseen where its member knew what stood there', async (t) => {
+  for (const reloads of [false, true]) {
+    await t.test(reloads ? 'after a reload' : 'on an open page', () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const window = device.open(node.address, under(first));
+        write(window, task('trip', { title: 'Trip', body: 'To the lake', owner: 'Anna' }));
+        await window.sync.syncNow();
+        // Ben writes before Anna does, and is online only after her.
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        await ben.sync.syncNow();
+        write(ben, task('trip', { owner: 'Ben' }));
+        device.time = () => Date.now() + 60_000;
+        write(window, task('tent', { title: 'Tent' }));
+        await window.sync.syncNow();
+        write(window, task('trip', { body: 'To the sea', owner: 'Carla' }));
+        await ben.sync.syncNow();
+        await rotate(node);
+        changeKey(second);
+
+        const back = reloads ? device.open(node.address, under(second)) : window;
+        if (!reloads) back.store.useMemberships([membershipOf(under(second))], ANNA);
+        await back.sync.syncNow();
+        await reapply(back);
+        assert.equal(records(back).trip?.body, 'To the sea');
+        assert.deepEqual(missing(back), { 'trip owner': 'Ben' });
+      }),
+    );
+  }
+});
+
+test('a held edit names what had come from others while it waited to be sent', async (t) => {
+  for (const minutes of [-1, 1]) {
+    await t.test(minutes < 0 ? 'and prevailed' : 'and was replaced by it', () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        device.time = () => Date.now() - 120_000;
+        const window = device.open(node.address, under(first));
+        write(window, task('trip', { body: 'To the lake' }));
+        await window.sync.syncNow();
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        await ben.sync.syncNow();
+        write(ben, task('trip', { body: 'To the mountains' }));
+        // A viewer's edits wait here while those of the others arrive.
+        device.time = () => Date.now() + minutes * 60_000;
+        const viewing = device.open(node.address, { ...under(first), role: 'viewer' });
+        write(viewing, task('trip', { body: 'To the sea' }));
+        for (const { sync } of [ben, viewing]) await sync.syncNow();
+        const standing = minutes < 0 ? 'To the mountains' : 'To the sea';
+        assert.equal(records(viewing).trip?.body, standing);
+        await rotate(node);
+        changeKey(second);
+
+        const back = device.open(node.address, under(second));
+        await back.sync.syncNow();
+        assert.equal(records(back).trip?.body, 'To the mountains');
+        missing(back);
+        await reapply(back);
+        assert.equal(records(back).trip?.body, 'To the sea');
+        assert.deepEqual(missing(back), { 'trip body': 'To the mountains' });
+      }),
+    );
+  }
+});
+
+test('what one window knew is news to the held edit of another', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    const [window, beside] = [1, 2].map(() => device.open(node.address, under(first)));
+    assert(window && beside);
+    write(window, task('trip', { title: 'Trip', body: 'To the lake' }));
+    await window.sync.syncNow();
+    device.deliverNotices();
+    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+    await ben.sync.syncNow();
+    write(ben, task('trip', { body: 'To the mountains' }));
+    await ben.sync.syncNow();
+    await window.sync.syncNow();
+    device.time = () => Date.now() + 60_000;
+    write(window, task('trip', { title: 'Our trip' }));
+    write(beside, task('trip', { body: 'To the sea' }));
+    await rotate(node);
+    changeKey(second);
+    for (const { store } of [window, beside])
+      store.useMemberships([membershipOf(under(second))], ANNA);
+    device.deliverNotices();
+    await window.sync.syncNow();
+    assert.equal(heldEdits(window.workspace()).length, 2);
+    await reapply(window);
+    assert.equal(records(window).trip?.body, 'To the sea');
+    assert.equal(missing(window)['trip body'], 'To the mountains');
+  }));
+
 test('a held deletion names what others have written there, unseen by whoever deletes it', async (t) => {
   for (const minutes of [-1, 1]) {
     await t.test(minutes < 0 ? 'since' : 'a little earlier', () =>

@@ -303,11 +303,13 @@ test('a member reviews the edits that a key change held back', async (t) => {
 
   await open.click();
   await dialog.getByText('Review 2 offline changes after organization key rotation').waitFor();
+  await dialog.getByText('As it is stored').click();
   const entries = await dialog.getByRole('listitem').allInnerTexts();
+  const [title, stored] = ['<b>Oil</b> the gate', '{"title":"<b>Oil</b> the gate"}'];
   assert.deepEqual(
     entries.map((entry) => entry.split(/\n+/)),
     [
-      ['task · <b>Oil</b> the gate', '{"title":"<b>Oil</b> the gate"}'],
+      [`task · ${title}`, 'Title', title, 'As it is stored', stored],
       ['task · Old shed', 'Deleted item (will be reapplied as deletion)'],
     ],
   );
