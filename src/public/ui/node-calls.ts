@@ -22,6 +22,8 @@ export const isOnThisComputer = (): boolean =>
 export const mayReachNode = (): boolean => navigator.onLine || isOnThisComputer();
 
 const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
+/** What a gateway answers while the node behind it doesn't. */
+const WITHOUT_NODE: ReadonlySet<number> = new Set([502, 503, 504]);
 const UNANSWERED =
   'Wovent’s node hasn’t answered in time. See whether this was done before you try again.';
 
@@ -46,9 +48,10 @@ export async function send(path: string, init: RequestInit): Promise<Response> {
 /** The JSON reply of a response; a refusal fails with the node's own text. */
 export async function readReply(response: Response, refusal: string): Promise<unknown> {
   const reply: unknown = await response.json().catch((error: unknown) => {
-    // A proxy that cannot reach the node answers with a page of its own. Any other failure means that
-    // the answer broke off.
-    throw new Error(error instanceof SyntaxError ? refusal : UNREACHABLE);
+    // The answer has broken off.
+    if (!(error instanceof SyntaxError)) throw new Error(UNREACHABLE);
+    // A gateway answers with a page of its own. Nobody has refused anything when its node is away.
+    throw new Error(WITHOUT_NODE.has(response.status) ? `${refusal}. ${UNREACHABLE}` : refusal);
   });
   if (response.ok) return reply;
   const { error } = fieldsOf(reply);

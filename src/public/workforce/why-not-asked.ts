@@ -59,7 +59,7 @@ export function weekLine(ended: readonly EndedWeek[]): string {
   const whose = new Intl.ListFormat('en').format(names);
   const end =
     ended.length === 1
-      ? `that of ${whose} ended on ${localTime(first.endedAt)}. The owner renews it`
+      ? `that of ${whose} ended on ${localTime(first.endedAt)}; the owner renews it`
       : `those of ${whose} are over. The owner renews them`;
   return `${WEEK}, and ${end} in AI Workforce under “Node permissions”.`;
 }

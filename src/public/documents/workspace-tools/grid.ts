@@ -66,6 +66,9 @@ const GRID = html`<form class="formula-bar">
     )}
   </div>`;
 
+const isAllSelected = ({ value, selectionStart, selectionEnd }: HTMLInputElement): boolean =>
+  selectionStart === 0 && selectionEnd === value.length;
+
 /** The cell's text that was last copied or cut. In another cell, and in another sheet, it means the same. */
 let copied = '';
 
@@ -92,6 +95,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let isEditing = false;
   /** Whether the selected cell has just got the focus from a press of the pointer. */
   let isPressed = false;
+  /** Whether a key led to the selected cell, and nobody has pressed or changed it since. */
+  let isUntouched = false;
   let texts: SheetTexts = {};
   /** The selected cell's text as the member last saw it. While they type, others may write there. */
   let seen = '';
@@ -204,6 +209,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     // While the member presses a cell, nothing may move under the pointer. The click that follows
     // reveals the cell.
     isPressed = host.matches(':active');
+    isUntouched = !isPressed;
     if (!isPressed) reveal();
   });
 
@@ -215,15 +221,26 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (document.activeElement !== target) leave();
   });
 
+  host.addEventListener('mousedown', ({ target }) => {
+    const { input } = selected.field;
+    // Enter has led the member here already, but they click the cell all the same, as any other. What they
+    // type next must replace its text too, and not make "84,50120,00" of two amounts.
+    if (target !== input || !isAllSelected(input)) isUntouched = false;
+  });
+
   host.addEventListener('click', ({ target }) => {
+    const { input } = selected.field;
+    const hasCaret = target === input && input.selectionStart === input.selectionEnd;
+    if (isUntouched && hasCaret) input.select();
+    isUntouched = false;
     fitColumns();
     if (cellByInput.has(target)) reveal();
   });
 
   host.addEventListener('mouseup', (event) => {
-    // Safari would now put the caret where the cell was pressed, and what is typed next would join the
+    // Browsers would now put the caret where the cell was pressed, and what is typed next would join the
     // text that it should replace.
-    if (isPressed) event.preventDefault();
+    if (isPressed || isUntouched) event.preventDefault();
     isPressed = false;
   });
 
@@ -268,8 +285,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (event.target !== input || !/[\t\n]/.test(text)) return;
     // Other programs end a single cell with a line break too. Somebody who writes puts its text into theirs.
     const isLine = !/[\t\n]/.test(text.replace(/\r?\n$/, ''));
-    const isAllSelected = input.selectionStart === 0 && input.selectionEnd === input.value.length;
-    if (isLine && !isAllSelected) return;
+    if (isLine && !isAllSelected(input)) return;
     event.preventDefault();
     restore();
     sheet.paste(selected.address, pastedRows(text, html, navigator.language));

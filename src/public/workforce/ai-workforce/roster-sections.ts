@@ -7,6 +7,7 @@ import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { localTime } from '../../ui/device-time.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isOnThisComputer } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
@@ -26,6 +27,10 @@ import {
 import type { NodeState } from './node-state.js';
 import { PACK_BUTTONS } from './pack-buttons.js';
 import { rolePlan, type WorkforcePacks, type WorkforcePage } from './page.js';
+
+/** The node says no more than "Owner-local VESK node only" to an owner who asks from their phone. */
+const WHERE_TO_ASK =
+  'You can ask AI employees, and give them permission to work, only at the computer that runs Wovent’s node.';
 
 const NAMED_PROJECTS = 4;
 const NO_RANK = 999;
@@ -273,6 +278,7 @@ export function rosterSection(
     ${heading(title, 'Employee-specific roles, tasks and education stay in this organization')}
     ${node && endedNotice(node, roster, strangers, role === 'owner')}
     ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
+    ${isOwnerOrAdmin(role) && !isOnThisComputer() && html`<p>${WHERE_TO_ASK}</p>`}
     ${longList({ key: 'employees', ...withStrangersLast(employees, strangers), others: 'employees', look: 'grid', draw: card })}
   </section>`;
 }

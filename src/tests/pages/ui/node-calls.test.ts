@@ -88,17 +88,21 @@ test('no call waits for good, and AI work and uploads get the time that they nee
 });
 
 test('what answers in the node’s place speaks for itself alone', async (t) => {
-  const { begin } = await openCaller(t, ({ url }, response) => {
+  const unreachable = 'Wovent’s node cannot be reached. Check the connection and try again.';
+  const cases = [
     // A hotel's sign-in page comes with status 200.
-    response.writeHead(url === '/api/hotel' ? 200 : 502, { 'content-type': 'text/html' });
+    ['/api/hotel', 200, unreachable],
+    // A gateway whose node is stopped. Nobody has refused anything.
+    ['/api/gateway', 502, `Request failed. ${unreachable}`],
+    ['/api/too-large', 413, 'Request failed'],
+  ] as const;
+  const { begin } = await openCaller(t, ({ url }, response) => {
+    const status = cases.find(([path]) => path === url)?.[1] ?? 404;
+    response.writeHead(status, { 'content-type': 'text/html' });
     response.end('<h1>Please sign in</h1>');
   });
-  const outcomes = [await begin('POST', '/api/hotel'), await begin('POST', '/api/gateway')];
-  const texts = [
-    'Wovent’s node cannot be reached. Check the connection and try again.',
-    'Request failed',
-  ];
-  for (const [index, outcome] of outcomes.entries()) {
-    await until(async () => (await outcome()) === texts[index]);
+  for (const [path, , text] of cases) {
+    const outcome = await begin('POST', path);
+    await until(async () => (await outcome()) === text);
   }
 });
