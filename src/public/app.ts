@@ -9,8 +9,10 @@ import { restartPage, startIsComplete } from './app/start-guard.js';
 import { createStatusLine } from './app/status-line.js';
 import type { WorkspacePage } from './app/workspace-page.js';
 import { guardDeliberateChoices } from './ui/deliberate-choice.js';
+import { tellLateFailures } from './ui/dialogs.js';
 import { byId } from './ui/elements.js';
 import { latePart } from './ui/late-part.js';
+import { rememberAccount } from './ui/same-member.js';
 import { guardTypedValues } from './ui/typed-values.js';
 
 const handOut = async () => (await openWorkspace()).handOut();
@@ -115,6 +117,12 @@ const account = setupAccounts({
   notify: toast,
   removeCopies: async () => (await openWorkspace()).removeCopies(),
 });
+
+let isSameMember = (): boolean => false;
+document.addEventListener('close', () => (isSameMember = rememberAccount(() => account)), true);
+// The next member to sign in has nothing to do with what fails in a dialog that the last one has closed.
+tellLateFailures((...failure) => isSameMember() && toast(...failure));
+
 // Loads the workspace while the member signs in. A failure restarts the page only after the sign-in
 // (`ready` above), since a restart now would delete what the member is typing.
 addEventListener('load', () => void openWorkspace().catch(console.error));

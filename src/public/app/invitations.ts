@@ -174,9 +174,12 @@ export function createInvitations(page: Page): void {
         'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours.',
       );
       hasMailed = true;
-      // The next address replaces this one, which tells until then whose code is shown.
-      emailAddress.focus();
-      emailAddress.select();
+      // The next address replaces this one, which tells until then whose code is shown. Somebody may be
+      // typing it already, and would go on in the middle of it.
+      if (emailAddress.value.trim() === email) {
+        emailAddress.focus();
+        emailAddress.select();
+      }
       openMailDraft(mailDraft(invitation));
     } catch (error) {
       const message = messageOf(error);

@@ -67,11 +67,27 @@ function explainObstacle(): void {
   }
 }
 
+const sheets = [...document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];
+
+/** Without its styles, the page may show nothing but controls that do nothing. */
+function hasStyles(): boolean {
+  try {
+    return sheets.every(({ sheet }) => sheet !== null && sheet.cssRules.length > 0);
+  } catch {
+    // It is still on its way.
+    return false;
+  }
+}
+
 export function startIsComplete(): void {
   removeEventListener('error', explainOldBrowser);
-  if (!restart) sessionStorage.removeItem(RESTARTS_KEY);
+  if (!restart && hasStyles()) sessionStorage.removeItem(RESTARTS_KEY);
 }
 
 addEventListener('error', explainOldBrowser);
 explainObstacle();
 for (const script of document.scripts) script.addEventListener('error', () => void restartPage());
+// The browser may have told of a failed sheet before this module ran. By now, each has loaded or failed.
+addEventListener('load', () => {
+  if (!hasStyles()) void restartPage();
+});

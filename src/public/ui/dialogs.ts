@@ -86,7 +86,11 @@ export function createDialog(
   return {
     element,
     fill(title, content) {
+      // A notice that shows in an open dialog says what has led to the new content.
+      const notice = element.querySelector<HTMLElement>(':scope > :popover-open');
       show(element, titled(title, content));
+      if (notice) element.prepend(notice);
+      notice?.showPopover();
       isFilled = false;
       // Whoever fills a dialog may still set its fields.
       queueMicrotask(() => {
@@ -137,19 +141,25 @@ export async function attempt(
 }
 
 /**
- * Runs what a submitted form does. Meanwhile nobody can write on in its long texts: the dialog may close with
- * the answer, and what was written since would be lost.
+ * Only a dialog closes over what is typed. Password managers pass over what nobody could have typed, so they
+ * find the fields of a sign-in as they were.
+ */
+const WRITABLE = 'dialog :is(input, textarea):read-write:not([type="password"])';
+
+/**
+ * Runs what a submitted form does. Meanwhile nobody can write on in its fields: the dialog may close with the
+ * answer, and what was written since would be lost. They keep the focus, and `typing.ts` still reads them.
  */
 export async function whileSubmitted<Result>(
   form: HTMLFormElement,
   action: () => Promise<Result>,
 ): Promise<Result> {
-  const texts = [...form.querySelectorAll<HTMLTextAreaElement>('textarea:enabled')];
-  for (const text of texts) text.disabled = true;
+  const fields = form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(WRITABLE);
+  for (const field of fields) [field.readOnly, field.ariaBusy] = [true, 'true'];
   try {
     return await action();
   } finally {
-    for (const text of texts) text.disabled = false;
+    for (const field of fields) [field.readOnly, field.ariaBusy] = [false, null];
   }
 }
 
@@ -172,6 +182,16 @@ function isInView(line: Element): boolean {
   return document.elementFromPoint(x + width / 2, y + height / 2) === line;
 }
 
+const isClosed = (line: Element): boolean =>
+  !line.isConnected || line.closest('dialog')?.open === false;
+
+let notify: Say = () => undefined;
+
+/** From now on, what fails after its dialog was closed shows as a notice. */
+export function tellLateFailures(say: Say): void {
+  notify = say;
+}
+
 /** An `alert` holds nothing but failures. They are brought into view, however long the form. */
 export const lineWriter =
   (line: Element): Say =>
@@ -179,5 +199,7 @@ export const lineWriter =
     const isFailure = outcome === 'failure' || line.role === 'alert';
     line.textContent = message;
     line.classList.toggle('error', isFailure);
-    if (isFailure && message !== '' && !isInView(line)) line.scrollIntoView({ block: 'nearest' });
+    if (!isFailure || message === '') return;
+    if (isClosed(line)) notify(message, 'failure');
+    else if (!isInView(line)) line.scrollIntoView({ block: 'nearest' });
   };

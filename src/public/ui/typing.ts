@@ -45,6 +45,9 @@ interface FieldAccess {
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
+/** What is only locked while its form is being saved still counts as typed. */
+const FIXED = '[readonly]:not([aria-busy])';
+
 /**
  * A field marked `data-passing`, or without a name, only helps with the others, so that nobody misses what
  * it held. Passwords and files are never kept.
@@ -53,7 +56,7 @@ const CONTROLS = 'input, textarea, select'
   .split(', ')
   .map(
     (name) =>
-      `${name}:is([name], [id]):not([type="hidden"], [type="password"], [type="file"], [readonly], [data-passing])`,
+      `${name}:is([name], [id]):not([type="hidden"], [type="password"], [type="file"], ${FIXED}, [data-passing])`,
   )
   .join();
 
@@ -63,7 +66,7 @@ const CONTROLS = 'input, textarea, select'
  */
 const GIVEN_CHOICES = 'select[data-given]';
 
-export const LONG_TEXT = 'form textarea:not([readonly])';
+export const LONG_TEXT = `form textarea:not(${FIXED})`;
 
 const isTick = (control: Control): control is HTMLInputElement =>
   control instanceof HTMLInputElement && control.type === 'checkbox';

@@ -82,14 +82,40 @@ test('a page’s code loads when it first opens, and a failure to load is told',
   await page.getByText('Signed in: Robin Ferrer').waitFor();
   await goTo('templates');
   await page.getByRole('button', { name: 'Use template' }).first().waitFor();
+
+  await page.route('**/workspace-tools.css', (route) => route.abort(), { times: 1 });
+  const styles = page.waitForResponse('**/workspace-tools.css');
+  await goTo('spreadsheets');
+  await styles;
   assert.deepEqual(faults, []);
 });
 
 test('a start that loses one of its files starts again by itself', async () => {
+  const token = await signUp();
+  // Styles that never come, since something in the browser blocks them, must not keep it loading.
+  const blocked = await openWorkspacePage(browser, address, {
+    token,
+    async prepare(page) {
+      await page.route('**/calendar-ui.css', (route) => route.abort());
+      // An image that comes late, so that the member is at work before all of the page is there.
+      await page.route('**/wovent-logo.webp', async (route) => {
+        await page.waitForRequest('**/api/workspaces/**');
+        await route.continue();
+      });
+    },
+  });
+
   const first = await openWorkspacePage(browser, address, { prepare: dropOnce('session.js') });
   await first.page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
 
-  const token = await signUp();
+  // Without these styles the panel stands below a page whose buttons do nothing.
+  const bare = await openWorkspacePage(browser, address, { prepare: dropOnce('account-ui.css') });
+  await bare.page.waitForFunction(() =>
+    [...document.querySelectorAll('#signInPanel')].some(
+      (panel) => getComputedStyle(panel).position === 'fixed',
+    ),
+  );
+
   const later = await openWorkspacePage(browser, address, { token, prepare: dropOnce('cards.js') });
   await later.page.getByText('Signed in: Robin Ferrer').waitFor();
 
@@ -114,6 +140,7 @@ test('a start that loses one of its files starts again by itself', async () => {
   });
   await guest.page.getByRole('heading', { name: 'Welcome to Wovent' }).waitFor();
   assert.deepEqual([questions, starts], [3, 2]);
+  await blocked.page.waitForFunction(() => sessionStorage.getItem('wovent-restarts') === '3');
 });
 
 test('a browser that cannot run the page’s code says why', async () => {

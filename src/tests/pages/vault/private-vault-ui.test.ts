@@ -180,21 +180,25 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron');
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
   const records = `/api/private/orgs/${orgId}/records`;
-  const content = dialog.getByLabel('Private content');
-  let [isLost, isLocked] = [false, false];
+  const [title, content] = [dialog.getByLabel('Title'), dialog.getByLabel('Private content')];
+  let isLost = false;
+  let writable: readonly boolean[] = [];
   await page.route(`**${records}`, async (route) => {
     if (isLost || route.request().method() !== 'POST') return route.fallback();
     isLost = true;
-    isLocked = await content.isDisabled();
+    writable = [await title.isEditable(), await content.isEditable()];
+    // Escape asks, and the browser of this test answers that the text has to stay.
+    await page.keyboard.press('Escape');
     await route.fetch();
     await route.abort('connectionreset');
   });
   await press('+ New private record');
-  await dialog.getByLabel('Title').fill('Allergies');
+  await title.fill('Allergies');
   await content.fill(' Wasps\nPenicillin ');
-  await press('Encrypt for my account');
+  await title.press('Enter');
   await shows('node cannot be reached');
-  assert.ok(isLocked, 'the dialog would close over what is added meanwhile');
+  assert.deepEqual(writable, [false, false], 'the dialog would close over what is added meanwhile');
+  assert.ok(await title.evaluate((field) => field === document.activeElement));
   await press('Encrypt for my account');
   await shows('Protected record created');
   const made = async () =>
@@ -202,7 +206,7 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   assert.equal(await made(), 1);
 
   await press('+ New private record');
-  await dialog.getByLabel('Title').fill('Allergies');
+  await title.fill('Allergies');
   await content.fill('Wasps\nPenicillin');
   await press('Encrypt for my account');
   await eventually(made, 2);

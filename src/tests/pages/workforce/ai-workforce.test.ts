@@ -173,7 +173,7 @@ test('an employee who is given up while the page still hears of others stays as 
   const others = await holdAnswers(page, '**/api/workspaces/*');
   await choose('Save employee');
   await others.asked;
-  assert.ok(await instructions.isDisabled(), 'what is added now would not be saved');
+  assert.equal(await instructions.isEditable(), false, 'what is added now would not be saved');
   await choose('Cancel');
   others.release();
   await eventually(() => save.isEnabled(), true);
