@@ -39,13 +39,18 @@ export function oncePerCause(
 ): NoteFailure {
   const loggedAt = new Map<string, number>();
   return (subject, error) => {
-    const [code, message] = [textOf(fieldsOf(error).code), messageOf(error)];
-    const cause = MACHINE_FAULTS.has(code) ? code : subject + message.replace(PASSING_PARTS, '#');
+    const { code, path } = fieldsOf(error);
+    const message = messageOf(error);
+    // The system's own errors name their file. What is wrong with a file's content doesn't.
+    const reason = message.includes(textOf(path)) ? message : `${textOf(path)}: ${message}`;
+    const cause = MACHINE_FAULTS.has(textOf(code))
+      ? textOf(code)
+      : subject + reason.replace(PASSING_PARTS, '#');
     for (const [known, at] of loggedAt) {
       if (now() - at >= DAY_MS) loggedAt.delete(known);
     }
     if (loggedAt.has(cause) || loggedAt.size >= MOST_CAUSES) return;
     loggedAt.set(cause, now());
-    log(`${subject} ${message}`);
+    log(`${subject} ${reason}`);
   };
 }

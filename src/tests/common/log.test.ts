@@ -4,6 +4,21 @@ import { test } from 'node:test';
 import { oncePerCause } from '../../node-runtime/common/log.js';
 import { DAY_MS } from '../../node-runtime/common/time.js';
 
+test('a line names the damaged file that it is about', () => {
+  const lines: string[] = [];
+  const note = oncePerCause((line) => lines.push(line));
+  const path = '/data/schedules.json';
+  note('Briefings:', Object.assign(new Error('Unexpected end of JSON input'), { path }));
+  note(
+    'Briefings:',
+    Object.assign(new Error(`EACCES: permission denied, open '${path}'`), { path }),
+  );
+  assert.deepEqual(lines, [
+    `Briefings: ${path}: Unexpected end of JSON input`,
+    `Briefings: EACCES: permission denied, open '${path}'`,
+  ]);
+});
+
 test('each cause is logged once a day, however many ways it shows, and never without end', () => {
   const lines: string[] = [];
   const clock = { now: 0 };

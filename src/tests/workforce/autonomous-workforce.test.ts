@@ -319,7 +319,7 @@ test('a mission that was put off by a clock far ahead is due once that is put ri
 });
 
 test('what passes by itself is tried again, and what somebody must mend is not', async (t) => {
-  const { submit, run, model, workforce, asker } = await openMissions(t);
+  const { submit, run, model, workforce, asker, makeExecutor } = await openMissions(t);
   for (const [error, status] of [
     ['VESK CPU inference cannot allocate sufficient RAM', 'queued'],
     ['Provider could not be reached', 'queued'],
@@ -332,6 +332,16 @@ test('what passes by itself is tried again, and what somebody must mend is not',
     assert.deepEqual(await run(), [status, error, 0]);
     if (status === 'queued') await workforce.cancel({ ...asker, missionId });
   }
+
+  // The node is closed while an outside provider is at work.
+  const executor = makeExecutor({
+    workforceProvider() {
+      void executor.close();
+      return new Promise(() => undefined);
+    },
+  });
+  await submit();
+  assert.deepEqual(await run({ executor }), ['queued', 'Provider answer unavailable (Stopped)', 0]);
 });
 
 test('a mission runs only for the person and with the team that were approved', async (t) => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createPublicKey, randomUUID, verify } from 'node:crypto';
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
@@ -259,7 +259,7 @@ test('a receipt is checked against the journal as it is now, also after a backup
   await refuses(verify(first), 403, 'Signed receipt lacks a matching durable audit record');
 });
 
-test('two that start together share one key; a new key voids old grants and receipts', async (t) => {
+test('two that start together share one key; a new key voids old grants and receipts, and a damaged one is named', async (t) => {
   const { root, authority, asking, order, start } = open(t);
   const [one, other] = await Promise.all([authority.identity(), start().identity()]);
   assert.equal(one.fingerprint, other.fingerprint);
@@ -276,4 +276,7 @@ test('two that start together share one key; a new key voids old grants and rece
   await refuses(old, 403, 'Foreign or unsupported node receipt');
   const { id } = await renewed.enroll({ ...asking, scopes: before.grant.scopes });
   assert.equal((await renewed.requireGrant(wanted)).id, id);
+
+  writeFileSync(join(root, KEY), '');
+  await assert.rejects(start().identity(), { path: join(root, KEY) });
 });

@@ -93,11 +93,11 @@ async function prepare(task: Task, collaborators: Collaborators) {
 
 /**
  * Stops waiting for an answer when the signal fires. The provider's call still goes on, and is
- * recorded.
+ * recorded. The refusal's words have a mission tried again that a closing node gave up.
  */
 const unlessAborted = <Answer>(answer: Promise<Answer>, signal: AbortSignal): Promise<Answer> =>
   new Promise((resolve, reject) => {
-    const abort = (): void => reject(refusal(503, 'Nobody waits for this answer any more'));
+    const abort = (): void => reject(refusal(503, 'Provider answer unavailable (Stopped)'));
     signal.addEventListener('abort', abort, { once: true });
     if (signal.aborted) abort();
     answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));

@@ -8,7 +8,13 @@ import {
 } from 'node:crypto';
 import { join } from 'node:path';
 import { sha256Hex } from '../../common/digests.js';
-import { hasErrorCode, OWNER_FOLDER, publishFile, readTextFile } from '../../common/files.js';
+import {
+  hasErrorCode,
+  OWNER_FOLDER,
+  publishFile,
+  readTextFile,
+  withPath,
+} from '../../common/files.js';
 import { loadOnce } from '../../common/load-once.js';
 
 export interface NodeIdentity {
@@ -31,7 +37,7 @@ export const SOFTWARE_KEY = {
 
 async function readOrMakeKey(path: string): Promise<KeyObject> {
   const stored = await readTextFile(path);
-  if (stored !== null) return createPrivateKey(stored);
+  if (stored !== null) return withPath(path, () => createPrivateKey(stored));
   const { privateKey } = generateKeyPairSync('ed25519');
   try {
     await publishFile(path, privateKey.export({ type: 'pkcs8', format: 'pem' }));
