@@ -15,15 +15,18 @@ export interface Amount {
 const LONGEST_AMOUNT = 40;
 const BLANKS = ' \u00a0\u2009\u202f';
 const BLANK = new RegExp(`[${BLANKS}]`, 'g');
-/** The point of "kr.500" and "Fr.500" belongs to the currency. Half a dollar is "$.50". */
-const NUMBER = new RegExp(`(?:(?<![a-z])\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`);
+/** The point of "kr.500" and "руб.500" belongs to the currency. Half a dollar is "$.50". */
+const NUMBER = new RegExp(`(?:(?<!\\p{L})\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`, 'u');
 
-/** Without those that are words too, such as "ALL", "CUP" and "TOP". */
+/** Without those that are words too, such as "ALL", "CUP" and "TOP", and "TND", whose "45,500" has decimals. */
 const CODES =
-  'AED ARS AUD BDT BGN BRL CAD CHF CLP CNY COP CZK DKK EGP EUR GBP GHS HKD HUF IDR ILS INR IRR ISK JMD JPY KES KRW ' +
-  'LKR MXN MYR NGN NOK NPR NZD PHP PKR PLN RON RSD RUB SAR SEK SGD THB TRY TTD TWD TZS UAH UGX USD VND ZAR';
+  'AED ARS AUD BDT BGN BRL CAD CHF CLP CNY COP CZK DKK DZD EGP EUR GBP GHS HKD HUF IDR ILS INR IQD IRR ISK JMD JOD ' +
+  'JPY KES KRW KWD LBP LKR MXN MYR NGN NOK NPR NZD PHP PKR PLN QAR RON RSD RUB SAR SEK SGD THB TRY TTD TWD TZS ' +
+  'UAH UGX USD VND XAF XOF ZAR';
 const NAMES =
-  '[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|TL|RM|Rp\\.?|K[Ss]h\\.?|R|лв\\.?|руб\\.?|грн\\.?|円|元';
+  '[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|TL|RM|Rp\\.?|K[Ss]h\\.?|R|lei|đ|VNĐ|FCFA|лв\\.?|руб\\.?|грн\\.?|円|元|원|บาท|' +
+  // Money of Arabic countries, such as "ج.م.", and of Iran
+  '(?:ج\\.م|د\\.[أإبجعكم]|ر\\.[سعق]|ل\\.[لس])\\.?|ریال|تومان';
 const CURRENCY = `(?:[A-Z]{0,2}\\p{Sc}|${CODES.replaceAll(' ', '|')}|${NAMES})?`;
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
@@ -48,6 +51,8 @@ const ARABIC_SIGNS: Readonly<Record<string, string>> = { '٫': '.', '٬': ',', '
 const MINUS_SIGNS = /[−–▲△]/g;
 /** "50.-" and "50,--" say that there are no cents. */
 const NO_CENTS = /(?<=\d[.,])(?:--?|—)(?!\d)/;
+/** Swedes write "50:-". */
+const SWEDISH_COMMA = /(?<=\d):(?=-\s*$)/;
 /** "Rs. 50/-" says so in India. Elsewhere, "2/-" may be a result. */
 const NO_PAISE = /(?<=(?:Rs|₹).*\d)\/-\s*$/;
 
@@ -66,6 +71,7 @@ const withUsualSigns = (text: string): string =>
     .replace(OTHER_DIGITS, usualDigit)
     .replace(/[٫٬٪]/g, (sign) => ARABIC_SIGNS[sign] ?? sign)
     .replace(MINUS_SIGNS, '-')
+    .replace(SWEDISH_COMMA, ',')
     .replace(NO_CENTS, '00')
     .replace(NO_PAISE, '')
     .trim();

@@ -51,6 +51,23 @@ export function controlledDocumentMime(fileName: unknown, declaredType: unknown 
   throw new Error(`Unsupported declared document type for .${extension}: ${declared}`);
 }
 
+/**
+ * The name under which a device saves a stored file. With a page of their own making, a member could have sent a
+ * program as "Invoice.exe", which would run when a colleague opens the supposed PDF document.
+ */
+export function nameToSave({
+  name,
+  mime,
+}: {
+  readonly name: string;
+  readonly mime: string;
+}): string {
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+  if (FILE_TYPES.get(extension)?.mime === mime) return name;
+  const [fitting] = [...FILE_TYPES].find(([, type]) => type.mime === mime) ?? [];
+  return `${name}.${fitting}`;
+}
+
 function textOfFile(bytes: Uint8Array | ArrayBuffer): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);

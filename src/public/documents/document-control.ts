@@ -68,6 +68,7 @@ export function makeDocumentControl(options: DocumentControlOptions) {
         );
       }
       const mime = controlledDocumentMime(file.name, declaredTypeOf(file));
+      if (file.size === 0) throw new Error('This file is empty');
       // One byte too many is enough to refuse a file, however large it is.
       const bytes = new Uint8Array(await file.slice(0, LARGEST_DOCUMENT + 1).arrayBuffer());
       validateJSONDocument(file.name, mime, bytes);

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import {
   controlledDocumentMime,
   declaredTypeOf,
+  nameToSave,
   validateJSONDocument,
 } from '../../public/documents/controlled-document-mime.js';
 
@@ -36,6 +37,16 @@ test('a device’s own names for office files don’t keep them out', () => {
     assert.equal(controlledDocumentMime('Budget.xlsx', declaredTypeOf({ type })), XLSX);
   }
   assert.throws(() => controlledDocumentMime('scan.pdf', declaredTypeOf({ type: 'image/png' })));
+});
+
+test('no document is saved under the name of a program', () => {
+  for (const [name, mime, expected] of [
+    ['Invoice.exe', 'application/pdf', 'Invoice.exe.pdf'],
+    ['Photo', 'image/jpeg', 'Photo.jpg'],
+    ['Photo.JPEG', 'image/jpeg', 'Photo.JPEG'],
+  ] as const) {
+    assert.equal(nameToSave({ name, mime }), expected);
+  }
 });
 
 test('a JSON file must be readable as JSON', () => {

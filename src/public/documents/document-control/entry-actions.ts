@@ -6,6 +6,7 @@ import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { readReply } from '../../ui/node-calls.js';
 import { roleIn } from '../../ui/roles.js';
+import { nameToSave } from '../controlled-document-mime.js';
 import { findCorra, hasReview } from '../corra-review.js';
 import { lifecycleOf } from '../document-entry.js';
 import type { DocumentControlOptions } from './options.js';
@@ -22,7 +23,7 @@ export function createEntryActions(
 
   async function open(id: string): Promise<void> {
     const { entry, bytes } = await readDecrypted(id);
-    offerDownload({ content: bytes, name: entry.name, type: entry.mime });
+    offerDownload({ content: bytes, name: nameToSave(entry), type: entry.mime });
   }
 
   async function printControlled(id: string): Promise<void> {
@@ -30,7 +31,7 @@ export function createEntryActions(
     if (!session.isCurrent()) throw new Error('Organization changed before print preview');
     openPrintPreview({
       title: entry.name,
-      filename: entry.name,
+      filename: nameToSave(entry),
       mime: entry.mime,
       bytes,
       organization: session.workspace.name,

@@ -69,8 +69,9 @@ function dateOf(instant: string, format = shortDate): string {
   return Number.isNaN(time) ? '' : format(time);
 }
 
-/** The same however a device composes its accents. */
-const comparable = (text: string): string => text.normalize('NFC').toLowerCase();
+/** The same however a device composes its accents, and for "İzmir" as for "izmir". */
+const comparable = (text: string): string =>
+  text.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i');
 
 function liveRows({
   workspace,

@@ -52,6 +52,9 @@ export function createRegister(options: DocumentControlOptions) {
   let failure = '';
   let requests = 0;
   let changes = 0;
+  /** Requests for the list are numbered, since the answer to an earlier one may come last. */
+  let asked = 0;
+  let answered = 0;
   /** The last request for the list, with the key and the last upload that the organization had then. */
   let last: {
     readonly at: number;
@@ -79,23 +82,26 @@ export function createRegister(options: DocumentControlOptions) {
     return opened;
   }
 
-  async function readList(asking: Session): Promise<void> {
+  async function readList(asking: Session, number: number): Promise<void> {
     const { workspace, request, isCurrent } = asking;
     const changesBefore = changes;
     const response = await request('');
     if (!response.ok) throw new Error(UNAVAILABLE);
     const reply = fieldsOf(await readReply(response, UNAVAILABLE));
-    if (!isCurrent()) return;
+    if (!isCurrent() || number < answered) return;
     // The list may be older than an upload or review that was answered meanwhile, and would hide it.
     if (changes !== changesBefore) return refresh();
+    answered = number;
     documents = listOf(reply.documents).filter(ControlledDocumentEntry);
     failure = '';
     void reviewers.learn(workspace.id, isCurrent, documents);
   }
 
   function ask(asking: Session, sayFailure: (text: string) => void): Promise<void> {
-    const reading = readList(asking).catch((error: unknown) => {
-      if (!asking.isCurrent()) return;
+    asked += 1;
+    const number = asked;
+    const reading = readList(asking, number).catch((error: unknown) => {
+      if (!asking.isCurrent() || number < answered) return;
       failure = messageOf(error);
       sayFailure(failure);
     });

@@ -14,13 +14,16 @@ const DATE = /^\d{4}-\d{2}-\d{2}$/;
 /** A number or a date that is broken across two lines reads as two. */
 const staysWhole = (text: string): boolean => looksLikeNumber(text) || DATE.test(text);
 
+/** A table with more columns is printed in landscape. */
+const MOST_UPRIGHT = 8;
 /**
- * How much fits on a page in portrait format. The widths here count characters and include the
- * distance between columns. A table with more columns than this is printed in landscape.
+ * How much fits on a page. The widths here count characters and include the distance between columns. Headings
+ * may take more, since browsers print a table that is too wide in smaller type. Beyond that they cut it off.
  */
-const MOST_UPRIGHT = { columns: 8, characters: 84 };
-const MOST_ACROSS = 150;
+const UPRIGHT = { characters: 84, headings: 126 };
+const ACROSS = { characters: 150, headings: 270 };
 const NARROWEST_TEXT = 6;
+const WIDEST_HEADING = 20;
 const DISTANCE = 2;
 
 /** Words of up to so many characters stay whole, the longer ones only where the page has room for them. */
@@ -39,7 +42,11 @@ const longestWord = (text: string): number =>
  * Whether the page is wide enough to keep every number and date on one line, and all words of up to so many
  * characters. What doesn't fit on paper would be cut off, so otherwise they may break.
  */
-function hasRoom([headings = [], ...rows]: readonly (readonly string[])[], wholeWord = 0): boolean {
+function hasRoom(
+  room: number,
+  [headings = [], ...rows]: readonly (readonly string[])[],
+  wholeWord = 0,
+): boolean {
   const widths = headings.map((text) => (wholeWord > 0 ? longestWord(text) + DISTANCE : 0));
   for (const row of rows) {
     for (const [column, text] of row.entries()) {
@@ -49,10 +56,12 @@ function hasRoom([headings = [], ...rows]: readonly (readonly string[])[], whole
       widths[column] = Math.max(widths[column] ?? 0, width + DISTANCE);
     }
   }
-  const { columns, characters } = MOST_UPRIGHT;
-  const room = widths.length > columns ? MOST_ACROSS : characters;
   return widths.reduce((sum, width) => sum + width, 0) <= room;
 }
+
+/** How wide a table is at least whose headings break only between words. */
+const widthOfHeadings = (headings: readonly string[]): number =>
+  headings.reduce((sum, text) => sum + Math.min(longestWord(text), WIDEST_HEADING) + DISTANCE, 0);
 
 /** Whether a column holds nothing but numbers below its heading. */
 function isOfNumbers(rows: readonly (readonly string[])[], column: number): boolean {
@@ -63,8 +72,12 @@ function isOfNumbers(rows: readonly (readonly string[])[], column: number): bool
 function tableMarkup(table: readonly (readonly unknown[])[]): Markup {
   const texts = table.map((row) => row.map(textOf));
   const [headings = [], ...rows] = texts;
-  const keepsWhole = hasRoom(texts);
-  const wholeWord = WHOLE_WORDS.find((length) => hasRoom(texts, length)) ?? 0;
+  const width = widthOfHeadings(headings);
+  const isAcross = headings.length > MOST_UPRIGHT || width > UPRIGHT.headings;
+  const isCramped = width > ACROSS.headings;
+  const room = (isAcross ? ACROSS : UPRIGHT).characters;
+  const keepsWhole = hasRoom(room, texts);
+  const wholeWord = WHOLE_WORDS.find((length) => hasRoom(room, texts, length)) ?? 0;
   const cell = (text: string): Markup => {
     const isNumber = looksLikeNumber(text) && 'number';
     const isWhole = keepsWhole && staysWhole(text) && 'whole';
@@ -76,7 +89,8 @@ function tableMarkup(table: readonly (readonly unknown[])[]): Markup {
     const isOnRight = looksLikeNumber(text) || isOfNumbers(rows, column);
     return html`<th scope="col" ${isOnRight && html`class="number"`}>${text}</th>`;
   };
-  return html`<table>
+  const format = isCramped ? 'across cramped' : 'across';
+  return html`<table ${isAcross && html`class="${format}"`}>
     <thead><tr>${headings.map(heading)}</tr></thead>
     <tbody>${rows.map((row) => html`<tr>${row.map(cell)}</tr>`)}</tbody>
   </table>`;

@@ -72,13 +72,13 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   const content = JSON.stringify({ minutes: 'Nobody else reads this' });
   await choose(UPLOAD, 'Minutes.json', '{}');
   await notice('Minutes.json saved as revision 1');
-  await choose(UPLOAD, 'Map of Łódź.png', randomBytes(50));
-  await notice('Map of Łódź.png saved as revision 1');
+  await choose(UPLOAD, 'Map of İzmir and Łódź.png', randomBytes(50));
+  await notice('Map of İzmir and Łódź.png saved as revision 1');
   await choose(UPLOAD, 'minutes.JSON', content);
   await notice('minutes.JSON saved as revision 2');
   await page.getByText('If it is another document, rename the file').waitFor();
   await page.getByText('2 controlled items · 3 file revisions').waitFor();
-  assert.deepEqual(await rows(), ['minutes.JSON', 'Map of Łódź.png']);
+  assert.deepEqual(await rows(), ['minutes.JSON', 'Map of İzmir and Łódź.png']);
   const [, , latest] = await stored();
   const onDisk = await readFile(
     join(library.node.root, 'documents', library.id, `${latest?.id}.wvn`),
@@ -112,7 +112,7 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   }
   await eventually(() => lifecycle('Minutes.json').inputValue(), 'superseded');
 
-  await page.getByLabel('Search documents').fill('map');
+  await page.getByLabel('Search documents').fill('izmir');
   await library.write(
     ['ai-employee', 'corra', { name: 'Corra', templateId: 'document-controller' }],
     ['event', 'e', { title: 'Regatta' }],
@@ -302,8 +302,28 @@ test('whoever comes second sees what a colleague has done', async (t) => {
 
   await admin.press('Delete draft');
   await admin.notice('Document not found');
-  await eventually(() => admin.page.locator('.row.document b').allTextContents(), ['Bylaws.json']);
+  const adminRows = () => admin.page.locator('.row.document b').allTextContents();
+  await eventually(adminRows, ['Bylaws.json']);
   assert.equal(await state(admin.page).inputValue(), 'archived');
+
+  // The first of two lists that the page asks for arrives last.
+  let answer: (() => void) | undefined;
+  await admin.page.route('**/documents', async (route) => {
+    const response = await route.fetch();
+    const isFirst = answer === undefined;
+    if (isFirst) await new Promise<void>((resolve) => (answer = resolve));
+    await route.fulfill({ response });
+  });
+  await choose(UPLOAD, 'Map.json', '{}');
+  const answerFirst = await until(() => answer);
+  await choose(UPLOAD, 'Plan.json', '{}');
+  const both = ['Plan.json', 'Map.json', 'Bylaws.json'];
+  await eventually(adminRows, both);
+  const arrived = admin.page.waitForEvent('requestfinished');
+  answerFirst();
+  await arrived;
+  await admin.page.evaluate(async () => (await fetch('/')).text());
+  assert.deepEqual(await adminRows(), both);
 });
 
 test('thousands of documents don’t slow the page, and each can be found', async (t) => {
@@ -346,7 +366,7 @@ test('a file goes only where it was meant to go', async (t) => {
   const classification = page.getByLabel('Data classification');
   for (const [name, content, message] of [
     ['photo.webp', 'x', 'Unsupported controlled document type'],
-    ['empty.pdf', '', 'Document must be 12 MB or smaller'],
+    ['empty.pdf', '', 'This file is empty'],
     ['broken.json', '{', 'Selected .json file is not valid JSON'],
   ] as const) {
     await choose(UPLOAD, name, content);

@@ -121,7 +121,7 @@ test('numbers and words stay whole on paper while a page has room for them', () 
   };
   assert.equal(wholeNumbers(6, '-1234.5e-10'), 6);
   assert.equal(wholeNumbers(6, 'words'), 0);
-  assert.equal(wholeNumbers(8, '123456789012345'), 0, 'the last would be cut off');
+  assert.equal(wholeNumbers(8, '123456789012'), 0, 'the last would be cut off');
   assert.equal(wholeNumbers(12, '1234567890'), 12);
 
   const wholeWords = (...row: readonly string[]) =>
@@ -129,6 +129,16 @@ test('numbers and words stay whole on paper while a page has room for them', () 
       .length - 1;
   assert.equal(wholeWords('2026-03-01', 'reimbursed', 'x'.repeat(30), 'Summer camp', '12.50'), 2);
   assert.equal(wholeWords(...Array<string>(8).fill('reimbursed')), 0, 'the last would be cut off');
+
+  const formatOf = (columns: number, heading: string) => {
+    const table = [Array<string>(columns).fill(heading), Array<string>(columns).fill('x')];
+    return /<table class="([^"]*)"/.exec(
+      String(printableTextMarkup({ title: 'Plan', table })),
+    )?.[1];
+  };
+  assert.equal(formatOf(8, 'Amount'), undefined);
+  assert.equal(formatOf(8, 'Verwendungszweck'), 'across', 'the last would be cut off');
+  assert.equal(formatOf(26, 'Verwendungszweck'), 'across cramped', 'the last would be cut off');
 });
 
 test('a text prints as paper alone, and only when its member asks', async () => {
