@@ -75,6 +75,17 @@ function requireOwnPage(route: Route, request: IncomingMessage): void {
   throw refusal(403, 'Another web site may not change anything here');
 }
 
+/**
+ * The member who calls, or else their session. Whoever creates an account has none yet, but all of them may
+ * send the one password that the gateway asks of newcomers.
+ */
+function callerOf(principal: unknown, { headers }: IncomingMessage): string {
+  const { authorization = '' } = headers;
+  return (
+    textOf(fieldsOf(principal).userId) || (/^basic /i.test(authorization) ? '' : authorization)
+  );
+}
+
 const hasStatus = (result: unknown): result is StatusAnswer =>
   typeof result === 'object' && result !== null && STATUS in result;
 
@@ -157,7 +168,7 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
     url: URL,
   ): Promise<void> {
     const asking = { request, url, ids };
-    const { userId } = fieldsOf(await admit(route, asking));
+    const person = callerOf(await admit(route, asking), request);
     requireOwnPage(route, request);
     const expected = route.body && carriesBody(route.body.methods, request) ? route.body : null;
     const respond = async (): Promise<void> => {
@@ -172,7 +183,6 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
       else json(response, 200, result, headers);
     };
     // Edits don't wait behind the same person's files.
-    const person = textOf(userId) || textOf(request.headers.authorization);
     const key = `${person} ${route.path}`;
     if (!person || (request.method === 'GET' && route.streams)) await respond();
     else if (request.method === 'GET') await answerInTurn(response, key, respond);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, type Socket } from 'node:net';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
@@ -10,11 +10,23 @@ import { refusal } from '../../node-runtime/common/refusal.js';
 import { createRequestHandler } from '../../node-runtime/http/http-router.js';
 import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { ANSWERS_AT_ONCE } from '../../node-runtime/http/long-answers.js';
-import { guard, route } from '../../node-runtime/http/route.js';
+import { guard, type Route, route } from '../../node-runtime/http/route.js';
 import { tableOf } from '../support/route-table.js';
 import { until } from '../support/until.js';
 
 const LONG = 'x'.repeat(5_000_000);
+
+async function serving(t: TestContext, row: Route) {
+  const handler = createRequestHandler({
+    table: tableOf([row]),
+    serveStatic: async () => undefined,
+    logError: () => undefined,
+  });
+  const server = createServer();
+  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
+  t.after(() => stopListening(server, handler));
+  return { server, handler, port };
+}
 
 test('whoever asks for long answers and reads none has only a few made, and holds up nobody', async (t) => {
   const made = new Map<unknown, number>();
@@ -28,19 +40,15 @@ test('whoever asks for long answers and reads none has only a few made, and hold
         if (!isWelcome) throw refusal(401, 'Signed out');
       }),
     ],
-    serve({ request: { headers } }) {
-      made.set(headers.authorization, (made.get(headers.authorization) ?? 0) + 1);
+    serve({ request: { destroyed, headers } }) {
+      const reader = destroyed ? 'nobody' : headers.authorization;
+      made.set(reader, (made.get(reader) ?? 0) + 1);
       return LONG;
     },
   });
-  const handler = createRequestHandler({
-    table: tableOf([row]),
-    serveStatic: async () => undefined,
-    logError: () => undefined,
-  });
-  const server = createServer();
-  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
-  t.after(() => stopListening(server, handler));
+  const { server, handler, port } = await serving(t, row);
+  const connections: Socket[] = [];
+  server.on('connection', (connection) => connections.push(connection));
 
   const asked = 'GET /api/long HTTP/1.1\r\nhost: node\r\nauthorization: Ada\r\n\r\n';
   const sockets: Socket[] = [];
@@ -53,7 +61,7 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   };
   // Many requests can come over one connection, and are answered one after another.
   await open(50);
-  for (let count = 0; count < 2 * ANSWERS_AT_ONCE; count += 1) await open(1);
+  for (let count = 0; count <= 2 * ANSWERS_AT_ONCE; count += 1) await open(1);
   await until(() => made.get('Ada') === ANSWERS_AT_ONCE);
 
   const headers = { authorization: 'Ben' };
@@ -61,8 +69,12 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   assert.equal(((await answer.json()) as string).length, LONG.length);
   assert.equal(made.get('Ada'), ANSWERS_AT_ONCE);
 
-  // Whoever leaves makes room for the next.
-  for (const socket of sockets.slice(0, ANSWERS_AT_ONCE)) socket.destroy();
+  // Who leaves while they wait gets none made.
+  const waiting = ANSWERS_AT_ONCE + 2;
+  sockets[waiting]?.destroy();
+  await until(() => connections[waiting]?.destroyed);
+  // A phone that has fallen asleep makes room for the next after a while.
+  for (const connection of connections) if (connection.timeout) connection.emit('timeout');
   await until(() => made.get('Ada') === 2 * ANSWERS_AT_ONCE);
 
   // Who was signed out while waiting gets nothing more.
@@ -71,7 +83,7 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   assert.ok(last);
   for (const socket of sockets) socket.destroy();
   await once(last.resume(), 'data');
-  assert.equal(made.get('Ada'), 2 * ANSWERS_AT_ONCE);
+  assert.deepEqual(Object.fromEntries(made), { Ada: 2 * ANSWERS_AT_ONCE, Ben: 1 });
   last.destroy();
   await handler.settled();
 });
@@ -84,7 +96,6 @@ test('between the quick requests of one person the node takes up those of others
     served += 1;
     return served;
   };
-  const server = createServer();
   const row = route({
     path: '/api/quick',
     methods: ['GET', 'POST'],
@@ -92,12 +103,7 @@ test('between the quick requests of one person the node takes up those of others
     guards: [],
     serve,
   });
-  const handler = createRequestHandler({
-    table: tableOf([row]),
-    serveStatic: async () => undefined,
-  });
-  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
-  t.after(() => stopListening(server, handler));
+  const { server, port } = await serving(t, row);
 
   let connected = 0;
   server.on('connection', () => {
@@ -129,4 +135,31 @@ test('between the quick requests of one person the node takes up those of others
     }
   }
   for (const socket of sockets) socket.destroy();
+});
+
+test('newcomers don’t wait for each other, though all send the gateway’s one password', async (t) => {
+  let waiting = 0;
+  let goOn = (): void => undefined;
+  const mayGoOn = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const row = route({
+    path: '/api/register',
+    methods: ['POST'],
+    otherMethods: 'pass',
+    guards: [],
+    async serve() {
+      waiting += 1;
+      await mayGoOn;
+      return 'done';
+    },
+  });
+  const { port } = await serving(t, row);
+  const headers = { authorization: `Basic ${btoa('newcomer:club')}` };
+  const calls = Array.from({ length: UPLOADS_AT_ONCE + 1 }, () =>
+    fetch(`http://127.0.0.1:${port}/api/register`, { method: 'POST', headers }),
+  );
+  await until(() => waiting === calls.length);
+  goOn();
+  for (const { status } of await Promise.all(calls)) assert.equal(status, 200);
 });

@@ -93,10 +93,10 @@ export function createOrganizationDialog({
     else sayReady(organization);
   });
   onSubmit(joinForm, say, async () => {
-    // Many paste the whole message that brought them the code.
+    // Many paste the whole message that brought them the code, where quotes or a full stop may touch it.
     const code = invitation.value
-      .trim()
       .split(/\s+/)
+      .map((part) => part.replace(/^\W+|[^\w-]+$/g, ''))
       .map((part) => parseWoventInvitation(part, location.origin))
       .find((found) => found !== null);
     if (!code) {

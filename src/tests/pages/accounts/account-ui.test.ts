@@ -334,7 +334,7 @@ test('an organization whose answer was lost is neither founded nor joined a seco
   await press('Join an organization');
   await dialog
     .getByLabel('Email invitation or QR invitation code')
-    .fill(`Your one-time invitation code is: ${String(code)} Open Wovent and paste it.`);
+    .fill(`Your one-time invitation code is “${String(code)}”. Open Wovent and paste it.`);
   await loseAnswer(page, '**/api/invitations/redeem');
   await press('Join organization');
   await lost.waitFor();
