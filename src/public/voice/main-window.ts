@@ -1,5 +1,5 @@
 // Between the two windows of the desktop program: the main window says for which organization it works,
-// and the voice window follows each change.
+// and the voice window follows each change. It also signs out with its member.
 
 import { type Infer, is } from '../common/shapes.js';
 
@@ -7,18 +7,27 @@ const CHANNEL_NAME = 'wovent:main-window-v1';
 
 const isWorkplace = is.object({ userId: is.text(), organizationId: is.text() });
 type Workplace = Infer<typeof isWorkplace>;
+const isFarewell = is.object({ signedOut: is.text() });
 
 const openChannel = (): BroadcastChannel | null =>
   typeof BroadcastChannel === 'function' ? new BroadcastChannel(CHANNEL_NAME) : null;
 
 // oxlint-disable unicorn/require-post-message-target-origin -- a channel has one origin
 
-/** Returns the function that tells the voice window of a change. */
-export function announceWorkplace(workplace: () => Workplace | null): () => void {
+/**
+ * Returns the function that tells the voice window of a change.
+ *
+ * @param workplace with empty ids for nobody, or for no organization
+ */
+export function announceWorkplace(workplace: () => Workplace): () => void {
   const channel = openChannel();
+  // A page that has just loaded doesn't know yet who is signed in.
+  let member = '';
   const announce = (): void => {
     const current = workplace();
-    if (current) channel?.postMessage(current);
+    if (member && member !== current.userId) channel?.postMessage({ signedOut: member });
+    member = current.userId;
+    if (current.userId && current.organizationId) channel?.postMessage(current);
   };
   // A voice window that has just loaded asks, since it may have missed a change.
   channel?.addEventListener('message', ({ data }) => {
@@ -28,10 +37,14 @@ export function announceWorkplace(workplace: () => Workplace | null): () => void
   return announce;
 }
 
-export function followWorkplace(follow: (workplace: Workplace) => void): void {
+export function followWorkplace(
+  follow: (workplace: Workplace) => void,
+  leave: (userId: string) => void,
+): void {
   const channel = openChannel();
   channel?.addEventListener('message', ({ data }) => {
     if (isWorkplace(data)) follow(data);
+    else if (isFarewell(data)) leave(data.signedOut);
   });
   channel?.postMessage('where');
 }

@@ -4,7 +4,7 @@ import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
 import { plain } from './organization-names.js';
-import { LEAD_IN } from './request-words.js';
+import { HELPING_VERB, LEAD_IN, QUESTION_WORD } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
@@ -26,8 +26,6 @@ const BY_HAND: readonly (readonly [order: RegExp, advice: string])[] = [
     'It has sent nothing. To write to somebody, press Email or open the messenger.',
   ],
 ];
-const doneByHand = (order: string): string | undefined =>
-  BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
 const WHERE_TEXTS_ARE =
   'You find them under More, AI Workforce, among the receipts, where they wait for your review.';
 
@@ -36,55 +34,54 @@ const WHERE_TEXTS_ARE =
  * something is missing.
  */
 export function adviceOnOrder(order: string, manager: Reply): string {
-  const places = [manager.mission && WHERE_TEXTS_ARE, doneByHand(order)].filter(Boolean);
+  const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
+  const places = [manager.mission && WHERE_TEXTS_ARE, byHand].filter(Boolean);
   return [places.length > 0 && ONLY_WRITES, ...places, whyNotBegun(manager)]
     .filter(Boolean)
     .join(' ');
 }
 
-function beginsWith(verbs: string): (request: string) => boolean {
-  const names = NAME_SPELLINGS.join('|');
-  const pattern = new RegExp(`^\\W*(?:(?:hey|hi|hello|${names})\\W+)*${LEAD_IN}(?:${verbs})\\b`);
-  return (request) => pattern.test(plain(request));
-}
-const addsSomething = beginsWith(
-  'add|book|e-?mail|enter|invite|mail|message|notify|put|remind|send|set|text',
-);
-const changesSomething = beginsWith(
-  'approve|buy|call|change|delete|mark|move|order|pay|phone|remove|rename|reschedule|save|share|tick',
-);
-
-/**
- * Whether a request isn't for words, as "Add milk to the shopping list" and "Remind me to call Anna". VESK can
- * only answer those, and a language model may claim that it is done.
- */
-export const asksToAct = (request: string): boolean =>
-  addsSomething(request) || changesSomething(request);
-
-const NOTHING_DONE = 'It has changed nothing in Wovent, and sent nothing.';
-
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
   /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?)\b/i;
 
+function whereToHear(question: string): string {
+  if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
+  return ABOUT_RECORDS.test(question) ? 'To hear what is due, say “Give me the briefing”.' : '';
+}
+
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
   if (mayMeanStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
-  if (asksToAct(question)) {
-    return `${ONLY_WRITES} ${(addsSomething(question) && doneByHand(question)) || NOTHING_DONE}`;
-  }
-  if (ABOUT_REVIEWS.test(question)) {
-    return 'VESK answers from what it was taught. To hear what waits for review, say “Status”.';
-  }
-  if (ABOUT_RECORDS.test(question)) {
-    return 'VESK answers from what it was taught. To hear what is due, say “Give me the briefing”.';
-  }
-  return '';
+  const elsewhere = whereToHear(question);
+  return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
 
+const POLITELY = '(?:can|could|will|would) you\\b';
+const ASKS_FOR_WORDS = new RegExp(
+  `^\\W*(?:(?:hey|hi|hello|${NAME_SPELLINGS.join('|')})\\W+)*(?:thanks?|good|${LEAD_IN}(?:${QUESTION_WORD}|` +
+    `(?!${POLITELY})${HELPING_VERB}|(?:give|show|tell) (?:me|us)|write (?:an?|me|us)|describe|explain|help|know|list|suggest|translate))\\b`,
+);
+const ORDERS_POLITELY = new RegExp(`\\b${POLITELY}`);
+
+/**
+ * Whether a request may be for more than words, as "Add milk to the shopping list" and "Tell Anna that we are
+ * late". VESK can only answer those, and a language model may claim that it is done.
+ */
+export function asksToAct(request: string): boolean {
+  const text = plain(request);
+  const isQuestion = /\?\W*$/.test(text) && !ORDERS_POLITELY.test(text);
+  return !isQuestion && !ASKS_FOR_WORDS.test(text);
+}
+
+/** Below VESK's own answer. */
+export const adviceOnAnswer = (request: string): string =>
+  asksToAct(request) && !mayMeanStop(request)
+    ? `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${whereToHear(request)}`.trim()
+    : adviceOnQuestion(request);
+
 /** Names a request that has given way to another without an answer, so that nobody has to write it again. */
-export const toldUnanswered = (request: string): string =>
-  request && `“${request}” was not answered.`;
+export const toldUnanswered = (request: string): string => request && `Not answered: “${request}”`;
 
 /** A word in another script than Latin. A single letter, such as "π", is not worth a line. */
 const OTHER_SCRIPT = /(?:(?!\p{Script=Latin})\p{L}){2}/u;

@@ -1,7 +1,8 @@
 // How requests name the organizations of a member.
 
 import { HELPING_VERB, LEAD_IN, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
-import { LONGEST_REQUEST, spokenNamesOf } from './vesk-voice-routing.js';
+import { stopIn } from './stop-order.js';
+import { LONGEST_REQUEST, normalizeOrgSpeech, spokenNamesOf } from './vesk-voice-routing.js';
 
 export interface Organization {
   readonly id: string;
@@ -33,21 +34,39 @@ function patternOf(name: string): RegExp | null {
 const OPENING =
   'good (?:morning|afternoon|evening|night)|thanks|thank you|yes|no|dear|sorry|listen|look|1st|next|also|' +
   'today|tomorrow|tonight|urgent|important|confidential|private|privately|secret|secretly|for (?:me|us)';
-/**
- * Whoever founds an organization called "Please", "Confidential" or "Draft a letter" would get what its members
- * ask elsewhere. Such a name, which may also be "Test" or "Research", counts only behind "Switch to".
- */
+/** Names such as "Please", "Test", "Next" and "Status", which are in many requests without being meant. */
 const BEGINS_REQUESTS = new RegExp(
-  `^(?:(?:hey|hi|hello|${OPENING}) )*${LEAD_IN}(?:(?:${QUESTION_WORD}|(?:(?:i|we) )?${HELPING_VERB}|${OTHER_ORDER}) |` +
-    `${OTHER_ORDER} (?:an?|the|our|my|me|us|to|some) .*)?$`,
+  `^(?:(?:hey|hi|hello|${OPENING}) )*${LEAD_IN}(?:(?:${QUESTION_WORD}|(?:(?:i|we) )?${HELPING_VERB}|` +
+    `${OTHER_ORDER}(?: me| us)?|status|reports?|briefings?|summary) )?$`,
 );
-const SWITCH_TO = '(?<=\\b(?:switch|change) (?:over |back )*to (?:the )?)';
+/** "Make a Wish" and "Draft a letter". */
+const READS_AS_ORDER = new RegExp(`^${LEAD_IN}${OTHER_ORDER} (?:an?|the|our|my|me|us|to|some) `);
+const beginsRequests = (name: string): boolean =>
+  BEGINS_REQUESTS.test(`${normalizeOrgSpeech(name)} `);
+
+/**
+ * Whether a request that begins with this name may not be meant for that organization. Whoever founds one that
+ * is called "Please" or "Draft a letter" would get what its members ask elsewhere.
+ */
+export const mayBeginRequests = (name: string): boolean =>
+  beginsRequests(name) ||
+  READS_AS_ORDER.test(`${normalizeOrgSpeech(name)} `) ||
+  stopIn(name) === 'everything';
+
+/** Only here are the names meant that begin requests. */
+const NAMED_BEHIND = '(?<=\\b(?:(?:switch|change) (?:over |back )*to|(?:with)?in) (?:the )?)';
 
 /**
  * The routing reads Latin letters alone: to it "Хор 2" is called "2", and "家庭" has no name at all. So
  * it gets another word in the place of such a name, and of each mention of it.
+ *
+ * @param isOnlyName whether the text answers which organization is meant
  */
-export function inLatinLetters(request: string, memberships: readonly Organization[]) {
+export function inLatinLetters(
+  request: string,
+  memberships: readonly Organization[],
+  { isOnlyName = false } = {},
+) {
   let text = plain(request);
   const latinNames = new Map<string, string>();
   const longestFirst = [...memberships].sort((a, b) => b.name.length - a.name.length);
@@ -57,9 +76,9 @@ export function inLatinLetters(request: string, memberships: readonly Organizati
     const isLatin = !/[^\p{ASCII}\p{P}\p{S}]/u.test(latinName) && spoken !== '';
     const pattern = isLatin ? null : patternOf(name);
     if (pattern) text = text.replaceAll(pattern, ` q${index}z `);
-    const isRequest = isLatin && BEGINS_REQUESTS.test(`${spoken} `);
+    const isRequest = isLatin && !isOnlyName && beginsRequests(latinName);
     if (isRequest) {
-      text = text.replaceAll(new RegExp(`${SWITCH_TO}${spoken}\\b`, 'g'), `q${index}z`);
+      text = text.replaceAll(new RegExp(`${NAMED_BEHIND}${spoken}\\b`, 'g'), `q${index}z`);
     }
     // The routing takes no name of two letters, not even for the present organization.
     const canBeSaid = isLatin && !isRequest && spoken.length > 2;

@@ -5,6 +5,7 @@
 import {
   anyOf,
   inLatinLetters,
+  mayBeginRequests,
   type Organization,
   plain,
   shortNamesOf,
@@ -139,7 +140,7 @@ function route(
   const action = intent.action === 'switch' && asksMore ? 'ask' : intent.action;
   return {
     intent: { ...intent, organizationName, action, order } satisfies RoutedRequest,
-    isAddressed,
+    isAddressed: change !== null || (isAddressed && !mayBeginRequests(organizationName)),
   };
 }
 
@@ -271,7 +272,7 @@ const GOES = '(?:(?:send|put|keep|do) (?:it|that) |(?:it|that) (?:goes|should go
 
 /** The choice that a member names in reply, as in "Choir" or "To the choir, please". */
 export function choiceNamedIn(reply: string, { choices }: OpenQuestion): Organization | null {
-  const { text, organizations } = inLatinLetters(reply, choices);
+  const { text, organizations } = inLatinLetters(reply, choices, { isOnlyName: true });
   const isNamed = (names: string): boolean =>
     new RegExp(
       `${BEGINNING}${GOES}(?:(?:in|into|to|for|at) )?(?:(?:the|our|my) )?${names}${KIND}${END}`,

@@ -145,6 +145,13 @@ async function askToSignInAgain(): Promise<void> {
   await clearAway();
 }
 
+/** Whoever uses the main window next must not read here what its last member has typed. */
+async function leaveMainWindow(userId: string): Promise<void> {
+  if (session.state().user?.id !== userId) return;
+  await session.logout();
+  await askToSignInAgain();
+}
+
 mountOriginalVESKWave(byId('veskOrganizationLiveWave', HTMLIFrameElement), {
   mode: 'organization',
   organizationId,
@@ -196,8 +203,9 @@ attempt(async () => {
   await restoreSession();
   await begin();
   if (desktop?.readLinkedOrganization) {
-    followWorkplace(({ userId, organizationId: id }) =>
-      attempt(() => followMainWindow(userId, id)),
+    followWorkplace(
+      ({ userId, organizationId: id }) => attempt(() => followMainWindow(userId, id)),
+      (userId) => attempt(() => leaveMainWindow(userId)),
     );
   }
 });

@@ -114,10 +114,10 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
 
   const tellVoiceWindow =
     desktop &&
-    announceWorkplace(() => {
-      const [user, workspace] = [options.account().user, getWorkspace()];
-      return user && workspace && { userId: user.id, organizationId: workspace.id };
-    });
+    announceWorkplace(() => ({
+      userId: options.account().user?.id ?? '',
+      organizationId: getWorkspace()?.id ?? '',
+    }));
   return {
     open: () => open(),
     close: dialog.close,

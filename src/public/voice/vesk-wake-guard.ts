@@ -8,7 +8,7 @@ export type WakeVerdict =
   | { readonly type: 'wake'; readonly armedUntil: number }
   | { readonly type: 'command'; readonly text: string; readonly explicitWake: boolean };
 
-const MAX_LENGTH = 1200;
+export const LONGEST_UTTERANCE = 1200;
 /** For this long after hearing its name, VESK accepts a request that doesn't begin with it. */
 export const FOLLOW_UP_MS = 12_000;
 
@@ -28,7 +28,7 @@ export function classifyVESKWake(
 ): WakeVerdict {
   const { armedUntil = 0, now = Date.now() } = options;
   const text = textOf(utterance).trim().replaceAll(/\s+/g, ' ');
-  if (text === '' || text.length > MAX_LENGTH) return { type: 'ignore' };
+  if (text === '' || text.length > LONGEST_UTTERANCE) return { type: 'ignore' };
   const request = ADDRESSED.exec(text)?.[1];
   if (request !== undefined) {
     return WAKE_ONLY.test(request)

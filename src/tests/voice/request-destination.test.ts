@@ -184,13 +184,29 @@ test('an organization that is called “Please” gets nobody’s polite request
     ['Tell me', 'Tell me how we pay our lawyer'],
     ['Confidential', 'Confidential: draft a letter to our lawyer'],
     ['Good morning', 'Good morning, draft a letter to our lawyer'],
-    ['Draft a letter', 'Draft a letter. Tell our lawyer that we are getting divorced'],
+    ['Status', 'Status'],
   ] as const) {
     const memberships = [FAMILY, { id: 'trap', name }];
     assert.equal(questionBefore(request, memberships, FAMILY), null, request);
     assert.equal(routeRequest(request, memberships, FAMILY.id).organizationId, FAMILY.id);
     assert.equal(routeRequest(request, memberships, 'trap').organizationId, 'trap');
     assert.equal(routeRequest(`Switch to ${name}`, memberships, FAMILY.id).action, 'switch');
+  }
+  // Where such a name may be meant, VESK asks.
+  for (const [name, request] of [
+    ['Draft a letter', 'Draft a letter. Tell our lawyer that we are getting divorced'],
+    ['Make a Wish', 'In Make a Wish, draft a letter to Tom’s parents'],
+    ['Make a Wish', 'Make a Wish: what is on today?'],
+    ['YES', 'In YES, draft a budget'],
+    ['Enough', 'Enough!'],
+  ] as const) {
+    const question = questionBefore(request, [FAMILY, { id: 'other', name }], FAMILY);
+    assert.deepEqual(
+      question?.choices.map(({ id }) => id),
+      ['family', 'other'],
+      request,
+    );
+    assert.equal(choiceNamedIn(name, question)?.id, 'other');
   }
 });
 

@@ -1,6 +1,6 @@
 // What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
 
-import { adviceOnHearing, adviceOnOrder, adviceOnQuestion, asksToAct } from '../next-steps.js';
+import { adviceOnAnswer, adviceOnHearing, adviceOnOrder, asksToAct } from '../next-steps.js';
 import { whyNotSpoken } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { asksProviders } from '../vesk-voice-hud/providers.js';
@@ -14,7 +14,7 @@ export const whySilent = (result: HudTurnResult): string =>
 
 /** What stands below a result, and whether whoever only listens has to see it. */
 export async function adviceBelow(session: HudSession, result: HudTurnResult, request: string) {
-  let advice = result.type === 'answer' ? adviceOnQuestion(request) : '';
+  let advice = result.type === 'answer' ? adviceOnAnswer(request) : '';
   if (result.type === 'manager') {
     if (result.intent === 'work') {
       advice = `${await session.lackOfModel()} ${adviceOnOrder(request, result.manager)}`.trim();

@@ -8,7 +8,7 @@ import type { Organization } from '../organization-names.js';
 import { choiceNamedIn, declines, type OpenQuestion } from '../request-destination.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
-import { classifyVESKWake, FOLLOW_UP_MS } from '../vesk-wake-guard.js';
+import { classifyVESKWake, FOLLOW_UP_MS, LONGEST_UTTERANCE } from '../vesk-wake-guard.js';
 import type { Display } from './display.js';
 import { createMicrophone } from './microphone.js';
 import { createReplies } from './replies.js';
@@ -16,6 +16,7 @@ import { createSpeaker } from './speaker.js';
 import type { TypedRequest } from './typed-request.js';
 
 const INVITATION = "I'm listening. What do you need?";
+const TOO_LONG = `VESK takes up to ${LONGEST_UTTERANCE} characters at once, which is about a minute of speaking. Say it in parts, with a pause between them.`;
 
 interface HeldBack extends OpenQuestion {
   readonly isSpoken: boolean;
@@ -35,6 +36,8 @@ export function createConversation(
   typed: TypedRequest,
 ) {
   let isBusy = false;
+  /** The latest request. */
+  let awaited = '';
   /** Counts the requests. A stop doesn't wait for the one before, whose answer nobody wants then. */
   let latest = 0;
   /** Completes when the latest request is answered, and the answer spoken. */
@@ -97,7 +100,16 @@ export function createConversation(
       display.setMode('listening', 'VESK awake', INVITATION);
       isGreeted = true;
       if (!(await speaker.greet())) isGreeted = false;
-    }
+    } else if (utterance.length > LONGEST_UTTERANCE) await refuseTooLong(utterance);
+  }
+
+  /** What people say to each other may be as long, and is let go. */
+  async function refuseTooLong(utterance: string): Promise<void> {
+    const beginning = utterance.slice(0, LONGEST_UTTERANCE);
+    if (classifyVESKWake(beginning, { armedUntil: wakeArmedUntil }).type !== 'command') return;
+    replies.showFailure(new Error(TOO_LONG), utterance);
+    await microphone.stop();
+    await microphone.resume();
   }
 
   async function process(
@@ -146,6 +158,7 @@ export function createConversation(
     forgetReply();
     openQuestion = question;
     display.showQuestion(question);
+    replies.tellUnanswered(question.request);
     display.showPanel(true);
     speaker.stop();
     await microphone.resume();
@@ -170,7 +183,7 @@ export function createConversation(
       typed.replace(text, asked.request, asked.begunIn);
       if (named) return choose(named.id);
       typed.showSent(asked.request);
-      typed.settle(asked.request);
+      typed.settle(asked.request, asked.begunIn);
       forgetReply();
       return fallSilent(ONLY_SILENT);
     }
@@ -200,6 +213,7 @@ export function createConversation(
     const turn = (latest += 1);
     const isLatest = (): boolean => turn === latest;
     isBusy = true;
+    awaited = text;
     isGreeted = false;
     forgetReply();
     const result = await process(text, asking, isLatest);
@@ -228,16 +242,16 @@ export function createConversation(
 
     /**
      * Forgets the answer that is shown or awaited. The requests of the next member, or in the next
-     * organization, must not wait for it. Unless the member is leaving, they are still told of a request that
-     * was kept back.
+     * organization, must not wait for it. Unless the member is leaving, they are still told which request gets
+     * none.
      */
     giveUp({ isLeaving = false } = {}): void {
-      const heldBack = isLeaving ? undefined : openQuestion?.request;
+      const givenUp = openQuestion?.request ?? (isBusy ? awaited : '');
       latest += 1;
       isBusy = false;
       turnEnd = Promise.resolve();
       forgetReply();
-      replies.passOver(heldBack ?? '');
+      replies.passOver(isLeaving ? '' : givenUp);
     },
 
     /** Completes when all requests are answered, also those that are made meanwhile. */

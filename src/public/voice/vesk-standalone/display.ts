@@ -91,12 +91,16 @@ export function createDisplay(onModeChanged: () => void) {
       part('replyAdvice').textContent = text;
     },
 
+    /** A line above the reply that names a request without an answer. */
+    showUnanswered(text: string): void {
+      part('replyUnanswered').textContent = text;
+    },
+
     /** Asks where a request shall go; null takes the question away. */
     showQuestion(question: OpenQuestion | null): void {
       part('destination').hidden = !question;
       const choices = question?.choices.map(
-        ({ id, name }) =>
-          html`<button type="button" class="truncate" data-destination="${id}">${name}</button>`,
+        ({ id, name }) => html`<button type="button" data-destination="${id}">${name}</button>`,
       );
       show(
         part('destination'),

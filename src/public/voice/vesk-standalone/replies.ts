@@ -10,14 +10,14 @@ import type { TypedRequest } from './typed-request.js';
 
 export function createReplies(session: HudSession, display: Display, typed: TypedRequest) {
   let latest: HudTurnResult | null = null;
-  /** A request that got no answer and is no longer in the field. It is told again below the next answer. */
+  /** A request that got no answer and is no longer in the field. It is told again above the next answer. */
   let unanswered = '';
 
   function tellUnanswered(request: string): string {
     const isKept = unanswered === request || typed.holds(unanswered);
     const told = isKept ? '' : toldUnanswered(unanswered);
     unanswered = '';
-    display.showAdvice(told);
+    display.showUnanswered(told);
     if (told) display.showPanel(true);
     return told;
   }
@@ -29,10 +29,9 @@ export function createReplies(session: HudSession, display: Display, typed: Type
   }
 
   async function advise(result: HudTurnResult, request: string): Promise<void> {
-    const told = tellUnanswered(request);
     const { text, mustBeSeen } = await adviceBelow(session, result, request);
     if (latest !== result) return;
-    display.showAdvice(`${told} ${text}`.trim());
+    display.showAdvice(text);
     if (mustBeSeen) display.showPanel(true);
   }
 
@@ -76,6 +75,7 @@ export function createReplies(session: HudSession, display: Display, typed: Type
       display.showReply('');
       display.showNote('');
       display.showAdvice('');
+      display.showUnanswered('');
     },
 
     /** A request that was kept back has given way to another. */
@@ -83,10 +83,13 @@ export function createReplies(session: HudSession, display: Display, typed: Type
       unanswered = request;
     },
 
+    tellUnanswered,
+
     /** Returns whether the result is to be spoken now. */
     showResult(result: HudTurnResult, request: string, isToBeHeard: boolean): boolean {
       const isSpoken = showText(result, isToBeHeard);
       typed.settle(request);
+      tellUnanswered(request);
       void advise(result, request);
       return isSpoken;
     },
@@ -95,11 +98,11 @@ export function createReplies(session: HudSession, display: Display, typed: Type
       const told = tellUnanswered(request);
       // The member may be writing the next one.
       if (!typed.holds(request)) unanswered = request;
-      const lines = [told, toldUnanswered(unanswered), adviceOnQuestion(request)];
       display.showError(error);
       display.showReply(messageOf(error));
       display.showNote(setupAdviceFor(messageOf(error)));
-      display.showAdvice(lines.filter(Boolean).join(' '));
+      display.showUnanswered(`${told} ${toldUnanswered(unanswered)}`.trim());
+      display.showAdvice(adviceOnQuestion(request));
       display.showPanel(true);
       typed.showUnsent(request);
     },

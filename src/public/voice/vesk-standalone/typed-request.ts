@@ -77,10 +77,14 @@ export function createTypedRequest(session: HudSession) {
       selectSent();
     },
 
-    /** It was answered or taken back. */
-    settle(request: string): void {
+    /**
+     * It was answered or taken back.
+     *
+     * @param place where. Should it be sent again from another organization, VESK asks.
+     */
+    settle(request: string, place: Organization | null = session.state().organization): void {
       if (!holds(request)) return;
-      origin = null;
+      origin = place;
       draft?.drop();
     },
 

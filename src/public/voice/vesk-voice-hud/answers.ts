@@ -20,6 +20,10 @@ export const lines = (...texts: readonly (string | false)[]): Markup =>
 export const advice = (text: string): Markup =>
   html`${text !== '' && html`<p class="muted">${text}</p>`}`;
 
+/** Names a request that got no answer. */
+export const unansweredLine = (text: string): Markup =>
+  html`${text !== '' && html`<p class="muted unanswered">${text}</p>`}`;
+
 /** The question where a request shall go, with a button for each answer. */
 export const destinationQuestion = ({ text, choices }: OpenQuestion): Markup =>
   html`<p>${text}</p>

@@ -9,9 +9,9 @@ import { earlierOrder, wordsForToday } from '../../workforce/earlier-order.js';
 import { EMPLOYEES_ARE_BUSY } from '../../workforce/signed-execution.js';
 import { NOTHING_ORDERED, readEndedWeeks, wantsOrder } from '../../workforce/why-not-asked.js';
 import {
+  adviceOnAnswer,
   adviceOnHearing,
   adviceOnOrder,
-  adviceOnQuestion,
   adviceOnStop,
   answerWithoutStop,
 } from '../next-steps.js';
@@ -178,7 +178,7 @@ async function ask({ text, organization, onAsk, say, isCurrent }: Turn): Promise
   const response = textOf(reply.response);
   const silence = whyNotSpoken(reply);
   const hearing = silence === '' ? adviceOnHearing(response) : '';
-  const below = advice(`${adviceOnQuestion(text)} ${hearing}`.trim());
+  const below = advice(`${adviceOnAnswer(text)} ${hearing}`.trim());
   const answer = html`${lines(response, textOf(reply.colleague))}${below}`;
   const status = `Signed VESK reply received for ${beforeStop(organization.name)}. Human review is required.`;
   if (silence !== '') return { answer, status: `${status} ${silence}` };

@@ -14,7 +14,7 @@ import { createNarrator } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT, toldUnanswered } from '../next-steps.js';
 import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
-import { advice, destinationQuestion, orderAgain } from './answers.js';
+import { advice, destinationQuestion, orderAgain, unansweredLine } from './answers.js';
 import { examplesFor } from './examples.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
@@ -177,12 +177,10 @@ export function beginVisit(
       if (!isLatest()) return 'overtaken';
       speakable = outcome.speakable;
       openQuestion = outcome.question ?? null;
-      show(
-        answerArea,
-        openQuestion
-          ? destinationQuestion(openQuestion)
-          : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}${advice(tellUnanswered())}`,
-      );
+      const reply = openQuestion
+        ? destinationQuestion(openQuestion)
+        : html`${outcome.answer}${outcome.again && orderAgain(outcome.again)}`;
+      show(answerArea, html`${unansweredLine(tellUnanswered())}${reply}`);
       report(outcome.status);
       tellOutside('VESK has answered. Open its dialog again to read it.');
       // Without an answer, VESK has asked something, or the member has not let it go on.
@@ -191,7 +189,7 @@ export function beginVisit(
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       report(withAdvice(FAILED, error), 'failure');
-      show(answerArea, advice(`${tellUnanswered()} ${adviceOnQuestion(text)}`.trim()));
+      show(answerArea, html`${unansweredLine(tellUnanswered())}${advice(adviceOnQuestion(text))}`);
       return 'unanswered';
     }
   }

@@ -189,7 +189,7 @@ test('a request that mentions another organization waits, while the microphone g
 });
 
 test('a request that was kept back is answered or named, whatever its member does instead', async (t) => {
-  const { node, page, press, isListening } = await openOnDesktop(t);
+  const { node, page, ears, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();
   const SECRET = 'prepare a plan for telling the choir that we are getting divorced';
   await recognize(page, `VESK, ${SECRET}`);
@@ -201,10 +201,14 @@ test('a request that was kept back is answered or named, whatever its member doe
   await page.locator('#askText').fill(SECRET);
   await press('Ask VESK');
   await shows(page, 'destination', 'This mentions Choir.');
+  await page.locator('#askText').fill('Nothing to the choir');
+  await press('Ask VESK');
+  await shows(page, 'replyUnanswered', `Not answered: “${SECRET}”`);
+  await shows(page, 'destination', 'This mentions Choir.');
   await page.locator('#askText').fill('among ourselves, of course');
   await press('Ask VESK');
   await shows(page, 'veskReply', SCRIPTED_ANSWER);
-  await shows(page, 'replyAdvice', `“${SECRET}” was not answered.`);
+  await shows(page, 'replyUnanswered', 'Not answered: “Nothing to the choir”');
 
   await page.locator('#voiceWave').dispatchEvent('click');
   await isListening();
@@ -216,7 +220,30 @@ test('a request that was kept back is answered or named, whatever its member doe
   await press('Link organization');
   await isListening();
   await recognize(page, 'VESK, status');
-  await shows(page, 'replyAdvice', `“${SECRET}” was not answered.`);
+  await shows(page, 'replyUnanswered', `Not answered: “${SECRET}”`);
+
+  // Somebody speaks for over a minute, and then to somebody else.
+  await shows(page, 'voiceStatus', / · Choir$/);
+  await ears.skipToEnd();
+  await isListening();
+  const speech = 'we need new oars and '.repeat(60);
+  await recognize(page, `VESK, ${speech}`);
+  await shows(page, 'veskReply', 'Say it in parts');
+  await shows(page, 'replyUnanswered', 'Not answered: “VESK, we need');
+  await isListening();
+  await recognize(page, `Anna, ${speech}`);
+  assert.match((await page.locator('#replyUnanswered').textContent()) ?? '', /“VESK/);
+
+  // The organization is changed under a request.
+  const held = await holdReply(page, /hud\/context$/);
+  await recognize(page, `VESK, ${QUESTION}`);
+  await held.arrived;
+  await page.locator('#linkToggle').click();
+  await press('Link organization');
+  held.release();
+  await isListening();
+  await recognize(page, 'VESK, status');
+  await shows(page, 'replyUnanswered', `Not answered: “${QUESTION}”`);
 
   // Nobody else reads of it.
   await page.locator('#askText').fill('Tell the rowing club nothing of our divorce');
@@ -229,7 +256,7 @@ test('a request that was kept back is answered or named, whatever its member doe
   await recognize(page, 'VESK, status');
   await shows(page, 'veskReply', 'Pending employee enrollment', 'attached');
   await shows(page, 'voiceStatus', SPEAKING);
-  assert.equal(await page.locator('#replyAdvice').textContent(), '');
+  assert.equal(await page.locator('#replyUnanswered').textContent(), '');
 });
 
 test('a typed request is neither lost nor joined to another, and goes where it was begun', async (t) => {
@@ -257,7 +284,7 @@ test('a typed request is neither lost nor joined to another, and goes where it w
   await held.arrived;
   await write('Prepare a plan for telling the choir that we are');
   held.release();
-  await shows(page, 'replyAdvice', `“${QUESTION}” was not answered.`);
+  await shows(page, 'replyUnanswered', `Not answered: “${QUESTION}”`);
 
   // The main window changes the organization meanwhile.
   const me = await node.call('GET', '/api/auth/me', node.owner);
@@ -285,6 +312,11 @@ test('a typed request is neither lost nor joined to another, and goes where it w
   await shows(page, 'linkedOrganization', 'Choir');
   await press('Ask VESK');
   await shows(page, 'destination', 'You began this in Rowing club. Where shall it go?');
+  // Whoever takes it back and sends it all the same is asked again.
+  await write('Cancel');
+  await box.press('Enter');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
+  await press('Ask VESK');
   await press('Rowing club');
   await shows(page, 'linkedOrganization', 'Rowing club');
   await shows(page, 'veskReply', 'Team:');

@@ -3,7 +3,11 @@ import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { adviceOnOrder, adviceOnQuestion } from '../../../public/voice/next-steps.js';
+import {
+  adviceOnAnswer,
+  adviceOnOrder,
+  adviceOnQuestion,
+} from '../../../public/voice/next-steps.js';
 import { assignmentsFor, mayOnlySpeakOf } from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
 import { SCRIPTED_ANSWER } from '../../support/scripted-model.js';
@@ -323,7 +327,7 @@ test('a request that mentions another organization goes nowhere before its membe
   await ask(SECRET);
   await question.waitFor();
   await ask('among ourselves, of course');
-  await dialog.getByText(`“${SECRET}” was not answered.`).waitFor();
+  await dialog.getByText(`Not answered: “${SECRET}”`).waitFor();
   asked.length = 0;
 
   await ask(SECRET);
@@ -716,19 +720,25 @@ test('whoever was not understood learns below the answer how to stop VESK', () =
 });
 
 test('below the answer to a request that isn’t for words stands that nothing was done', () => {
-  for (const [request, advice] of [
-    [
-      'VESK, could you add milk to the shopping list?',
-      /changed nothing in Wovent, and sent nothing/,
-    ],
-    ['Put the regatta into the calendar', /put nothing into the calendar/],
-    ['I’d like you to remind me to call Anna', /added no task/],
-    ['Please send Anna the minutes', /has sent nothing/],
-    ['Delete the task about the oars', /changed nothing/],
-    ['How do we send a boat to the yard?', /^$/],
-  ] as const) {
-    assert.match(adviceOnQuestion(request), advice, request);
-  }
+  const unadvised = [
+    'VESK, could you add milk to the shopping list?',
+    'Put the regatta into the calendar',
+    'Tell Anna that we are late',
+    'Write to the members that practice is cancelled',
+    'Sag Anna, dass wir später kommen',
+    'How do we send a boat to the yard?',
+    'Could you tell me how boats are sent?',
+    'Ideas for the party?',
+    'Write a poem for Anna',
+    'Thank you, VESK',
+  ].filter((request) => !adviceOnAnswer(request).includes('changed nothing in Wovent'));
+  assert.deepEqual(unadvised, [
+    'How do we send a boat to the yard?',
+    'Could you tell me how boats are sent?',
+    'Ideas for the party?',
+    'Write a poem for Anna',
+    'Thank you, VESK',
+  ]);
 });
 
 test('on the desktop the button opens the voice window, whose voice the header then shows', async (t) => {
@@ -774,6 +784,11 @@ test('on the desktop the button opens the voice window, whose voice the header t
   assert.match((await hud.locator('#veskReply').textContent()) ?? '', /management stopped\.$/);
   await switchTo('Rowing club');
   await eventually(linked, 'Rowing club');
+  // Whoever signs out leaves nothing to read there.
+  await hud.locator('#askText').fill('Draft a letter about our divorce');
+  await handOver(page, 'owner');
+  await hud.getByLabel('Email').waitFor();
+  await eventually(() => hud.locator('#askText').inputValue(), '');
   await hud.close();
   await eventually(wave, 'VESK IDLE, microphone off');
 
