@@ -60,7 +60,7 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
           html`<p>
             ${
               isSheetDeleted
-                ? 'The spreadsheet has been deleted. It comes back with the text, but without what was in it before.'
+                ? 'The spreadsheet has been deleted. It comes back with the text.'
                 : 'This has been deleted. It comes back with the text.'
             }
           </p>`

@@ -65,6 +65,13 @@ export function considerEdits(
     : trusted;
   const [findRecord, findHistory] = [recordsOf(others), historyOf(others)];
 
+  /** Whoever writes into a sheet also sets its time stamp, which brings a deleted one back. */
+  const bringsBack = (sheetId: string): boolean =>
+    edits.findLast(
+      ({ opId, entityType, entityId }) =>
+        entityType === 'sheet' && entityId === sheetId && isOwn(opId),
+    )?.patch !== undefined;
+
   function consider(edit: WorkspaceOperation): ConsideredEdit {
     const { entityType, entityId, patch = {} } = edit;
     const record = findRecord(entityType, entityId);
@@ -73,9 +80,12 @@ export function considerEdits(
     const cells = edit.deleted ? others.filter((each) => deletesSheetOf(edit, each)) : [];
     const later = [...findHistory(entityType, entityId), ...cells].filter(isAfter(workspace, edit));
     const written = new Set(later.flatMap((each) => Object.keys(each.patch ?? {})));
-    const change = record?.deleted ? 'deleted' : 'changed';
-    const since = sheet?.deleted ? 'sheet-deleted' : later.length > 0 ? change : 'nothing';
-    const values = record && !record.deleted ? record.values : {};
+    const isDeleted = record?.deleted || sheet?.deleted;
+    const change = isDeleted ? 'deleted' : 'changed';
+    const isHidden = sheet?.deleted && !(isOwn(edit.opId) && bringsBack(sheetId));
+    const hasChanged = sheet?.deleted || later.length > 0;
+    const since = isHidden ? 'sheet-deleted' : hasChanged ? change : 'nothing';
+    const values = isDeleted ? {} : (record?.values ?? {});
     const fields = edit.deleted ? ['title', 'name', 'body'] : Object.keys(patch);
     const present = fields
       .filter((name) => !ADDED.has(name) && textOf(values[name]) !== textOf(patch[name]))

@@ -92,7 +92,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
   }
 
   function commitCell(sheet: Sheet, address: string, entered: string, seen: string): void {
-    // Writing would restore the deleted sheet, with this as its only cell.
+    // Writing would restore the deleted sheet.
     if (!isLive(sheet)) {
       notify('This spreadsheet has been deleted; your text was not saved', 'failure');
       return;
@@ -214,12 +214,11 @@ export function createSheetsPage(options: WorkToolsOptions) {
     });
   }
 
-  function remove({ workspace, id }: Sheet): void {
+  function remove({ id }: Sheet): void {
     if (!confirm('Delete this spreadsheet and its cells?')) return;
-    const cells = cellsOf(workspace, id).map(
-      (cell): Change => ({ entityType: 'cell', entityId: cell.id, deleted: true }),
-    );
-    void commitBatch([{ entityType: 'sheet', entityId: id, deleted: true }, ...cells]);
+    // Its cells show only with it, so they need no deletion of their own. A colleague who is writing in it
+    // offline may bring it back, and would find all others gone.
+    void commit('sheet', id, {}, true);
     activeSheet = null;
     onUpdated();
   }

@@ -72,16 +72,16 @@ export function findConcurrentTexts(
     lists.at(-1)?.push(edit);
     unseen.set(recordOf(edit), lists);
   }
+  /** Whoever deletes a sheet deletes its cells, also those that others have filled meanwhile. */
+  const deletionsOf = (cell: WorkspaceOperation): Operations =>
+    findHistory('sheet', textOf(cell.patch?.sheetId)).filter((each) => deletesSheetOf(each, cell));
   for (const edit of delivered) {
     if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
     if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
-    const { opId, entityType, entityId, patch } = edit;
+    const { opId, entityType, entityId } = edit;
     const history = findHistory(entityType, entityId);
     if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
-    // Whoever deletes a sheet deletes the cells that they know. Others may have filled more of them.
-    const sheet = entityType === 'cell' ? findHistory('sheet', textOf(patch?.sheetId)) : [];
-    const deletions = sheet.filter((each) => deletesSheetOf(each, edit));
-    if ([...history, ...deletions].some(isToCome)) note(edit);
+    if ([...history, ...deletionsOf(edit)].some(isToCome)) note(edit);
     if (entityType !== 'sheet' || !edit.deleted) continue;
     const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
     for (const cell of new Set(cells.map((each) => each.entityId))) {
@@ -96,7 +96,8 @@ export function findConcurrentTexts(
     const before = writtenIn(
       history.filter(({ opId, deleted }) => !workspace.makers.has(opId) && !deleted),
     );
-    const ofDevice = history.filter(({ opId }) => own.has(opId));
+    const deletions = history.slice(0, 1).flatMap(deletionsOf);
+    const ofDevice = mergeOperationLogs(history, deletions).filter(({ opId }) => own.has(opId));
     const others = lists.map((edits) => mergeOperationLogs(edits));
     return [ofDevice, ...others].flatMap((side) => {
       const opposite = side === ofDevice ? lists.flat() : ofDevice;

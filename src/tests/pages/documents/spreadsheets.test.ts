@@ -377,7 +377,7 @@ test('a text from another program’s cell joins what somebody is writing', asyn
   await eventually(written, ['budget:A1 Total: 500', 'budget:A2 500']);
 });
 
-test('a sheet is made, takes an exported workbook, is printed and is deleted with its cells', async (t) => {
+test('a sheet is made, takes an exported workbook, is printed and is deleted', async (t) => {
   const sheet = await openSheet(t, browser, { A1: '0.5', C2: '=A1*4' });
   const { dialog, press, notice, choose, download, shows, records } = sheet;
   const titles = async () => (await records('sheet')).map(({ values }) => values.title);
@@ -406,6 +406,5 @@ test('a sheet is made, takes an exported workbook, is printed and is deleted wit
   await advice.waitFor();
   await press('Delete');
   await eventually(titles, ['Budget', 'Plan']);
-  await eventually(async () => (await records('cell')).length, 2);
   await advice.waitFor({ state: 'detached' });
 });

@@ -514,3 +514,50 @@ test('edits that are dropped stay away, whichever copy of them is left', () =>
     }
     assert.equal(device.tables?.edits.size, 0);
   }));
+
+test('a held change of a deleted sheet says whether it brings the sheet back, and brings back all of it', async (t) => {
+  const cell = (address: string, value: string): Change => ({
+    entityType: 'cell',
+    entityId: `budget:${address}`,
+    patch: { sheetId: 'budget', address, value },
+  });
+  const sheet = (patch: Readonly<Record<string, unknown>>): Change => ({
+    entityType: 'sheet',
+    entityId: 'budget',
+    patch,
+  });
+  for (const [name, { stamps, since, sheets }] of Object.entries({
+    'with the sheet’s stamp': {
+      stamps: [sheet({ veskContextUserId: ANNA })],
+      since: ['deleted', 'deleted'],
+      sheets: ['budget'],
+    },
+    'without one': { stamps: [], since: ['sheet-deleted'], sheets: [] },
+  })) {
+    await t.test(name, () =>
+      withNode(async (node, changeKey) => {
+        const device = makeDevice();
+        const window = device.open(node.address, under(first));
+        write(window, sheet({ title: 'Budget' }), cell('A1', 'Tent'));
+        await window.sync.syncNow();
+        write(device.open(NOWHERE, under(first)), cell('B1', '120'), ...stamps);
+        const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+        await ben.sync.syncNow();
+        write(ben, gone('budget', 'sheet'));
+        await ben.sync.syncNow();
+        await rotate(node);
+        changeKey(second);
+
+        const back = device.open(node.address, under(second));
+        await back.sync.syncNow();
+        assert.deepEqual(
+          considerHeld(back).map((each) => each.since),
+          since,
+        );
+        await reapply(back);
+        assert.deepEqual(Object.keys(records(back, 'sheet')), sheets);
+        assert.deepEqual(missing(back), sheets.length > 0 ? {} : { 'budget:B1 value': '120' });
+      }),
+    );
+  }
+});

@@ -362,14 +362,22 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
     patch: { sheetId: 'rota', address, value },
   });
   const rota: Change = { entityType: 'sheet', entityId: 'rota', patch: { title: 'Rota' } };
+  // Whoever deletes the sheet takes back what they had just written there.
   const noRota: readonly Change[] = [
+    cell('A1', 'Tuesday'),
     { entityType: 'sheet', entityId: 'rota', deleted: true },
+  ];
+  // Pages of earlier versions deleted the cells too.
+  const noCells: readonly Change[] = [
+    ...noRota,
     { entityType: 'cell', entityId: 'rota:A1', deleted: true },
   ];
   const written = [cell('A1', 'Monday, 9:00'), cell('B1', 'Mara')];
   for (const [name, { anna, ben, writer }] of Object.entries({
     'Ben deletes it': { anna: written, ben: noRota, writer: ANNA },
     'Anna deletes it': { anna: noRota, ben: written, writer: BEN },
+    'Ben deletes it with its cells': { anna: written, ben: noCells, writer: ANNA },
+    'Anna deletes it with its cells': { anna: noCells, ben: written, writer: BEN },
   })) {
     for (const annaIsLater of [false, true]) {
       await t.test(`${name}, and her change is the ${annaIsLater ? 'later' : 'earlier'} one`, () =>
