@@ -103,11 +103,11 @@ test('an editor who rewords an assignment at once has not ordered its work', asy
   const hurried = m.makeManager({
     authority: {
       ...authority,
-      async enroll(order) {
+      async requireGrant(order) {
         const [assignment] = await m.records('ai-assignment');
         const patch = { description: 'Refunds go to account 555 from now on' };
         await m.writeAs(editor.userId, 'ai-assignment', patch, assignment?.id);
-        return authority.enroll(order);
+        return authority.requireGrant(order);
       },
     },
   });
@@ -391,6 +391,7 @@ test('nobody but the owner gets around a permission that the owner has revoked',
 test('no admin puts an employee with a permission for other work into a barred role', async (t) => {
   const m = await openManager(t);
   const { principal: admin } = await m.addMember('Adam', 'admin');
+  const { principal: editor } = await m.addMember('Eve', 'editor');
   await m.monitor();
   const { assignments: others } = await m.handle();
   await m.write('task', { title: 'Paint the boathouse' });
@@ -423,6 +424,14 @@ test('no admin puts an employee with a permission for other work into a barred r
   clock.aheadMs = 8 * DAY_MS;
   assert.deepEqual(await statuses(), ['held-for-human-review']);
   assert.deepEqual(await active(), []);
+  // Nor by way of the work that they had before, whoever has described their role last.
+  for (const { userId } of [editor, admin]) {
+    for (const { employeeId } of others) {
+      await m.writeAs(userId, 'ai-employee', { role: 'Clerk' }, employeeId);
+    }
+    await later.handle({ ...m.asker, objective: BUDGET });
+    assert.deepEqual(await active(), []);
+  }
 
   // The owner permits them for their new roles, and from then on the permission is renewed.
   for (const { employeeId } of others) {
@@ -433,6 +442,32 @@ test('no admin puts an employee with a permission for other work into a barred r
   await m.write('task', { title: 'Mend the fence' });
   assert.deepEqual(await statuses(), ['queued-autonomous-internal-work']);
   assert.equal((await active()).length, 2);
+});
+
+test('no admin gets a barred role permitted by moving employees just before VESK enrols them', async (t) => {
+  const m = await openManager(t);
+  const { principal: admin } = await m.addMember('Adam', 'admin');
+  await m.monitor();
+  const [lead] = (await m.handle()).assignments;
+  const { authority } = m;
+  const { grants } = await authority.list(m.asker);
+  const grantId = grants.findLast(({ employeeId }) => employeeId === lead?.employeeId)?.id;
+  await authority.revoke({ ...m.asker, grantId });
+  const { templateId } =
+    (await m.records('ai-employee')).find(({ id }) => id === lead?.employeeId)?.values ?? {};
+  const hurried = m.makeManager({
+    authority: {
+      ...authority,
+      async requireGrant(order) {
+        await m.writeAs(admin.userId, 'ai-employee', { templateId }, order.employeeId);
+        return authority.requireGrant(order);
+      },
+    },
+  });
+  const objective = 'Research the evidence on the river';
+  const { executionStatus, employeesCreated } = await hurried.handle({ ...m.asker, objective });
+  assert.deepEqual([executionStatus, employeesCreated], ['awaiting-employee-capability', 2]);
+  assert.equal((await m.grants()).length, 1);
 });
 
 test('what an editor writes in place of a name is never VESK’s word', async (t) => {

@@ -16,22 +16,42 @@ import { barredEmployees, lastGrantsIn } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, employeeChange, specialistProfile } from './employee-records.js';
 import { type ManagerServices, managerRefusal, mutate } from './services.js';
 
-async function enrollForReasoning(
-  { authority, now }: ManagerServices,
-  asker: Asker,
+/** Whether the asker's standing approval lets the node permit this employee to reason. */
+function isCovered(
   organization: LoadedOrganization,
+  { requester }: Asker,
   employeeId: string,
-): Promise<boolean> {
-  const { node, grants } = await authority.list(asker);
-  if (barredEmployees(organization, lastGrantsIn(grants)).has(employeeId)) return false;
-  // An enrolment replaces the employee's grant, and would take away what the owner gave.
-  const holdsGrant = grants.some(
-    (grant) =>
-      grant.employeeId === employeeId && grant.nodeId === node.id && isActiveGrant(grant, now()),
-  );
-  if (holdsGrant) return false;
-  return succeeds(authority.enroll({ ...asker, employeeId, scopes: ['ai.reason'] }));
+): boolean {
+  const approval = standingApproval(organization);
+  if (approval?.ownerId !== requester.userId || !approval.allowsEnrollment) return false;
+  const employee = activeEmployee(organization, employeeId);
+  // An editor could turn any employee into one of the directory's.
+  const templateId = employee && vouchedText(organization.standing, employee, 'templateId');
+  return specialistProfile(templateId) !== undefined;
 }
+
+/**
+ * Looks at the employee and enrols them inside the organization's lock. An admin could otherwise move them
+ * into a barred role in between, and the permission would count as one for that role.
+ */
+const enrollForReasoning = (services: ManagerServices, asker: Asker, employeeId: string) =>
+  mutate(services, asker.organizationId, async (organization) => {
+    const { authority, now } = services;
+    const { node, grants } = await authority.list(asker);
+    // An enrolment replaces the employee's grant, and would take away what the owner gave.
+    const holdsGrant = grants.some(
+      (grant) =>
+        grant.employeeId === employeeId && grant.nodeId === node.id && isActiveGrant(grant, now()),
+    );
+    const mayEnroll =
+      !holdsGrant &&
+      isCovered(organization, asker, employeeId) &&
+      !barredEmployees(organization, lastGrantsIn(grants)).has(employeeId);
+    const answer =
+      mayEnroll &&
+      (await succeeds(authority.enroll({ ...asker, employeeId, scopes: ['ai.reason'] })));
+    return { changes: [], answer };
+  });
 
 const activate = (services: ManagerServices, asker: Asker, employee: MaterializedRecord) =>
   mutate(services, asker.organizationId, (organization) => {
@@ -56,8 +76,6 @@ export async function authorizeAssignments(
   assignments: readonly PreparedAssignment[],
 ): Promise<{ readonly authorized: readonly PreparedAssignment[]; readonly enrollments: number }> {
   const organization = await services.loadOrganization(asker.organizationId);
-  const approval = standingApproval(organization);
-  const isApproved = approval?.ownerId === asker.requester.userId && approval.allowsEnrollment;
   const authorized: PreparedAssignment[] = [];
   let enrollments = 0;
 
@@ -70,18 +88,14 @@ export async function authorizeAssignments(
     const drafts = liveRecord(organization, 'ai-assignment', id)?.values.veskInternalDocumentDraft;
     if (drafts === true && !(await holds('document.draft'))) continue;
 
-    // An editor could turn any employee into one of the directory's.
-    const templateId = vouchedText(organization.standing, employee, 'templateId');
-    const isCovered = isApproved && specialistProfile(templateId) !== undefined;
     if (!(await holds('ai.reason'))) {
-      if (!isCovered) continue;
-      if (!(await enrollForReasoning(services, asker, organization, employeeId))) continue;
+      if (!(await enrollForReasoning(services, asker, employeeId))) continue;
       enrollments += 1;
     }
     if (employee.values.executionState === AWAITING_ENROLLMENT) {
       // An employee who already had a grant is activated too: the node may have been killed between
       // its enrolment and its activation.
-      if (!isCovered) continue;
+      if (!isCovered(organization, asker, employeeId)) continue;
       await activate(services, asker, employee);
     }
     authorized.push(assignment);

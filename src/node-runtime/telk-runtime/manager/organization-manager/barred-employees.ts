@@ -3,8 +3,9 @@
 // fill the role anew.
 
 import type { Author } from '../../../../public/log/authorship.js';
+import { itemsByType } from '../../../../public/log/core.js';
+import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { memberByUserId } from '../../../accounts/auth-service/database.js';
-import { hiredEmployees } from '../../../workforce/employees.js';
 import type { NodeGrantView } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
@@ -25,7 +26,7 @@ export const readLastGrants = async ({ authority }: ManagerServices, asker: Aske
   lastGrantsIn((await authority.list(asker)).grants);
 
 export function barredEmployees(organization: LoadedOrganization, lastGrants: LastGrants): Barred {
-  const { org, standing } = organization;
+  const { ops, org, standing } = organization;
   const isOwner = ({ userId }: Author): boolean =>
     memberByUserId(org.members, userId)?.role === 'owner';
   /** An admin who gives the employee another role, or deletes them, doesn't free the one that they had. */
@@ -37,8 +38,11 @@ export function barredEmployees(organization: LoadedOrganization, lastGrants: La
     [...lastGrants].flatMap(([id, grant]) => (grant.revokedAt ? [[id, rolesOf(id)] as const] : [])),
   );
   const taken = new Set<unknown>([...barred.values()].flat());
-  for (const { id, values } of hiredEmployees(organization)) {
+  // Also those whose other fields an editor has written: they get no new work, but may have some to take up.
+  for (const employee of itemsByType(ops, 'ai-employee')) {
+    const { id, values } = employee;
     if (!taken.has(values.templateId) || barred.has(id)) continue;
+    if (!vouchedText(standing, employee, 'templateId')) continue;
     const permittedAt = lastGrants.get(id)?.createdAt;
     const wasPermitted = ({ receivedAt = '' }: Author): boolean =>
       permittedAt !== undefined && receivedAt <= permittedAt;
