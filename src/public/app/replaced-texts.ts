@@ -25,18 +25,27 @@ import { titleOf } from './replaced-notice.js';
 const describeField = ({ ops }: LocalWorkspace, { entityType, entityId, field }: ReplacedText) =>
   fieldOf({ type: entityType, values: getRecord(ops, entityType, entityId)?.values ?? {} }, field);
 
-/** A short field takes one text. Where it was replaced more than once, each of its texts is offered by itself. */
-function textsApart(workspace: LocalWorkspace, text: ReplacedText): readonly ReplacedText[] {
-  const { entityType, entityId, field, userId, lines } = text;
-  if (lines.length < 2 || describeField(workspace, text).isLong) return [text];
-  // A cell can hold several lines.
-  const isOne = historyOf(workspace.ops)(entityType, entityId).some(({ patch }) => {
-    const written = new Set(linesOf(patch?.[field]));
-    return lines.every((line) => written.has(line));
-  });
-  return isOne
-    ? [text]
-    : lines.map((line) => ({ entityType, entityId, field, userId, lines: [line] }));
+/**
+ * A short field takes one text. Each that was replaced there is offered by itself, and whole: a cell can hold
+ * several lines, of which the other version may have had some.
+ */
+function textsApart(
+  workspace: LocalWorkspace,
+  findHistory: ReturnType<typeof historyOf>,
+  text: ReplacedText,
+): readonly ReplacedText[] {
+  if (describeField(workspace, text).isLong) return [text];
+  const { entityType, entityId, field } = text;
+  const written = findHistory(entityType, entityId).map(({ patch }) => linesOf(patch?.[field]));
+  // A review may have left a text out, so that no edit shows which lines belong together.
+  const isLeftOut = (line: string): boolean => !written.some((lines) => lines.includes(line));
+  const texts: ReplacedText[] = [];
+  for (const line of text.lines) {
+    if (texts.some(({ lines }) => lines.includes(line))) continue;
+    const leftOut = entityType === 'cell' ? text.lines.filter(isLeftOut) : [line];
+    texts.push({ ...text, lines: written.findLast((lines) => lines.includes(line)) ?? leftOut });
+  }
+  return texts;
 }
 
 /** Makes the function that opens the review for the active workspace. */
@@ -83,18 +92,21 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
   async function putBack(workspace: LocalWorkspace, text: ReplacedText): Promise<boolean> {
     const { entityType, entityId, field } = text;
     const find = recordsOf(workspace.ops);
-    const value = textOf(find(entityType, entityId)?.values[field]);
+    const { [field]: now, sheetId, address } = find(entityType, entityId)?.values ?? {};
+    const value = textOf(now);
     // A deleted record still has its text, which only has to be written again.
     const shown = new Set(value.split('\n').map((line) => line.trimEnd()));
     const lines = missingLines(find, text).filter((line) => !shown.has(line));
     const isAdded = lines.length === 0 || describeField(workspace, text).isLong;
-    const whole = (isAdded ? [value, ...lines] : lines).filter((line) => line !== '').join('\n');
+    const whole = isAdded ? [value, ...lines].filter((line) => line !== '') : text.lines;
+    // By its sheet, an edit of a cell is found when somebody deletes that at the same time.
+    const place = entityType === 'cell' ? { sheetId, address } : {};
     const sheet = deletedSheetOf(find, text);
     return page.append(workspace, [
       ...(sheet
         ? [{ entityType: sheet.type, entityId: sheet.id, patch: { title: sheet.values.title } }]
         : []),
-      { entityType, entityId, patch: { [field]: whole } },
+      { entityType, entityId, patch: { ...place, [field]: whole.join('\n') } },
     ]);
   }
 
@@ -118,7 +130,8 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
       // The member may have closed it while an action waited.
       if (!workspace || !element.open) return;
       const missing = replaced.read(owner);
-      const texts = missing.flatMap((text) => textsApart(workspace, text));
+      const findHistory = historyOf(workspace.ops);
+      const texts = missing.flatMap((text) => textsApart(workspace, findHistory, text));
       if (texts.length === 0) {
         close();
         return;

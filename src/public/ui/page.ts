@@ -58,7 +58,7 @@ export interface KeyEpochQuarantine {
   readonly otherEpochs?: Readonly<Record<string, number>>;
   /** The latest clock that this device had from the room when they were held. */
   readonly seenTo?: number | undefined;
-  /** The ids of what their writer knew of the same records, as far as that is certain. */
+  /** The ids of what their writer knew of the same records and of deleted sheets, as far as that is certain. */
   readonly known?: readonly string[] | undefined;
   readonly edits: readonly WorkspaceOperation[];
   readonly createdAt: string;

@@ -35,16 +35,24 @@ export const ADDED: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * Makes the test for what was written after an edit, by somebody who had not seen it. What another device
+ * Makes the tests for what was written after an edit, by somebody who had not seen it. What another device
  * wrote a little earlier counts as well, if this one had yet to fetch it.
  */
-export function isAfter(
-  { restoredTo = Number.POSITIVE_INFINITY, keyEpochQuarantine }: WorkspaceState,
-  edit: WorkspaceOperation,
-) {
-  const { seenTo = Number.POSITIVE_INFINITY } = keyEpochQuarantine ?? {};
-  return ({ clock, actor }: WorkspaceOperation): boolean =>
-    clock >= edit.clock || clock > restoredTo || (clock > seenTo && actor !== edit.actor);
+export function isAfterIn({
+  restoredTo = Number.POSITIVE_INFINITY,
+  keyEpochQuarantine,
+}: WorkspaceState) {
+  const { seenTo = Number.POSITIVE_INFINITY, known, edits = [] } = keyEpochQuarantine ?? {};
+  const [seen, held] = [new Set(known), new Set(edits.map(idOf))];
+  return (edit: WorkspaceOperation) => {
+    const isExact = known !== undefined && held.has(edit.opId);
+    const isNews = ({ opId, clock }: WorkspaceOperation): boolean =>
+      isExact ? !seen.has(opId) : clock > seenTo;
+    return (other: WorkspaceOperation): boolean =>
+      other.clock >= edit.clock ||
+      other.clock > restoredTo ||
+      (other.actor !== edit.actor && isNews(other));
+  };
 }
 
 /**
@@ -64,6 +72,7 @@ export function considerEdits(
     ? trusted.filter(({ opId }) => !considered.has(opId))
     : trusted;
   const [findRecord, findHistory] = [recordsOf(others), historyOf(others)];
+  const isAfter = isAfterIn(workspace);
 
   /** Whoever writes into a sheet also sets its time stamp, which brings a deleted one back. */
   const bringsBack = (sheetId: string): boolean =>
@@ -78,7 +87,7 @@ export function considerEdits(
     const sheetId = textOf(patch.sheetId ?? record?.values.sheetId);
     const sheet = entityType === 'cell' ? findRecord('sheet', sheetId) : null;
     const cells = edit.deleted ? others.filter((each) => deletesSheetOf(edit, each)) : [];
-    const later = [...findHistory(entityType, entityId), ...cells].filter(isAfter(workspace, edit));
+    const later = [...findHistory(entityType, entityId), ...cells].filter(isAfter(edit));
     const written = new Set(later.flatMap((each) => Object.keys(each.patch ?? {})));
     const isDeleted = record?.deleted || sheet?.deleted;
     const change = isDeleted ? 'deleted' : 'changed';

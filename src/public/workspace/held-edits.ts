@@ -2,7 +2,7 @@
 // member. Several members may share a device, so only the signed-in member's are up for review
 // (`keyEpochQuarantine`); the others' are set aside, where they neither show nor stop any push.
 
-import { compareTexts } from '../common/text.js';
+import { compareTexts, textOf } from '../common/text.js';
 import type { WorkspaceOperation } from '../log/core.js';
 import type { KeyEpochQuarantine } from '../ui/page.js';
 
@@ -63,22 +63,35 @@ export function holdEdits(
   };
 }
 
+const recordOf = ({ entityType, entityId }: WorkspaceOperation): string =>
+  `${entityType}/${entityId}`;
+const cellsOf = (sheetId: unknown): string => `cells/${textOf(sheetId)}`;
+
 /**
- * The ids of what stood in the same records before the first edit that is held there, as far as the device
- * had it. Where that came after the edit was made, the page noted then that the edit replaces it.
+ * The ids of what stood in the same records, or in the cells of a deleted sheet, before the first edit that is
+ * held there, as far as the device had it. Where that came after the edit was made, the page noted then that
+ * the edit replaces it. What has come since `earlier` edits were held was news to whoever wrote them.
  */
 export function knownBefore(
   { edits }: KeyEpochQuarantine,
   operations: readonly WorkspaceOperation[],
-): string[] {
-  const recordOf = ({ entityType, entityId }: WorkspaceOperation) => `${entityType}/${entityId}`;
+  earlier?: KeyEpochQuarantine | null,
+): string[] | undefined {
+  if (earlier && !earlier.known) return undefined;
+  const placesOf = (edit: WorkspaceOperation): string[] =>
+    edit.deleted ? [recordOf(edit), cellsOf(edit.entityId)] : [recordOf(edit)];
   const clocks = new Map<string, number>();
   for (const edit of edits) {
-    const earliest = clocks.get(recordOf(edit)) ?? Number.POSITIVE_INFINITY;
-    clocks.set(recordOf(edit), Math.min(edit.clock, earliest));
+    for (const place of placesOf(edit)) {
+      clocks.set(place, Math.min(edit.clock, clocks.get(place) ?? Number.POSITIVE_INFINITY));
+    }
   }
+  const heldBefore = new Set(earlier?.edits.flatMap(placesOf));
+  const known = new Set(earlier?.known);
+  const isKnown = ({ opId, clock }: WorkspaceOperation, place: string): boolean =>
+    heldBefore.has(place) ? known.has(opId) : clock < (clocks.get(place) ?? 0);
   return operations
-    .filter((each) => each.clock < (clocks.get(recordOf(each)) ?? 0))
+    .filter((each) => isKnown(each, recordOf(each)) || isKnown(each, cellsOf(each.patch?.sheetId)))
     .map(({ opId }) => opId);
 }
 

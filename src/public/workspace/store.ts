@@ -227,8 +227,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
     const { keyEpochQuarantine: held } = workspace;
     if (held && !wasRestored) {
-      // What has come since edits were held was news to whoever wrote them.
-      const known = earlier ? earlier.known : knownBefore(held, inRoom);
+      const known = seenTo === undefined ? undefined : knownBefore(held, inRoom, earlier);
       setQuarantine(workspace, { ...held, seenTo, known });
     }
     // What is held must not be in the log as well, but for being shown until the download ends.

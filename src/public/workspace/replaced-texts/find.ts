@@ -10,7 +10,7 @@ import {
 } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
 import { needsAuthor } from '../authors.js';
-import { isAfter } from '../edit-review.js';
+import { isAfterIn } from '../edit-review.js';
 import { epochOf } from '../held-edits.js';
 import { deletesSheetOf, type WorkspaceState } from '../state.js';
 import { linesOf, type ReplacedText, without } from './text.js';
@@ -24,11 +24,26 @@ const isWritten = (field: string): boolean => WRITTEN.has(field) || field.starts
 const linesEverIn = (edits: Operations, field: string): string[] =>
   edits.flatMap(({ patch }) => linesOf(patch?.[field]));
 
-/** The last value of each field, and whose it is. What its own writer has deleted again is no loss. */
+/**
+ * The lines that the device which wrote last in a field has ever written there. What only others have written
+ * it may never have seen.
+ */
+function linesOfLast(edits: Operations, field: string): string[] {
+  const last = edits.findLast(({ patch = {} }) => Object.hasOwn(patch, field));
+  return linesEverIn(
+    edits.filter(({ actor }) => actor === last?.actor),
+    field,
+  );
+}
+
+/**
+ * The last value of each field, and whose it is. What its own writer has deleted again is no loss. But when
+ * somebody writes into a deleted record, all of it is there again.
+ */
 function writtenIn(edits: Operations): ReadonlyMap<string, { value: unknown; opId: string }> {
   const written = new Map<string, { value: unknown; opId: string }>();
-  for (const { opId, deleted, patch = {} } of edits) {
-    if (deleted) written.clear();
+  if (edits.at(-1)?.deleted) return written;
+  for (const { opId, patch = {} } of edits) {
     for (const [field, value] of Object.entries(patch)) {
       if (isWritten(field)) written.set(field, { value, opId });
     }
@@ -100,7 +115,7 @@ export function findConcurrentTexts(
     const ofDevice = mergeOperationLogs(history, deletions).filter(({ opId }) => own.has(opId));
     const others = lists.map((edits) => mergeOperationLogs(edits));
     return [ofDevice, ...others].flatMap((side) => {
-      const opposite = side === ofDevice ? lists.flat() : ofDevice;
+      const opposite = side === ofDevice ? mergeOperationLogs(lists.flat()) : ofDevice;
       return [...writtenIn(side)].map(([field, { value, opId }]) => ({
         entityType,
         entityId,
@@ -110,7 +125,7 @@ export function findConcurrentTexts(
         // seen it.
         lines: without(linesOf(value), [
           ...linesOf(before.get(field)?.value),
-          ...linesEverIn(opposite, field),
+          ...linesOfLast(opposite, field),
         ]),
       }));
     });
@@ -204,24 +219,27 @@ export const textsUnder = (
  * What was written since where an edit is about to delete a record, or a sheet with its cells. Whoever
  * decided to delete it had not seen that.
  */
-function textsDeletedBy(workspace: WorkspaceState, deletion: WorkspaceOperation): ReplacedText[] {
+function textsDeletedBy(
+  workspace: WorkspaceState,
+  deletion: WorkspaceOperation,
+  isLater: (edit: WorkspaceOperation) => boolean,
+): ReplacedText[] {
   const { ops, makers, writerOf } = workspace;
   const [find, findHistory] = [recordsOf(ops), historyOf(ops)];
   // A restored node may have lost the sheet itself, which then comes back and goes in the same review.
   if (find(deletion.entityType, deletion.entityId)?.deleted) return [];
-  const isLater = isAfter(workspace, deletion);
-  const cells = ops.filter((each) => isLater(each) && deletesSheetOf(deletion, each));
+  const cells = ops.filter((each) => deletesSheetOf(deletion, each) && isLater(each));
   const records = new Map([deletion, ...cells].map((each) => [each.entityId, each]));
   return [...records.values()].flatMap(({ entityType, entityId }) => {
     if (find(entityType, entityId)?.deleted !== false) return [];
     const history = findHistory(entityType, entityId);
-    const seen = history.filter((each) => !isLater(each));
+    const seen = writtenIn(history.filter((each) => !isLater(each)));
     return [...writtenIn(history.filter(isLater))].map(([field, { value, opId }]) => ({
       entityType,
       entityId,
       field,
       userId: makers.get(opId) ?? writerOf(opId),
-      lines: without(linesOf(value), linesEverIn(seen, field)),
+      lines: without(linesOf(value), linesOf(seen.get(field)?.value)),
     }));
   });
 }
@@ -230,17 +248,18 @@ function textsDeletedBy(workspace: WorkspaceState, deletion: WorkspaceOperation)
  * All that may be missing once a review has put some of the given edits into the log. An edit that the room
  * once had covers only what its writer knew, so what stands under it is no loss.
  */
-export const textsAtStake = (
+export function textsAtStake(
   workspace: WorkspaceState,
   edits: Operations,
   reapplied: Operations,
   isOwn: (opId: string) => boolean,
-): ReplacedText[] => [
-  ...textsUnder(
-    workspace,
-    reapplied.filter(({ opId }) => isOwn(opId)),
-    new Set(workspace.keyEpochQuarantine?.known),
-  ),
-  ...reapplied.filter((each) => each.deleted).flatMap((each) => textsDeletedBy(workspace, each)),
-  ...textsHeldBack(workspace, edits),
-];
+): ReplacedText[] {
+  const own = reapplied.filter(({ opId }) => isOwn(opId));
+  const deletions = reapplied.filter(({ deleted }) => deleted);
+  const isAfter = isAfterIn(workspace);
+  return [
+    ...textsUnder(workspace, own, new Set(workspace.keyEpochQuarantine?.known)),
+    ...deletions.flatMap((each) => textsDeletedBy(workspace, each, isAfter(each))),
+    ...textsHeldBack(workspace, edits),
+  ];
+}

@@ -402,8 +402,17 @@ test('what one window knew is news to the held edit of another', () =>
   }));
 
 test('a held deletion names what others have written there, unseen by whoever deletes it', async (t) => {
-  for (const minutes of [-1, 1]) {
-    await t.test(minutes < 0 ? 'since' : 'a little earlier', () =>
+  const cases: readonly (readonly [name: string, minutes: number, later: readonly Change[]])[] = [
+    ['since', -1, []],
+    ['a little earlier', 1, []],
+    [
+      'before something else that had come already',
+      1,
+      [{ entityType: 'note', entityId: 'tent', patch: { title: 'Tent' } }],
+    ],
+  ];
+  for (const [name, minutes, later] of cases) {
+    await t.test(name, () =>
       withNode(async (node, changeKey) => {
         const device = makeDevice();
         const cell = (address: string, value: string): Change => ({
@@ -416,10 +425,13 @@ test('a held deletion names what others have written there, unseen by whoever de
         write(window, { entityType: 'sheet', entityId: 'budget', patch: { title: 'Budget' } });
         write(window, cell('A1', 'Tent'), task('trip', { title: 'Trip', body: 'To the lake' }));
         await window.sync.syncNow();
-        device.time = () => Date.now() + minutes * 60_000;
-        write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
         const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
         await ben.sync.syncNow();
+        device.time = () => Date.now() + minutes * 60_000;
+        const last = device.open(node.address, under(first));
+        write(last, ...later);
+        await last.sync.syncNow();
+        write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
         write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
         await ben.sync.syncNow();
         await rotate(node);
@@ -467,6 +479,30 @@ test('what is held through two removals names the line that a later edit lacks',
     );
   }
 });
+
+test('what came while an edit was held is still news to it after a second removal', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    const window = device.open(node.address, under(first));
+    write(window, task('trip', { title: 'Trip', body: 'To the lake' }));
+    await window.sync.syncNow();
+    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+    await ben.sync.syncNow();
+    write(ben, task('trip', { body: 'To the mountains' }));
+    await ben.sync.syncNow();
+    device.time = () => Date.now() + 60_000;
+    write(device.open(NOWHERE, under(first)), task('trip', { body: 'To the sea' }));
+    await rotate(node);
+    changeKey(second);
+    await device.open(node.address, under(second)).sync.syncNow();
+    await rotate(node, second, third);
+    changeKey(third);
+    const last = device.open(node.address, under(third));
+    await last.sync.syncNow();
+    await reapply(last);
+    assert.equal(records(last).trip?.body, 'To the sea');
+    assert.deepEqual(missing(last), { 'trip body': 'To the mountains' });
+  }));
 
 test('held edits go in in the order in which they were written, whatever was held first', () =>
   withNode(async (node, changeKey) => {

@@ -131,6 +131,13 @@ test('the device that comes back names the lines that its own or the other’s t
       stands: 'deleted',
       missing: [['body', BEN, 'Map']],
     },
+    'Ben deleted the list and brought it back': {
+      anna: [list({ body: rope })],
+      ben: [list({ body: map }), noList, list({ title: 'Packing again' })],
+      annaIsLater: true,
+      stands: rope,
+      missing: [['body', BEN, 'Map']],
+    },
     'they wrote into different fields': {
       anna: [list({ title: 'Packing for June' })],
       ben: [list({ body: map })],
@@ -267,6 +274,32 @@ test('a text stays missed when its writer went on with the one that took its pla
       new Set(window.replaced().flatMap(({ lines }) => lines)),
       new Set(['Flag', 'Map']),
     );
+  }));
+
+test('a line that was put back stays on offer when somebody else’s text takes its place', () =>
+  withList(async ({ away, back, ben, annas, bens, address }) => {
+    const phones = makeDevice();
+    const phone = phones.open(address, { secret });
+    bens.time = inMinutes(1);
+    annas.time = inMinutes(2);
+    await write(ben, list({ body: 'Rope' }));
+    await write(away(), list({ body: 'Map' }));
+    const returned = back();
+    for (const { sync } of [ben, returned, phone]) assert.equal(await sync.catchUp(), true);
+    assert.deepEqual(missing(returned), [['body', BEN, 'Rope']]);
+
+    annas.time = inMinutes(3);
+    const offline = away();
+    await write(offline, list({ body: 'Map\nRope' }));
+    offline.settleReplaced(offline.replaced());
+    // Ben has yet to hear of the map, and the phone of the rope.
+    await write(ben, list({ body: 'Rope\nLamp' }));
+    phones.time = inMinutes(4);
+    await write(phone, list({ body: 'Map\nStove' }));
+    const last = back();
+    for (const { sync } of [ben, phone, last]) assert.equal(await sync.catchUp(), true);
+    assert.equal(bodyIn(last), 'Map\nStove');
+    assert.deepEqual(missing(last), [['body', ANNA, 'Rope']]);
   }));
 
 test('no text is overlooked among hundreds of changes, or when the other device announces it first', async (t) => {
