@@ -159,6 +159,6 @@ test('of a cell with several lines, the other version goes in whole, and isn’t
   await press('Add it again');
   await eventually(
     async () => (await records('cell')).map(({ values }) => values.value),
-    ['Main Street 2\nBerlin'],
+    ['Main Street 2\nBerlin', 'Mara'],
   );
 });
