@@ -120,8 +120,11 @@ const account = setupAccounts({
 
 let isSameMember = (): boolean => false;
 document.addEventListener('close', () => (isSameMember = rememberAccount(() => account)), true);
-// The next member to sign in has nothing to do with what fails in a dialog that the last one has closed.
-tellLateFailures((...failure) => isSameMember() && toast(...failure));
+// The next member to sign in has nothing to do with what fails in a dialog that the last one has closed. VESK's
+// dialog says itself what its member still wants to hear, which isn't that closing it has stopped the voice.
+tellLateFailures((failure, line) => {
+  if (isSameMember() && !line.matches('[data-voice]')) toast(failure, 'failure');
+});
 
 // Loads the workspace while the member signs in. A failure restarts the page only after the sign-in
 // (`ready` above), since a restart now would delete what the member is typing.

@@ -68,6 +68,9 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
     sections.setPage(key);
     // The keyboard goes on from the page that was opened.
     byId('view', HTMLElement).focus({ preventScroll: true });
+    // Without an organization every page only says that one is needed, and has no button for it.
+    const { user, organizations, openOrg } = page.account();
+    if (user && organizations.length === 0) openOrg();
   };
 
   const print = async (type: EntityType, id: string): Promise<void> =>

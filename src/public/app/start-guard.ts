@@ -4,7 +4,7 @@
 // also tells the member what else keeps their browser from running the page's code.
 
 const RESTARTS_KEY = 'wovent-restarts';
-const MOST_RESTARTS = 3;
+const MOST_TRIES = 3;
 const PAUSE_MS = 1000;
 /** A request from before the computer slept may never be answered. */
 const LONGEST_WAIT_MS = 10_000;
@@ -27,14 +27,19 @@ export async function nodeAnswers(): Promise<boolean> {
   return answer?.ok === true && /json/.test(answer.headers.get('content-type') ?? '');
 }
 
+/** Completes after a moment, and once the node answers. */
+async function nodeIsThere(): Promise<void> {
+  do await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  while (!(await nodeAnswers()));
+}
+
 async function reloadWhenPossible(): Promise<void> {
   say('Wovent did not load. Check the connection and reload the page.');
   // A file that is missing for good must not keep the page reloading.
   const restarts = Number(sessionStorage.getItem(RESTARTS_KEY));
-  if (restarts >= MOST_RESTARTS) return;
+  if (restarts >= MOST_TRIES) return;
   sessionStorage.setItem(RESTARTS_KEY, String(restarts + 1));
-  do await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  while (!(await nodeAnswers()));
+  await nodeIsThere();
   location.reload();
 }
 
@@ -42,9 +47,13 @@ async function reloadWhenPossible(): Promise<void> {
 export const restartPage = (): Promise<never> =>
   (restart ??= new Promise(() => void reloadWhenPossible()));
 
-/** A browser that can't read one of the start's files runs none of them, and only this says so. */
-function explainOldBrowser({ error }: ErrorEvent): void {
-  if (!(error instanceof SyntaxError)) return;
+/**
+ * A browser that can't read one of the start's files runs none of them, and only this says so. What a browser
+ * extension fails to read is reported too, but never as one of our files.
+ */
+function explainOldBrowser({ error, filename }: ErrorEvent): void {
+  const isOwnFile = filename.startsWith(location.origin) && filename.endsWith('.js');
+  if (!(error instanceof SyntaxError) || !isOwnFile) return;
   say(
     'This browser is too old for Wovent. Please use Chrome or Edge 123, Firefox 138, Safari 17.5, or a later one.',
   );
@@ -67,27 +76,44 @@ function explainObstacle(): void {
   }
 }
 
-const sheets = [...document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')];
+// Browser extensions add files of their own. Whether those load is not the page's concern.
+const scripts = document.querySelectorAll('script[src^="./"]');
+const sheets = [
+  ...document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"][href^="./"]'),
+];
 
-/** Without its styles, the page may show nothing but controls that do nothing. */
-function hasStyles(): boolean {
+/** Whether a stylesheet has failed to load. While it is on its way, it has no `sheet`. */
+function hasFailed({ sheet }: HTMLLinkElement): boolean {
   try {
-    return sheets.every(({ sheet }) => sheet !== null && sheet.cssRules.length > 0);
+    return sheet?.cssRules.length === 0;
   } catch {
-    // It is still on its way.
-    return false;
+    return true;
   }
+}
+
+/**
+ * Without its styles, the page may show nothing but controls that do nothing. A new start would bring them too,
+ * but delete what somebody is typing.
+ */
+async function loadAgain(lost: HTMLLinkElement, tries = MOST_TRIES): Promise<void> {
+  // Something in the browser may block it for good.
+  if (tries === 0) return;
+  await nodeIsThere();
+  const link = lost.cloneNode() as HTMLLinkElement;
+  link.addEventListener('error', () => void loadAgain(link, tries - 1));
+  lost.replaceWith(link);
 }
 
 export function startIsComplete(): void {
   removeEventListener('error', explainOldBrowser);
-  if (!restart && hasStyles()) sessionStorage.removeItem(RESTARTS_KEY);
+  if (!restart) sessionStorage.removeItem(RESTARTS_KEY);
 }
 
 addEventListener('error', explainOldBrowser);
 explainObstacle();
-for (const script of document.scripts) script.addEventListener('error', () => void restartPage());
-// The browser may have told of a failed sheet before this module ran. By now, each has loaded or failed.
+for (const script of scripts) script.addEventListener('error', () => void restartPage());
+for (const link of sheets.filter(hasFailed)) void loadAgain(link);
+// Safari may run this module while others are on their way. By now, each has loaded or failed.
 addEventListener('load', () => {
-  if (!hasStyles()) void restartPage();
+  for (const link of sheets) if (link.isConnected && !link.sheet) void loadAgain(link);
 });

@@ -185,11 +185,13 @@ function isInView(line: Element): boolean {
 const isClosed = (line: Element): boolean =>
   !line.isConnected || line.closest('dialog')?.open === false;
 
-let notify: Say = () => undefined;
+type TellLate = (failure: string, line: Element) => void;
 
-/** From now on, what fails after its dialog was closed shows as a notice. */
-export function tellLateFailures(say: Say): void {
-  notify = say;
+let tellLate: TellLate = () => undefined;
+
+/** From now on, this tells what fails after its dialog was closed, and gets the line that nobody sees. */
+export function tellLateFailures(tell: TellLate): void {
+  tellLate = tell;
 }
 
 /** An `alert` holds nothing but failures. They are brought into view, however long the form. */
@@ -200,6 +202,6 @@ export const lineWriter =
     line.textContent = message;
     line.classList.toggle('error', isFailure);
     if (!isFailure || message === '') return;
-    if (isClosed(line)) notify(message, 'failure');
+    if (isClosed(line)) tellLate(message, line);
     else if (!isInView(line)) line.scrollIntoView({ block: 'nearest' });
   };

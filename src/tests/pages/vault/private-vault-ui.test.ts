@@ -181,12 +181,18 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
   const records = `/api/private/orgs/${orgId}/records`;
   const [title, content] = [dialog.getByLabel('Title'), dialog.getByLabel('Private content')];
+  const choice = dialog.getByLabel('Data classification');
+  const takesClicks = (list: Element): boolean => getComputedStyle(list).pointerEvents !== 'none';
   let isLost = false;
   let writable: readonly boolean[] = [];
   await page.route(`**${records}`, async (route) => {
     if (isLost || route.request().method() !== 'POST') return route.fallback();
     isLost = true;
-    writable = [await title.isEditable(), await content.isEditable()];
+    writable = [
+      await title.isEditable(),
+      await content.isEditable(),
+      await choice.evaluate(takesClicks),
+    ];
     // Escape asks, and the browser of this test answers that the text has to stay.
     await page.keyboard.press('Escape');
     await route.fetch();
@@ -197,7 +203,11 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   await content.fill(' Wasps\nPenicillin ');
   await title.press('Enter');
   await shows('node cannot be reached');
-  assert.deepEqual(writable, [false, false], 'the dialog would close over what is added meanwhile');
+  assert.deepEqual(
+    writable,
+    [false, false, false],
+    'the dialog would close over what is added meanwhile',
+  );
   assert.ok(await title.evaluate((field) => field === document.activeElement));
   await press('Encrypt for my account');
   await shows('Protected record created');

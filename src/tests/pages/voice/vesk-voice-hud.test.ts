@@ -15,7 +15,7 @@ import { QUESTION } from '../../support/workforce.js';
 import { NEEDS_PYTHON, standInEngine } from '../../voice/stand-ins/engine.js';
 import { sharedBrowser } from '../support/browser.js';
 import { handOver, signInAs } from '../support/next-member.js';
-import { noticed } from '../support/notices.js';
+import { noticed, noticesOf } from '../support/notices.js';
 import { eventually } from '../support/organization-pages.js';
 import { translate } from '../support/translated.js';
 import { holdReply, recognize, standInDesktop } from '../support/voice.js';
@@ -433,7 +433,8 @@ test('stopping, closing and switching let nothing sound late or in another organ
   await says('VESK is already handling an authorized request');
   await press('Close VESK');
   last.release();
-  await noticed(page, 'VESK has answered. Open its dialog again to read it.');
+  // Nor does anybody hear that closing the dialog has stopped VESK's voice.
+  await eventually(() => noticesOf(page), ['VESK has answered. Open its dialog again to read it.']);
   await press(BUTTON);
   await dialog.getByText(SCRIPTED_ANSWER).waitFor();
   await press('Close VESK');
