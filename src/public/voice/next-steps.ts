@@ -50,9 +50,14 @@ function whereToHear(question: string): string {
   return ABOUT_RECORDS.test(question) ? 'To hear what is due, say “Give me the briefing”.' : '';
 }
 
+const ABOUT_STOPPING = /\b(?:stop|end|turn off|switch off)\b.*\b(?:everything|monitoring)\b/i;
+/** Whether it asks how VESK is stopped, or has ordered that in words that were not understood. */
+const concernsStop = (question: string): boolean =>
+  mayMeanStop(question) || (ABOUT_STOPPING.test(question) && stopIn(question) !== 'everything');
+
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
-  if (mayMeanStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
+  if (concernsStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
   const elsewhere = whereToHear(question);
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }

@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
-import { lacksGrant, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
+import { lacksGrant, WHERE_TO_ASK, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
 import { SPOKEN_ANSWER_LENGTH, TO_VESK } from './voice-terms.js';
 
@@ -96,6 +96,9 @@ const MANAGER_REFUSES = /owner\/admin authority required/;
 const WHO_MAY_ORDER =
   'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
 
+/** What the node tells those who reach it through a gateway. */
+const ELSEWHERE = /Owner-local VESK node only|VESK (?:manager|HUD) requires/;
+
 /** The node has forgotten what it would say of outside providers. */
 const TOO_LATE = /coordination receipt not accessible/;
 const HOW_LONG =
@@ -103,11 +106,12 @@ const HOW_LONG =
 
 /**
  * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
- * ask or order, and for one who listens too late. Empty for any other refusal, and for one that says its
- * reason.
+ * ask or order, or not from where they are, and for one who listens too late. Empty for any other refusal,
+ * and for one that says its reason.
  */
 export function setupAdviceFor(refusal: string): string {
   if (TOO_LATE.test(refusal)) return HOW_LONG;
+  if (ELSEWHERE.test(refusal)) return WHERE_TO_ASK;
   if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)

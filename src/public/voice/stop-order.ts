@@ -42,7 +42,7 @@ const STOP = oneOf(
 /** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
 const STOP_ALL = oneOf(
   '(?<= (?:want|need) .*)stopped|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
-  '(?:i|we) dont (?:want|need)(?= (?:any|more|these|those) )',
+  '(?:i|we) (?:dont|no longer) (?:want|need)(?= (?:any|more|these|those|(?:the |this |your )?monitoring) )',
   '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
   `${oneOf(
     '(?:(?:thats|that is|that will be|this is|its|(?:i|we)(?:ve| have) had|you(?:ve| have) done|enough is) )?' +
@@ -154,11 +154,26 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   return stop && isOrder && object === 'everything' ? object : null;
 }
 
+/** "Who has hired them? Stop everything!", but not "Could you write a poem? End it with a joke." */
+const BEHIND_QUESTION = /^(?!.*\b(?:can|could|will|would) you\b).*\?(.*)$/is;
+
+function endsWithStop(request: unknown): boolean {
+  const words = wordsOf(BEHIND_QUESTION.exec(textOf(request))?.[1]);
+  const [order] = words.matchAll(ORDER);
+  return Boolean(
+    order &&
+      ADDRESSED.test(words.slice(0, order.index)) &&
+      meaningOf(words, order) === 'everything',
+  );
+}
+
 export function stopIn(request: unknown): StopOrder | null {
   const words = wordsOf(request);
   if (words.length > MAX_LENGTH) return null;
   const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
-  return orders.includes('everything') ? 'everything' : (orders.find(Boolean) ?? null);
+  return orders.includes('everything') || endsWithStop(request)
+    ? 'everything'
+    : (orders.find(Boolean) ?? null);
 }
 
 /** Whether a request that is no order to stop everything may have been meant as one. */

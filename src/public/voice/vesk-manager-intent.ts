@@ -100,6 +100,13 @@ const SWITCHED_ON =
   /\b(?:(?:switch on|resume|restart)(?= (?:\S+ ){0,2}monitoring\b)|(?:turn|switch)(?= (?:\S+ ){0,2}monitoring (?:back )?on\b))/g;
 
 /**
+ * "Turn on automatic reminders" and "Start the water monitoring project" ask for something else. Monitoring
+ * hires employees, whom nobody can dismiss.
+ */
+const OTHER_THINGS =
+  /\b(?:automatic|autonomous|continuous) (?!(?:ai|mode|monitoring|reviews?|vesk|work|workflows?|workforce)\b)(?=\w)|(?<!\bstart )\bmonitoring (?=(?:device|form|kit|list|log|plan|program(?:me)?|project|schedule|sheet|station|system|table)\b)/g;
+
+/**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
  * payments". Whoever stops one thing alone is told how far the work is, since the manager can only stop
@@ -111,7 +118,8 @@ export function managerIntentOf(utterance: unknown): ManagerIntent | null {
   // "How are the missions going?" asks for the same as "How is the mission going?".
   const text = orderIn(utterance)
     .replaceAll(/\bmissions\b/g, 'mission')
-    .replaceAll(SWITCHED_ON, 'start');
+    .replaceAll(SWITCHED_ON, 'start')
+    .replaceAll(OTHER_THINGS, '');
   const intent = intentIn(text, () => true);
   if (intent !== 'stop') return intent;
   return intentIn(text, (other) => other !== 'stop' && other !== 'monitor');

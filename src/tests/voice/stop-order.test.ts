@@ -32,6 +32,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'stop watching our calendar',
     'Stop sending me checklists',
     "We don't want any more reviews",
+    'I don’t want monitoring anymore',
     'Stop working on the newsletter and on everything else',
     // A reason before the order, or behind it.
     'we’re on holiday stop everything',
@@ -40,6 +41,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'stop all the work it’s late put the rest off to monday',
     // After something else was begun.
     'what are you doing stop',
+    'Why do you keep writing notes? Stop it.',
     'write a letter to the club no wait stop',
     'stop talking and stop everything',
   ],
@@ -84,6 +86,8 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'we had to cancel everything because of the storm write a message to the members',
     'I need a summary of the budget. One page is enough.',
     'Enough chairs for 40 people?',
+    'What can we tell the neighbours? The noise has to stop.',
+    'Could you write a poem? End it with a joke.',
     'stop sign rules in ontario',
     'Call Anna, she is off today',
     'Hold on to the receipts',

@@ -97,6 +97,11 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Resume the monitoring', 'monitor'],
     ['How do I switch on monitoring?', null],
     ['Don\u2019t turn monitoring on', null],
+    ['Who has hired them all? Stop everything!', 'stop'],
+    ['Turn on automatic reminders for practice', null],
+    ['Start a heart monitoring plan for grandma', null],
+    ['Start automatic reviews', 'monitor'],
+    ['Start monitoring project deadlines', 'monitor'],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);

@@ -12,7 +12,7 @@ import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
 import { isActive, MANAGER_ROLE } from '../named-employees.js';
-import { WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
+import { WHERE_TO_ASK, WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
 import {
   assignmentTitle,
@@ -27,10 +27,6 @@ import {
 import type { NodeState } from './node-state.js';
 import { PACK_BUTTONS } from './pack-buttons.js';
 import { rolePlan, type WorkforcePacks, type WorkforcePage } from './page.js';
-
-/** The node says no more than "Owner-local VESK node only" to an owner who asks from their phone. */
-const WHERE_TO_ASK =
-  'You can ask AI employees, and give them permission to work, only at the computer that runs Wovent’s node.';
 
 const NAMED_PROJECTS = 4;
 const NO_RANK = 999;

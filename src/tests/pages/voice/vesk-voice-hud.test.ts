@@ -714,10 +714,16 @@ test('whoever was not understood learns below the answer how to stop VESK', () =
   const advised = [
     'Stop everything',
     'that’s enough work for today',
+    'How do I stop monitoring?',
+    'who has hired them stop everything',
     'When does the bus stop?',
     'Which oars are new?',
   ].filter((request) => adviceOnQuestion(request).includes('“Stop everything”'));
-  assert.deepEqual(advised, ['that’s enough work for today']);
+  assert.deepEqual(advised, [
+    'that’s enough work for today',
+    'How do I stop monitoring?',
+    'who has hired them stop everything',
+  ]);
 });
 
 test('below the answer to a request that isn’t for words stands that nothing was done', () => {

@@ -278,4 +278,15 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   await away.dialog.getByRole('textbox').fill(QUESTION);
   await away.dialog.getByRole('button', { name: 'Run reviewed AI task' }).click();
   await away.dialog.getByText('Owner-local VESK node only').waitFor();
+  const vesk = away.page.locator('#woventVeskVoiceDialog');
+  await away.page.locator('#veskAssistantToggle').dispatchEvent('click');
+  for (const [request, refusal] of [
+    ['Start monitoring', 'VESK manager requires'],
+    [QUESTION, 'Owner-local VESK node only'],
+  ] as const) {
+    await vesk.getByRole('textbox').fill(request);
+    await vesk.getByRole('button', { name: 'Ask VESK' }).click();
+    const status = vesk.getByRole('status').filter({ hasText: refusal });
+    await status.filter({ hasText: advice }).waitFor();
+  }
 });
