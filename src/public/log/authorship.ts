@@ -61,11 +61,6 @@ export interface Standing {
    */
   isLeftAs(field: string, value: unknown): boolean;
   /**
-   * The values that those in charge have given the field, the last first, back to where one of them who passes
-   * the test gave it a value or deleted or revoked the record.
-   */
-  valuesSince(field: string, passes: (author: Author) => boolean): readonly unknown[];
-  /**
    * Whether nobody in charge answers for the last writing of the field, whatever has become of the record
    * since. Whoever confirms a record needs to know which of its words are not those of a colleague in charge.
    */
@@ -139,20 +134,6 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
       return whole;
     }
 
-    function valuesSince(field: string, passes: (author: Author) => boolean): unknown[] {
-      const values: unknown[] = [];
-      for (let index = operations.length - 1; index >= 0; index -= 1) {
-        const operation = operations[index];
-        const isEnd = operation !== undefined && endsRecord(operation);
-        if (!isEnd && !Object.hasOwn(operation?.patch ?? {}, field)) continue;
-        const author = authorAt(index);
-        if (!author?.isInCharge) continue;
-        if (!isEnd) values.push(operation?.patch?.[field]);
-        if (passes(author)) break;
-      }
-      return values;
-    }
-
     return {
       isWritten(fields, passes = isInCharge) {
         // The quick answer for a record whose writers all pass. Nearly every record is like that,
@@ -196,9 +177,14 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
         return answers.has(true) ? undefined : false;
       },
 
-      isLeftAs: (field, value) => valuesSince(field, isInCharge).some(sameAs(value)),
-
-      valuesSince,
+      isLeftAs(field, value) {
+        const last = operations.findLast(
+          (operation) =>
+            (endsRecord(operation) || Object.hasOwn(operation.patch ?? {}, field)) &&
+            authorOf(operation.opId)?.isInCharge === true,
+        );
+        return last !== undefined && !endsRecord(last) && sameAs(value)(last.patch?.[field]);
+      },
 
       isUnvouched(field) {
         const index = lastWrite(field);

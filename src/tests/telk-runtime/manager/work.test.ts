@@ -388,6 +388,61 @@ test('nobody but the owner gets around a permission that the owner has revoked',
   assert.deepEqual(await statuses(), queued);
 });
 
+test('a barred role stays so whoever gave or changed it, and when only reasoning was taken back', async (t) => {
+  const m = await openManager(t);
+  const { principal: editor } = await m.addMember('Eve', 'editor');
+  const clock = { aheadMs: 0 };
+  const now = () => Date.now() + clock.aheadMs;
+  const authority = createNodeAuthority(m.root, { now });
+  const manager = m.makeManager({ now, authority });
+  await m.monitor();
+  async function order(objective: string) {
+    const { employeesCreated, assignments } = await manager.handle({ ...m.asker, objective });
+    const { grants } = await authority.list(m.asker);
+    const permitted = grants.filter(
+      (grant) => isActiveGrant(grant, now()) && grant.scopes.includes('ai.reason'),
+    );
+    const employeeIds = assignments.map(({ employeeId }) => employeeId);
+    return { hired: employeesCreated, permitted: permitted.length, employeeIds };
+  }
+  async function assertNobodyMay(objective: string): Promise<void> {
+    const { hired, permitted } = await order(objective);
+    assert.deepEqual({ hired, permitted }, { hired: 0, permitted: 0 }, objective);
+  }
+  async function revokeAll(): Promise<void> {
+    for (const { id: grantId } of (await authority.list(m.asker)).grants) {
+      await authority.revoke({ ...m.asker, grantId });
+    }
+  }
+
+  // An editor has made them, and the owner permits them for a while.
+  for (const templateId of ['accountant', 'financial-analyst']) {
+    const employee = { name: templateId, role: templateId, templateId };
+    await m.grant(await m.writeAs(editor.userId, 'ai-employee', employee));
+  }
+  await revokeAll();
+  await assertNobodyMay(BUDGET);
+
+  // An editor moves them, and the owner confirms that by saving the form for another reason.
+  const organizers = await order('Organize the regatta project');
+  assert.equal(organizers.permitted, 2);
+  await revokeAll();
+  for (const id of organizers.employeeIds) {
+    await m.writeAs(editor.userId, 'ai-employee', { templateId: 'compliance' }, id);
+    await m.write('ai-employee', { templateId: 'compliance' }, id);
+  }
+  await assertNobodyMay('Organize the harbour project');
+
+  // The owner gives them another permission in place of reasoning. It ends after a week.
+  const researchers = await order('Research the evidence on the river');
+  assert.equal(researchers.permitted, 2);
+  for (const employeeId of researchers.employeeIds) {
+    await authority.enroll({ ...m.asker, employeeId, scopes: ['document.verify'] });
+  }
+  clock.aheadMs = 8 * DAY_MS;
+  await assertNobodyMay('Research the evidence on the lake');
+});
+
 test('no admin puts an employee with a permission for other work into a barred role', async (t) => {
   const m = await openManager(t);
   const { principal: admin } = await m.addMember('Adam', 'admin');

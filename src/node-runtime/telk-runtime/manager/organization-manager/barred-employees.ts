@@ -3,7 +3,7 @@
 // fill the role anew.
 
 import type { Author } from '../../../../public/log/authorship.js';
-import { itemsByType } from '../../../../public/log/core.js';
+import { historyOf, itemsByType } from '../../../../public/log/core.js';
 import { vouchedText } from '../../../../public/workforce/vouched.js';
 import { memberByUserId } from '../../../accounts/auth-service/database.js';
 import type { NodeGrantView } from '../../../workforce/node-authority.js';
@@ -22,6 +22,10 @@ export type LastGrants = ReadonlyMap<string, NodeGrantView>;
 export const lastGrantsIn = (grants: readonly NodeGrantView[]): LastGrants =>
   new Map(grants.map((grant) => [grant.employeeId, grant]));
 
+/** Whether a newest grant keeps the employee from reasoning. What an owner leaves out is taken back too. */
+export const isWithheld = ({ revokedAt, scopes }: NodeGrantView): boolean =>
+  Boolean(revokedAt) || !scopes.includes('ai.reason');
+
 export const readLastGrants = async ({ authority }: ManagerServices, asker: Asker) =>
   lastGrantsIn((await authority.list(asker)).grants);
 
@@ -29,13 +33,20 @@ export function barredEmployees(organization: LoadedOrganization, lastGrants: La
   const { ops, org, standing } = organization;
   const isOwner = ({ userId }: Author): boolean =>
     memberByUserId(org.members, userId)?.role === 'owner';
-  /** An admin who gives the employee another role, or deletes them, doesn't free the one that they had. */
+  const history = historyOf(ops);
+  /**
+   * All roles that the employee ever had, whoever gave them. Nobody frees one by moving the employee, not
+   * even the owner, who may only be confirming what an editor wrote. Only an owner's deletion does.
+   */
   const rolesOf = (id: string): string[] => {
-    const given = new Set(standing('ai-employee', id).valuesSince('templateId', isOwner));
+    if (standing('ai-employee', id).isDeletedBy(isOwner)) return [];
+    const given = new Set(history('ai-employee', id).map(({ patch }) => patch?.templateId));
     return [...given].flatMap((role) => specialistProfile(role)?.id ?? []);
   };
   const barred = new Map<string, readonly string[]>(
-    [...lastGrants].flatMap(([id, grant]) => (grant.revokedAt ? [[id, rolesOf(id)] as const] : [])),
+    [...lastGrants].flatMap(([id, grant]) =>
+      isWithheld(grant) ? [[id, rolesOf(id)] as const] : [],
+    ),
   );
   const taken = new Set<unknown>([...barred.values()].flat());
   // Also those whose other fields an editor has written: they get no new work, but may have some to take up.

@@ -8,7 +8,7 @@ import { isNearlyFull, KEPT_FOR_PEOPLE } from '../../../workspace/workspace-room
 import { readVESKTechnicalQualificationStatus } from '../../effects/corra-real-artifact-qualification.js';
 import { hasStopped, type MissionState } from '../../missions/durable-graph.js';
 import { standingApproval } from '../../work-basis/standing-approval.js';
-import { barredEmployees, readLastGrants } from './barred-employees.js';
+import { barredEmployees, isWithheld, readLastGrants } from './barred-employees.js';
 import { AWAITING_ENROLLMENT, specialistProfile } from './employee-records.js';
 import {
   type ManagerServices,
@@ -41,12 +41,12 @@ async function barredNote(
     const shown = [...names].slice(0, MOST_NAMES);
     return shown.concat(names.size > MOST_NAMES ? 'others' : []).join(', ');
   }
-  const revoked = namesOf(({ revokedAt }) => Boolean(revokedAt));
-  if (!revoked) return [];
+  const withheld = namesOf(isWithheld);
+  if (!withheld) return [];
   // Node permissions lists these as permitted and offers no other permission.
-  const moved = namesOf((grant) => isActiveGrant(grant, services.now()));
+  const moved = namesOf((grant) => !isWithheld(grant) && isActiveGrant(grant, services.now()));
   return [
-    `Monitoring gives no work to ${revoked}, since an owner has revoked the permission. Records that nobody else can review wait until an owner gives it again, or permits somebody else in that role, under Node permissions.`,
+    `Monitoring gives no work to ${withheld}, since an owner has revoked the permission to reason or left it out. Records that nobody else can review wait until an owner gives it again, or permits somebody else in that role, under Node permissions.`,
     ...(moved
       ? [
           `Somebody else has such a role now, but was permitted before they got it: ${moved}. An owner can revoke that permission and authorize them again.`,
