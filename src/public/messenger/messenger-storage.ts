@@ -96,6 +96,14 @@ function connect(): Promise<IDBDatabase> {
 
 const connection = createDatabaseConnection(connect);
 
+/** Browsers notice a full device when it is written to, or only at the end of the transaction. */
+const plain = (error: unknown, otherwise: unknown): unknown =>
+  error instanceof DOMException && error.name === 'QuotaExceededError'
+    ? new Error(
+        'This device’s storage is full. Delete something on it, such as photos or videos, and try again.',
+      )
+    : otherwise;
+
 /** Runs work in a transaction of its own; completes with its result once that is on disk. */
 async function transact<Result>(
   mode: IDBTransactionMode,
@@ -107,7 +115,7 @@ async function transact<Result>(
     transaction.addEventListener('error', () => reject(new Error('Device storage failed')));
     transaction.addEventListener('abort', () => {
       connection.renew();
-      reject(new Error('Device storage aborted'));
+      reject(plain(transaction.error, new Error('Device storage aborted')));
     });
   });
   const working = async (): Promise<Result> => {
@@ -116,7 +124,7 @@ async function transact<Result>(
     } catch (error) {
       // Otherwise the writes before the failure would be committed without those after it.
       if (!transaction.error) transaction.abort();
-      throw error;
+      throw plain(error, error);
     }
   };
   const [result] = await Promise.all([working(), ended]);

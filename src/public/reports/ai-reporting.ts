@@ -18,6 +18,8 @@ import { currentMember, type Member, type ReportingOptions } from './ai-reportin
 import { headSection, reportInFull, reportsSection } from './ai-reporting/report-markup.js';
 import {
   missedSchedule,
+  NODES_PART,
+  nodesPart,
   otherZone,
   readScheduleForm,
   type Saved,
@@ -26,6 +28,7 @@ import {
   savedSchedule,
   scheduleSection,
   tickBriefingOf,
+  withoutNode,
   zoneOf,
 } from './ai-reporting/schedule-form.js';
 import { reportId, reportValues } from './report-record.js';
@@ -118,10 +121,11 @@ export function makeAIReporting(options: ReportingOptions) {
           ? 'Durable owner-local scheduler active while the Wovent node runs'
           : 'No briefing is ticked, so none will be made';
       },
-      (error: unknown) => `Background schedule unavailable: ${cutText(messageOf(error), 100)}`,
+      (error: unknown) => withoutNode(cutText(messageOf(error), 100), member),
     );
     if (!member.isCurrent()) return askNode();
     writeLine(SCHEDULE_STATUS, text);
+    writeLine(NODES_PART, nodesPart(text));
     status = text;
   }
 

@@ -72,7 +72,9 @@ export function createReportScheduleBridge(options: {
 
   async function refresh(maxAgeMs = 120_000): Promise<ScheduleState> {
     const { isCurrent } = identify();
-    if (remembered?.isCurrent() && now() - remembered.at < maxAgeMs) return remembered.state;
+    const isFresh = remembered?.isCurrent() && now() - remembered.at < maxAgeMs;
+    // After a failed save only the node knows what it goes by.
+    if (isFresh && remembered?.state.backgroundMode === ON_NODE) return remembered.state;
     if (reading?.isCurrent()) return reading.state;
     const own = { isCurrent, state: read() };
     reading = own;

@@ -21,6 +21,19 @@ export const isOnThisComputer = (): boolean =>
  */
 export const mayReachNode = (): boolean => navigator.onLine || isOnThisComputer();
 
+/** Of the many things that the node lets only its own computer do, it says no more than "Owner-local … only". */
+export const isForNodesComputer = (refusal: string): boolean =>
+  /\bowner-(?:local|node)\b/i.test(refusal);
+
+/** A refusal with what whoever asked from elsewhere can do about it. */
+export function withPlace(refusal: string): string {
+  if (!isForNodesComputer(refusal)) return refusal;
+  const advice = isOnThisComputer()
+    ? 'The node was started in a way that refuses this even here. The file docs/service.md in Wovent’s folder says how to allow it.'
+    : 'This works only at the computer that runs Wovent’s node.';
+  return `${refusal}. ${advice}`;
+}
+
 const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
 /** What a gateway answers while the node behind it doesn't. */
 const WITHOUT_NODE: ReadonlySet<number> = new Set([502, 503, 504]);

@@ -1,6 +1,7 @@
 // The markup of the page. Every field is drawn with the draft's value, except the credential's.
 
 import { html, type Markup } from '../../ui/markup.js';
+import { isOnThisComputer } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { foldedOnPhone } from '../../ui/phone.js';
 import {
@@ -29,6 +30,10 @@ const WORK_TYPES: readonly (readonly [Purpose, string])[] = [
   ['training', 'Employee lesson proposal'],
   ['review', 'Independent review'],
 ];
+
+/** Ollama runs where the node does, and to that computer a phone sends what it is asked. */
+const placed = (text: string): string =>
+  isOnThisComputer() ? text : text.replace(/\bthis (?:computer|device)\b/, 'the node’s computer');
 
 const list = (draft: Draft, id: FieldId, label: string, choices: readonly Choice[]): Markup =>
   html`<label class="field">
@@ -71,7 +76,7 @@ const WAY_OUT = html`<div class="spread">
 
 const TURNS = html`<p class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</p>`;
 
-const SLOW_MODEL = html`<p class="message">Wovent waits 35 seconds for an answer. A model that runs on this computer with Ollama gets ready in time when it is smaller, or when it was started shortly before. A shorter request helps too.</p>`;
+const SLOW_MODEL = html`<p class="message">${placed('Wovent waits 35 seconds for an answer. A model that runs on this computer with Ollama gets ready in time when it is smaller, or when it was started shortly before. A shorter request helps too.')}</p>`;
 
 /** Whether a model on this computer may have been too slow. */
 function mayBeSlowModel({ error, coordination, status }: PageState): boolean {
@@ -112,7 +117,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
   const { draft, status, listingFailed } = state;
   const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
     ({ id, label, available }): Choice =>
-      available ? [id, label] : [id, `${label} · licensed OAuth not configured`, true],
+      available ? [id, placed(label)] : [id, `${label} · licensed OAuth not configured`, true],
   );
   const form = html`<div class="stack">
     <div class="field-columns bridge-pair">
@@ -164,7 +169,7 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
       <span>Request</span>
       <textarea id="bridgePrompt" rows="5" maxlength="${LONGEST_PROMPT}" placeholder="Describe your task. Exclude passwords, personal records and confidential files.">${`\n${draft.bridgePrompt}`}</textarea>
     </label>
-    ${box(draft, 'bridgeTransfer', 'I authorize sending this specific request to the selected external provider (local Ollama stays on this device).')}
+    ${box(draft, 'bridgeTransfer', placed('I authorize sending this specific request to the selected external provider (local Ollama stays on this device).'))}
     <div class="cluster">
       <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" aria-busy="${String(busy)}" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
     </div>

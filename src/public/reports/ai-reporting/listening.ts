@@ -2,7 +2,7 @@
 
 import { messageOf, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { isOnThisComputer, statusOf } from '../../ui/node-calls.js';
+import { isOnThisComputer, statusOf, withPlace } from '../../ui/node-calls.js';
 import { isInMeeting } from '../../ui/occupied.js';
 import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
@@ -93,7 +93,10 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
         return;
       }
       const isUnshared = role === 'viewer' && statusOf(error) === 403 && isOnThisComputer();
-      say('failed', `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : messageOf(error)}`);
+      say(
+        'failed',
+        `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : withPlace(messageOf(error))}`,
+      );
     }
   }
 

@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { getRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isForNodesComputer, isOnThisComputer, withPlace } from '../../ui/node-calls.js';
 import { isPhone } from '../../ui/phone.js';
 import type { ScheduleState } from '../report-schedule-bridge.js';
 import { DEFAULT_TIME_ZONE } from '../reporting-engine/local-time.js';
@@ -16,6 +17,7 @@ import type { Member } from './options.js';
 
 export const SCHEDULE_FORM = 'woventReportingSchedule';
 export const SCHEDULE_STATUS = 'woventScheduleServerStatus';
+export const NODES_PART = 'woventScheduleNodesPart';
 
 const BRIEFINGS = [
   { mode: 'morning', label: 'Morning briefing', at: '06:00' },
@@ -74,6 +76,31 @@ export function otherZone(saved: Saved): string | undefined {
 /** "Europe/Berlin" as people read it. */
 const placeOf = (zone: string): string => zone.replaceAll('_', ' ');
 
+const UNAVAILABLE = 'Background schedule unavailable: ';
+
+/** What the node does for a schedule; empty where it takes none. */
+export const nodesPart = (status: string): string =>
+  isOnThisComputer() && !(status.startsWith(UNAVAILABLE) && isForNodesComputer(status))
+    ? 'The authenticated owner-local server generates encrypted reports even when this window is closed, provided the server keeps running.'
+    : '';
+
+/** Why the node has not taken the schedule, how it gets it, and what becomes of the briefings until then. */
+export function withoutNode(refusal: string, member: Member): string {
+  if (!isForNodesComputer(refusal)) return UNAVAILABLE + refusal;
+  const isAway = !isOnThisComputer();
+  const lines = [
+    UNAVAILABLE + withPlace(refusal),
+    isAway &&
+      (member.role === 'viewer'
+        ? 'Save your schedule there, too, since what viewers change stays on their device.'
+        : 'Open this page there once to hand your schedule over.'),
+    savedSchedule(member).enabled === true
+      ? 'Until then, your briefings are made only while Wovent is open.'
+      : isAway && 'Until then, the node may go by an earlier one.',
+  ];
+  return lines.filter(Boolean).join(' ');
+}
+
 const tick = (name: string, label: string, checked: boolean): Markup =>
   html`<label class="check">
     <input type="checkbox" name="${name}" ${checked && html`checked`} /> ${label}
@@ -120,9 +147,8 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       <p class="message error" role="alert"></p>
     </form>
     <small class="muted">
-      The authenticated owner-local server generates encrypted reports even when this window is
-      closed, provided the server keeps running. Scheduled speech is optional and requires an active
-      authorized device, sound permission and sufficient RAM. No substitute voice is used.
+      <span id="${NODES_PART}">${nodesPart(status)}</span> Scheduled speech is optional and requires an
+      active authorized device, sound permission and sufficient RAM. No substitute voice is used.
     </small>`;
   const state = saved.enabled !== true ? 'Off' : slots.length > 0 ? 'On' : 'None ticked';
   // Folded on a phone, because the reports come after it.

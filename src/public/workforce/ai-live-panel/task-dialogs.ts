@@ -3,8 +3,10 @@
 import { sha256Of } from '../../common/sha256.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isOnThisComputer } from '../../ui/node-calls.js';
 import { isActive, isKELVO, isOrvan } from '../named-employees.js';
 import { EMPLOYEES_ARE_BUSY, type Task } from '../signed-execution.js';
+import { WHERE_TO_ASK } from '../why-not-asked.js';
 import { assignedWords } from '../workbench/chosen-words.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { actions, caution, entered, form, submitButton, textField } from '../workbench/markup.js';
@@ -189,6 +191,7 @@ export function openTaskDialog(
   dialog.show(
     form(
       kind.texts.map((text) => html`<p class="muted">${text}</p>`),
+      !isOnThisComputer() && caution(WHERE_TO_ASK),
       detail && html`<p><b>${detail}</b></p>`,
       assignmentId && assignedWords(words),
       question &&

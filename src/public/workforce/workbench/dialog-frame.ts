@@ -14,6 +14,7 @@ import {
 } from '../../ui/dialogs.js';
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { withPlace } from '../../ui/node-calls.js';
 import type { AccountApi, Commit, LocalWorkspace, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { Beginning } from '../../ui/typing.js';
@@ -74,7 +75,7 @@ export interface OpenDialog {
 }
 
 const worded = (error: unknown, { prefix = '', cut = Infinity }: Wording): string =>
-  prefix + cutText(messageOf(error), cut);
+  prefix + withPlace(cutText(messageOf(error), cut));
 
 export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
   const { workspace, request, commit, notify } = callbacks;

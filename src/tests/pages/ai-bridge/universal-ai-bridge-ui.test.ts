@@ -11,6 +11,7 @@ import { until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { noticed } from '../support/notices.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
+import { openThroughGateway } from '../support/workspace-page.js';
 
 const RUN = 'Run approved external AI task';
 const COORDINATE = 'Ask VESK to coordinate selected AI';
@@ -180,7 +181,7 @@ test('an approval for VESK says what the employees need, and that a second one s
   }
 });
 
-test('whoever waits too long for a model on this computer reads what helps', async (t) => {
+test('whoever uses a model on the node’s computer reads where it is and what helps if it is slow', async (t) => {
   const { page, node, id, owner, press, enter } = await openBridgePage(t, 'owner');
   const connection = { ...CONNECTION, provider: 'ollama', apiKey: '' };
   await node.call('POST', `/api/ai-bridge/orgs/${id}/connections`, owner, connection);
@@ -190,6 +191,12 @@ test('whoever waits too long for a model on this computer reads what helps', asy
   await page.route('**/run', (route) => route.fulfill({ status: 502, json }));
   await press(RUN);
   await page.getByText('gets ready in time when it is smaller').waitFor();
+
+  const away = await openThroughGateway(browser, node.address, owner);
+  t.after(() => away.page.context().close());
+  await away.page.locator('[data-page="aibridge"]').first().dispatchEvent('click');
+  await away.page.getByLabel('local Ollama stays on the node’s computer').waitFor();
+  assert.equal(await away.page.locator('#view').getByText('(this computer)').count(), 0);
 });
 
 test('a viewer asks without saving, and can get rid of a connection that does not open', async (t) => {

@@ -299,6 +299,25 @@ test('a chat goes on after the phone has ended its database’s connection in th
   await adas.shows(EMPTY_OUTBOX);
 });
 
+test('on a full device, whoever sends a message reads what to do and keeps their text', async (t) => {
+  const { open, ada, ben } = await startClub(t);
+  await open(ben);
+  const adas = await open(ada);
+  await adas.startChat(ben);
+  await adas.page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      throw new DOMException('The disk is full', 'QuotaExceededError');
+    };
+  });
+  await adas.field.fill('At six');
+  await adas.field.press('Enter');
+  await noticed(
+    adas.page,
+    'This device’s storage is full. Delete something on it, such as photos or videos, and try again.',
+  );
+  assert.equal(await adas.field.inputValue(), 'At six');
+});
+
 test('a machine without a network reaches the node that runs on it', async (t) => {
   const { open, stored, ada, ben } = await startClub(t);
   const prepare = (page: Page) =>

@@ -7,6 +7,7 @@ import { noticed } from '../support/notices.js';
 import { eventually, openOrganization, type Seed } from '../support/organization-pages.js';
 import { tone } from '../support/voice.js';
 import { holdAnswers, openReports } from '../support/workforce-page.js';
+import { openThroughGateway } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
@@ -417,4 +418,32 @@ test('whoever sets a briefing’s time gets that briefing, and may go on before 
     async () => (await records('ai-report-config')).map(({ values }) => values.slots),
     [[{ mode: 'evening', at: '18:30' }]],
   );
+});
+
+test('whoever saves a schedule elsewhere reads how the node gets it, and hands it over there', async (t) => {
+  const { owner, viewer, node, openWindow } = await openOrganization(t, browser);
+  const byNode = 'generates encrypted reports even when this window is closed';
+  const away = await openThroughGateway(browser, node.address, owner);
+  t.after(() => away.page.context().close());
+  await openReports(away.page);
+  await away.page.getByText('Until then, the node may go by an earlier one.').waitFor();
+  await away.page.getByLabel('Enable automatic VESK reporting').check();
+  await away.page.getByLabel('End-of-day report time').fill('23:59');
+  await away.page.getByRole('button', { name: 'Save reporting schedule' }).click();
+  await away.page
+    .getByText(
+      'Open this page there once to hand your schedule over. Until then, your briefings are made only while Wovent is open.',
+    )
+    .waitFor();
+  assert.equal(await away.page.getByText(byNode).count(), 0);
+
+  const viewers = await openThroughGateway(browser, node.address, viewer);
+  t.after(() => viewers.page.context().close());
+  await openReports(viewers.page);
+  await viewers.page.getByText('Save your schedule there, too').waitFor();
+
+  const { page } = await openWindow(owner, 'overview');
+  await openReports(page);
+  await page.getByText('Durable owner-local scheduler active').waitFor();
+  assert.equal(await page.getByText(byNode).count(), 1);
 });

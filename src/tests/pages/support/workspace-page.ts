@@ -1,6 +1,6 @@
 // The workspace page of a whole node, as somebody's browser window shows it.
 
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, Page, Route } from 'playwright-core';
 
 export interface WindowOptions {
   /** The session that the window holds from earlier. */
@@ -38,6 +38,27 @@ export async function openWorkspacePage(
     message: page.locator('#accountMessage'),
     storedToken: () => page.evaluate(() => sessionStorage.getItem('wovent-session-v1')),
   };
+}
+
+/** Opens the page as members do who are elsewhere than at the node's computer. */
+export async function openThroughGateway(browser: Browser, node: string, token: string) {
+  const forwarded = { origin: node.replace('http', 'https'), 'x-forwarded-for': '203.0.113.9' };
+  async function forward(route: Route): Promise<void> {
+    const request = route.request();
+    const { pathname, search } = new URL(request.url());
+    const headers = { ...request.headers(), ...forwarded };
+    await route.fulfill({
+      response: await route.fetch({ url: node + pathname + search, headers }),
+    });
+  }
+  // Such a name leads here too.
+  const opened = await openWorkspacePage(browser, node.replace('127.0.0.1', 'gateway.localhost'), {
+    token,
+    // Calls that are under way when the window closes get no answer.
+    prepare: (page) => page.route('**/api/**', (route) => forward(route).catch(() => undefined)),
+  });
+  await opened.page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
+  return opened;
 }
 
 /** Saves a task through the editor, as a member does. */

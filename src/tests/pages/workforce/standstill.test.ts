@@ -7,7 +7,7 @@ import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { sharedBrowser } from '../support/browser.js';
 import { eventually, type Seed } from '../support/organization-pages.js';
 import { cardOf, openWorkforcePage, QUESTION } from '../support/workforce-page.js';
-import { openWorkspacePage } from '../support/workspace-page.js';
+import { openThroughGateway } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
@@ -259,25 +259,19 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   const { node, owner, page } = await openWorkforcePage(t, browser);
   const advice = 'only at the computer that runs Wovent’s node';
   assert.equal(await page.getByText(advice).count(), 0);
-  // Such a name leads here too, and with this header the node takes it for a gateway's.
-  const address = node.address.replace('127.0.0.1', 'gateway.localhost');
-  const away = await openWorkspacePage(browser, address, {
-    token: owner,
-    prepare: (window) =>
-      window.route('**/api/**', (route) =>
-        route.continue({
-          headers: { ...route.request().headers(), 'x-forwarded-proto': 'https' },
-        }),
-      ),
-  });
+  const away = await openThroughGateway(browser, node.address, owner);
   t.after(() => away.page.context().close());
-  await away.page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await away.page.locator('[data-page="workforce"]').first().dispatchEvent('click');
   await away.page.getByText(advice).waitFor();
   await cardOf(away.page, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
+  await away.dialog.getByText(advice).waitFor();
   await away.dialog.getByRole('textbox').fill(QUESTION);
   await away.dialog.getByRole('button', { name: 'Run reviewed AI task' }).click();
-  await away.dialog.getByText('Owner-local VESK node only').waitFor();
+  await away.dialog
+    .getByText(
+      'Owner-local VESK node only. This works only at the computer that runs Wovent’s node.',
+    )
+    .waitFor();
   const vesk = away.page.locator('#woventVeskVoiceDialog');
   await away.page.locator('#veskAssistantToggle').dispatchEvent('click');
   for (const [request, refusal] of [
