@@ -4,10 +4,10 @@ import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
 import { plain } from './organization-names.js';
-import { HELPING_VERB, LEAD_IN, QUESTION_WORD } from './request-words.js';
+import { LEAD_IN, OTHER_ORDER } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
-import { NAME_SPELLINGS } from './vesk-name.js';
+import { asksToAct } from './vesk-manager-intent.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
 
@@ -46,44 +46,33 @@ const ABOUT_RECORDS =
   /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?)\b/i;
 
 function whereToHear(question: string): string {
+  if (/\bmonitor(?:ing)?\b/i.test(question)) {
+    return 'To have VESK look for work by itself, say “Start monitoring”.';
+  }
   if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
   return ABOUT_RECORDS.test(question) ? 'To hear what is due, say “Give me the briefing”.' : '';
 }
 
-const ABOUT_STOPPING = /\b(?:stop|end|turn off|switch off)\b.*\b(?:everything|monitoring)\b/i;
+const ABOUT_STOPPING =
+  /\b(?:you|this) (?:\w+ )?stop\b|\b(?:stop|end|turn off|switch off)\b.*\b(?:everything|monitoring|all|this)\b/i;
 /** Whether it asks how VESK is stopped, or has ordered that in words that were not understood. */
 const concernsStop = (question: string): boolean =>
   mayMeanStop(question) || (ABOUT_STOPPING.test(question) && stopIn(question) !== 'everything');
+const HOW_TO_STOP = 'To end all that VESK does by itself, say “Stop everything”.';
 
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
-  if (concernsStop(question)) return 'To end all that VESK does by itself, say “Stop everything”.';
+  if (concernsStop(question)) return HOW_TO_STOP;
   const elsewhere = whereToHear(question);
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
 
-const POLITELY = '(?:can|could|will|would) you\\b';
-const ASKS_FOR_WORDS = new RegExp(
-  `^\\W*(?:(?:hey|hi|hello|${NAME_SPELLINGS.join('|')})\\W+)*(?:thanks?|good|${LEAD_IN}(?:${QUESTION_WORD}|` +
-    `(?!${POLITELY})${HELPING_VERB}|(?:give|show|tell) (?:me|us)|write (?:an?|me|us)|describe|explain|help|know|list|suggest|translate))\\b`,
-);
-const ORDERS_POLITELY = new RegExp(`\\b${POLITELY}`);
-
-/**
- * Whether a request may be for more than words, as "Add milk to the shopping list" and "Tell Anna that we are
- * late". VESK can only answer those, and a language model may claim that it is done.
- */
-export function asksToAct(request: string): boolean {
-  const text = plain(request);
-  const isQuestion = /\?\W*$/.test(text) && !ORDERS_POLITELY.test(text);
-  return !isQuestion && !ASKS_FOR_WORDS.test(text);
-}
-
 /** Below VESK's own answer. */
-export const adviceOnAnswer = (request: string): string =>
-  asksToAct(request) && !mayMeanStop(request)
-    ? `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${whereToHear(request)}`.trim()
-    : adviceOnQuestion(request);
+export function adviceOnAnswer(request: string): string {
+  if (!asksToAct(request)) return adviceOnQuestion(request);
+  const next = concernsStop(request) ? HOW_TO_STOP : whereToHear(request);
+  return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`.trim();
+}
 
 /** Names a request that has given way to another without an answer, so that nobody has to write it again. */
 export const toldUnanswered = (request: string): string => request && `Not answered: “${request}”`;
@@ -98,6 +87,13 @@ const OTHER_SCRIPT = /(?:(?!\p{Script=Latin})\p{L}){2}/u;
 export const adviceOnHearing = (text: string): string =>
   OTHER_SCRIPT.test(text)
     ? 'VESK’s voice speaks English, and may leave out what is not in Latin letters. Read it here.'
+    : '';
+
+const ORDERS = new RegExp(`^${LEAD_IN}${OTHER_ORDER}\\b`);
+/** Below the answer to "Switch to Choir and write an offer", which only switches. */
+export const adviceOnSwitch = (order: string): string =>
+  ORDERS.test(plain(order))
+    ? 'Only the organization was changed. To have the rest done, say it again by itself.'
     : '';
 
 const isUnderWay = (job: unknown): boolean =>

@@ -86,7 +86,13 @@ function orderBehind(names: string, request: string, text: string, isAddressed: 
   );
   const order = behind.exec(text)?.[1];
   // The text has lost its apostrophes, so the same words are taken from the request.
-  return order ? request.trim().split(/\s+/).slice(-order.split(/\s+/).length).join(' ') : request;
+  const words = request.trim().split(/\s+/);
+  if (order) return words.slice(-order.split(/\s+/).length).join(' ');
+  // "Start monitoring Choir" orders no more than "Start monitoring".
+  const start = new RegExp(`^(.*\\bstart monitoring) (?:the )?${names}${KIND}${END}`, 's').exec(
+    text,
+  );
+  return start?.[1] ? words.slice(0, start[1].split(/\s+/).length).join(' ') : request;
 }
 
 const ASKS = new RegExp(

@@ -16,7 +16,7 @@ const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')
 
 /** What people say on either side of an order. */
 const ASIDE = oneOf(
-  'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|but|wait|sorry|alright|all right|actually|please|kindly',
+  'hey|hi|hello|ok|okay|oh|no|nope|yes|well|so|and|then|but|wait|sorry|alright|all right|actually|please|pls|kindly',
   'just|now|right|immediately|at once|really|already|today|tonight|thanks?|thank you|never mind|stop',
   ...NAME_SPELLINGS,
 );
@@ -140,10 +140,13 @@ const wordsOf = (request: unknown): string =>
 function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   const before = words.slice(0, order.index);
   const behind = words.slice(order.index + order[0].length);
+  const { quiet, stop } = order.groups ?? {};
+  const isAddressed = ADDRESSED.test(before);
+  // "Stop, why are you doing that?", but not "We must cancel, who tells the members?"
+  if (stop && isAddressed && /^ (?:why|who) /.test(behind)) return 'everything';
   const object = OBJECTS.find(([pattern]) => pattern.test(behind))?.[1] ?? null;
   if (object === null || NO_ORDER.test(before)) return null;
-  const { quiet, stop } = order.groups ?? {};
-  if (ADDRESSED.test(before)) {
+  if (isAddressed) {
     if (object === 'one thing') return stop ? object : null;
     return quiet ? 'speech' : object;
   }
@@ -155,13 +158,14 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
 }
 
 /** "Who has hired them? Stop everything!", but not "Could you write a poem? End it with a joke." */
-const BEHIND_QUESTION = /^(?!.*\b(?:can|could|will|would) you\b).*\?(.*)$/is;
-
 function endsWithStop(request: unknown): boolean {
-  const words = wordsOf(BEHIND_QUESTION.exec(textOf(request))?.[1]);
+  const [, question = '', rest] = /^(.*)\?(.*)$/s.exec(textOf(request)) ?? [];
+  const words = wordsOf(rest);
   const [order] = words.matchAll(ORDER);
+  const isClear = order?.groups?.stop || !/\b(?:can|could|will|would) you\b/i.test(question);
   return Boolean(
     order &&
+      isClear &&
       ADDRESSED.test(words.slice(0, order.index)) &&
       meaningOf(words, order) === 'everything',
   );

@@ -1,6 +1,8 @@
 // Recognizes requests for the organization manager among what is said to VESK.
 
 import { textOf } from '../common/text.js';
+import { plain } from './organization-names.js';
+import { HELPING_VERB, LEAD_IN, QUESTION_WORD } from './request-words.js';
 import { stopIn } from './stop-order.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
@@ -41,14 +43,15 @@ const ASKING = [
   "(?:can|could|would|will) you|(?:i|we) (?:need|want|would like) (?:you )?to|(?:i|we)'d like (?:you )?to",
   "you (?:should|can|may)|let's|let us|(?:it's |it is )?time to",
 ].join('|');
+/** A sentence up to its first negation, as in "Please don't assign an employee". */
+const NOT_REFUSED =
+  "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*";
 /**
  * Where a request may begin: at a clause of a sentence that has no negation before it, after words
  * that only introduce a request. Starting the automatic management hires employees and grants
  * permissions, so neither a question about it nor a refusal may start it.
  */
-const REQUEST =
-  "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*" +
-  `(?<=^|[.!?,;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,:]+)*`;
+const REQUEST = `${NOT_REFUSED}(?<=^|[.!?,;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,:]+)*`;
 
 // The first rule that holds decides: "stop automatic management" must never read as a start.
 const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
@@ -70,9 +73,9 @@ const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
       'work',
       `^(?:i|we) (?:need|want)\\s+(?:an?|some|new|another|more)\\s+(?:new\\s+)?(?:ai\\s+)?${any(NEEDED)}`,
     ],
-    ['work', any('assign (?:an? )?(?:ai )?(?:team|employee|specialist)')],
-    ['work', any('create (?:a )?custom (?:ai )?employee')],
-    ['work', any('you handle (?:the )?(?:team|employees|workforce)')],
+    ['work', `${NOT_REFUSED}${any('assign (?:an? )?(?:ai )?(?:team|employee|specialist)')}`],
+    ['work', `${NOT_REFUSED}${any('create (?:a )?custom (?:ai )?employee')}`],
+    ['work', `${NOT_REFUSED}${any('you handle (?:the )?(?:team|employees|workforce)')}`],
     ['work', `^${any('under|within|for|in|at|regarding')}.{0,260}${QUALIFIED_WORK}`],
   ] as const
 ).map(([intent, pattern]) => [intent, new RegExp(pattern)]);
@@ -99,28 +102,62 @@ export const classifyVESKManagerIntent = (utterance: unknown): ManagerIntent | n
 const SWITCHED_ON =
   /\b(?:(?:switch on|resume|restart)(?= (?:\S+ ){0,2}monitoring\b)|(?:turn|switch)(?= (?:\S+ ){0,2}monitoring (?:back )?on\b))/g;
 
+/** What an order to start the monitoring may speak of. */
+const OF_MONITORING = [
+  'monitoring|(?<=(?:automatic|autonomous|continuous) (?:\\S+ ){0,2})management|workforce|workflows?|mode|reviews?|automatic|autonomous|continuous|internal|ai|work',
+  '(?:automatic|autonomous|continuous)(?:al)?ly|everything|all|us|the|our|your|this|my|whole|entire|and|of|for|in',
+  'organi[sz]ation|company|business|club|association|family|team|projects?|tasks?|deadlines?|records?',
+  'again|back|on|now|today|please|thanks|thank you',
+].join('|');
 /**
- * "Turn on automatic reminders" and "Start the water monitoring project" ask for something else. Monitoring
- * hires employees, whom nobody can dismiss.
+ * Monitoring hires employees, whom nobody can dismiss. So only an order that speaks of nothing else starts it,
+ * and neither "Start monitoring the ice" nor "Start a letter to the management".
  */
-const OTHER_THINGS =
-  /\b(?:automatic|autonomous|continuous) (?!(?:ai|mode|monitoring|reviews?|vesk|work|workflows?|workforce)\b)(?=\w)|(?<!\bstart )\bmonitoring (?=(?:device|form|kit|list|log|plan|program(?:me)?|project|schedule|sheet|station|system|table)\b)/g;
+const STARTS_MONITORING = new RegExp(
+  `(?:^|[.!?] )(?:(?:${ASKING})[ ,:]+)*(?:${START}|monitor|manage)(?:,? (?:${OF_MONITORING}))+ ?(?:[.!?]|$)`,
+);
+
+const POLITELY = '(?:can|could|will|would) you\\b';
+const ASKS_FOR_WORDS = new RegExp(
+  `^\\W*(?:(?:hey|hi|hello|${NAME_SPELLINGS.join('|')})\\W+)*(?:thanks?|good|${LEAD_IN}(?:` +
+    `(?:(?:at|by|for|from|in|on|to|under|with) )?${QUESTION_WORD}|(?!${POLITELY})${HELPING_VERB}|` +
+    '(?:give|show|tell) (?:me|us)|write (?:an?|me|us)|describe|explain|help|know|list|suggest|translate))\\b',
+);
+const ORDERS_POLITELY = new RegExp(`\\b${POLITELY}`);
+
+/**
+ * Whether a request may be for more than words, as "Add milk to the shopping list" and "Tell Anna that we are
+ * late". VESK can only answer those, and a language model may claim that it is done.
+ */
+export function asksToAct(request: string): boolean {
+  const text = plain(request);
+  const isQuestion = /\?\W*$/.test(text) && !ORDERS_POLITELY.test(text);
+  return !isQuestion && !ASKS_FOR_WORDS.test(text);
+}
+
+/** "Make a quiz with questions such as: what is a jib?", but not "Make sense?" and "Train times to Berlin?" */
+const ORDERS_A_TEXT = new RegExp(
+  `^(?:${LEAD_INS}\\s+)?${WORK} (?:an?|the|our|my|me|us|all|some|new)\\b`,
+);
 
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
  * payments". Whoever stops one thing alone is told how far the work is, since the manager can only stop
- * everything.
+ * everything. A question begins no work.
  */
 export function managerIntentOf(utterance: unknown): ManagerIntent | null {
   const stop = stopIn(utterance);
   if (stop) return stop === 'everything' ? 'stop' : 'status';
   // "How are the missions going?" asks for the same as "How is the mission going?".
   const text = orderIn(utterance)
+    .replaceAll(/(\s)\s+/g, '$1')
     .replaceAll(/\bmissions\b/g, 'mission')
-    .replaceAll(SWITCHED_ON, 'start')
-    .replaceAll(OTHER_THINGS, '');
-  const intent = intentIn(text, () => true);
-  if (intent !== 'stop') return intent;
-  return intentIn(text, (other) => other !== 'stop' && other !== 'monitor');
+    .replaceAll(SWITCHED_ON, 'start');
+  const startsMonitoring = STARTS_MONITORING.test(text);
+  const intent = intentIn(
+    text,
+    (each) => each !== 'stop' && (each !== 'monitor' || startsMonitoring),
+  );
+  return intent === 'status' || ORDERS_A_TEXT.test(text) || asksToAct(text) ? intent : null;
 }

@@ -105,6 +105,7 @@ test('what is wanted is told from the words behind the address', () => {
     ['Switch to Хор 2, and then draft a budget', 'draft a budget'],
     ['Family, draft a plan for the choir', 'draft a plan for the choir', 'family'],
     ['Choir, enough of this', 'enough of this', 'choir'],
+    ['Please start monitoring the choir!', 'Please start monitoring', 'choir'],
     ['Family run on Sunday: who comes?', 'Family run on Sunday: who comes?', 'family'],
     ['Draft a budget for the choir', 'Draft a budget for the choir', 'choir'],
   ];

@@ -39,11 +39,13 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Stop, the numbers are wrong!',
     "It's too expensive, so please stop it",
     'stop all the work it’s late put the rest off to monday',
+    'stop why are you doing that',
     // After something else was begun.
     'what are you doing stop',
     'Why do you keep writing notes? Stop it.',
     'write a letter to the club no wait stop',
     'stop talking and stop everything',
+    'Can you hear me? Stop everything!',
   ],
   'one thing': [
     'Cancel the order',
@@ -77,6 +79,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Does everything stop at noon?',
     'what time does the bus stop',
     'This is the last stop',
+    'we must cancel who tells the members',
     'We are late, stop by the bakery',
     'we need to stop the leak',
     'the printer wont stop beeping what can i do',

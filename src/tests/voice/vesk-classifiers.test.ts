@@ -102,6 +102,15 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Start a heart monitoring plan for grandma', null],
     ['Start automatic reviews', 'monitor'],
     ['Start monitoring project deadlines', 'monitor'],
+    ['We are back. Please start monitoring our club again!', 'monitor'],
+    ['Start monitoring the ice on the lake', null],
+    ['Start a letter to the property management', null],
+    ['If the board agrees, start monitoring', null],
+    ['Start monitoring?', null],
+    ['Train times to Berlin?', null],
+    ['In which room do we run the meeting', null],
+    ['Please don\u2019t assign an employee to that', null],
+    ['Make a quiz with questions such as: what is a jib?', 'work'],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);

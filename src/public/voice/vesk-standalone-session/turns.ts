@@ -5,7 +5,7 @@ import { beforeStop, messageOf, textOf } from '../../common/text.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { earlierOrder, toldEarlier } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
-import { answerWithoutStop } from '../next-steps.js';
+import { adviceOnSwitch, answerWithoutStop } from '../next-steps.js';
 import type { RoutedRequest } from '../request-destination.js';
 import {
   askManager,
@@ -20,7 +20,7 @@ import {
 import { type ManagerIntent, managerIntentOf } from '../vesk-manager-intent.js';
 
 export type HudTurnResult = { readonly organizationId: string } & (
-  | { readonly type: 'switch'; readonly message: string }
+  | { readonly type: 'switch'; readonly message: string; readonly advice: string }
   | {
       readonly type: 'manager';
       readonly intent: ManagerIntent;
@@ -162,7 +162,7 @@ export async function takeTurn(
   const { action, organizationId, organizationName, order } = routed;
   if (action === 'switch') {
     const message = `VESK is now working within ${beforeStop(organizationName)}. Organization records remain separate.`;
-    return { type: 'switch', organizationId, message };
+    return { type: 'switch', organizationId, message, advice: adviceOnSwitch(order) };
   }
   const context = await contextOf(request, organizationId);
   if (context.canExecute !== true) {

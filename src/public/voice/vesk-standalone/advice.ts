@@ -1,7 +1,8 @@
 // What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
 
-import { adviceOnAnswer, adviceOnHearing, adviceOnOrder, asksToAct } from '../next-steps.js';
+import { adviceOnAnswer, adviceOnHearing, adviceOnOrder } from '../next-steps.js';
 import { whyNotSpoken } from '../spoken-answers.js';
+import { asksToAct } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { asksProviders } from '../vesk-voice-hud/providers.js';
 

@@ -40,6 +40,8 @@ export function createReplies(session: HudSession, display: Display, typed: Type
     if (result.type === 'switch') {
       display.setMode('idle', 'Organization selected', result.message);
       display.showReply(result.message);
+      display.showAdvice(result.advice);
+      if (result.advice) display.showPanel(true);
       return false;
     }
     const silence = whySilent(result);

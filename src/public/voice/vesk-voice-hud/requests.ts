@@ -13,6 +13,7 @@ import {
   adviceOnHearing,
   adviceOnOrder,
   adviceOnStop,
+  adviceOnSwitch,
   answerWithoutStop,
 } from '../next-steps.js';
 import {
@@ -146,10 +147,10 @@ async function adviceBelow(
   return intent === 'work' ? adviceOnOrder(text, manager) : '';
 }
 
-const switched = ({ name }: Organization): Outcome => ({
-  answer: lines(
+const switched = ({ name }: Organization, order: string): Outcome => ({
+  answer: html`${lines(
     `VESK is now working within ${beforeStop(name)}. All subsequent requests use this organization's own records and permissions.`,
-  ),
+  )}${advice(adviceOnSwitch(order))}`,
   status: 'Organization context changed; private workspaces remain separate',
 });
 
@@ -198,7 +199,7 @@ async function dispatch(turn: Turn, { action, order }: RoutedRequest): Promise<O
   turn.requireCurrent();
   const managerIntent = managerIntentOf(order);
   if (managerIntent) return manage(turn, managerIntent);
-  if (action === 'switch') return switched(turn.organization);
+  if (action === 'switch') return switched(turn.organization, order);
   return action === 'report' ? report(turn) : ask(turn);
 }
 

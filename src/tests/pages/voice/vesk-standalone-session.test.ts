@@ -50,8 +50,21 @@ test('the link is remembered while it is a membership, and no key is kept', asyn
   assert.equal(session.state().organization?.id, 'club');
   assert.doesNotMatch(JSON.stringify(session.state()), /the-key/);
   assert.throws(() => session.link('left'), /requires registered membership/);
-  assert.equal((await session.process('Switch to Choir')).type, 'switch');
+  assert.deepEqual(await session.process('Switch to Choir'), {
+    type: 'switch',
+    organizationId: 'choir',
+    message: 'VESK is now working within Choir. Organization records remain separate.',
+    advice: '',
+  });
   assert.equal(stored.get(LINK), 'choir');
+});
+
+test('a switch says what else of the request was not done', async () => {
+  const { session, node } = await openSession();
+  const result = await session.process('Switch to Choir and write an offer to Ben');
+  assert.ok(result.type === 'switch');
+  assert.match(result.advice, /To have the rest done, say it again by itself/);
+  assert.deepEqual(node.asked, []);
 });
 
 test('a command goes to the manager before the briefing, and else to VESK', async () => {

@@ -716,6 +716,7 @@ test('whoever was not understood learns below the answer how to stop VESK', () =
     'that’s enough work for today',
     'How do I stop monitoring?',
     'who has hired them stop everything',
+    'Why won’t you stop?',
     'When does the bus stop?',
     'Which oars are new?',
   ].filter((request) => adviceOnQuestion(request).includes('“Stop everything”'));
@@ -723,6 +724,7 @@ test('whoever was not understood learns below the answer how to stop VESK', () =
     'that’s enough work for today',
     'How do I stop monitoring?',
     'who has hired them stop everything',
+    'Why won’t you stop?',
   ]);
 });
 
@@ -733,6 +735,7 @@ test('below the answer to a request that isn’t for words stands that nothing w
     'Tell Anna that we are late',
     'Write to the members that practice is cancelled',
     'Sag Anna, dass wir später kommen',
+    'Stop spending our money',
     'How do we send a boat to the yard?',
     'Could you tell me how boats are sent?',
     'Ideas for the party?',
