@@ -3,7 +3,7 @@
 import { cutText, textOf } from '../common/text.js';
 import { recordsOf } from '../log/core.js';
 import type { Page } from '../ui/page.js';
-import type { ReplacedText, ReplacedTexts } from '../workspace/replaced-texts.js';
+import { placeOfCell, type ReplacedText, type ReplacedTexts } from '../workspace/replaced-texts.js';
 import type { PageModules } from './modules.js';
 
 const LONGEST_TITLE = 60;
@@ -13,9 +13,11 @@ export function titleOf(
   find: ReturnType<typeof recordsOf>,
   { entityType, entityId }: ReplacedText,
 ): string {
-  const values = find(entityType, entityId)?.values;
-  const named = entityType === 'cell' && find('sheet', textOf(values?.sheetId));
-  return cutText(textOf((named || { values }).values?.title), LONGEST_TITLE) || 'Untitled';
+  const named =
+    entityType === 'cell'
+      ? find('sheet', placeOfCell(find, entityId).sheetId)
+      : find(entityType, entityId);
+  return cutText(textOf(named?.values.title), LONGEST_TITLE) || 'Untitled';
 }
 
 export function showReplacedTexts(

@@ -5,7 +5,7 @@
 //   reviewReplacedTexts();
 
 import { textOf } from '../common/text.js';
-import { getRecord, historyOf, recordsOf } from '../log/core.js';
+import { historyOf, recordsOf } from '../log/core.js';
 import { hearOfOthers } from '../ui/conflict.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
@@ -16,14 +16,22 @@ import {
   deletedSheetOf,
   linesOf,
   missingLines,
+  placeOfCell,
   type ReplacedText,
   type ReplacedTexts,
 } from '../workspace/replaced-texts.js';
 import { fieldOf } from './field-names.js';
 import { titleOf } from './replaced-notice.js';
 
-const describeField = ({ ops }: LocalWorkspace, { entityType, entityId, field }: ReplacedText) =>
-  fieldOf({ type: entityType, values: getRecord(ops, entityType, entityId)?.values ?? {} }, field);
+function describeField(
+  { ops }: LocalWorkspace,
+  { entityType: type, entityId, field }: ReplacedText,
+) {
+  const find = recordsOf(ops);
+  const values =
+    type === 'cell' ? { ...placeOfCell(find, entityId) } : (find(type, entityId)?.values ?? {});
+  return fieldOf({ type, values }, field);
+}
 
 /**
  * A short field takes one text. Each that was replaced there is offered by itself, and whole: a cell can hold
@@ -48,17 +56,44 @@ function textsApart(
   return texts;
 }
 
+/** What stands in a text's place, as far as it shows. */
+function presentOf({ ops }: LocalWorkspace, text: ReplacedText): string {
+  const find = recordsOf(ops);
+  const record = find(text.entityType, text.entityId);
+  const isShown = record && !record.deleted && !deletedSheetOf(find, text);
+  return isShown ? textOf(record.values[text.field]) : '';
+}
+
+/** A missing text with what stands in its place. */
+interface Entry {
+  readonly text: ReplacedText;
+  readonly present: string;
+}
+
+/**
+ * What has come into the place of a text since its entry was drawn, or comes back with a deleted record. The
+ * member hasn't seen it.
+ */
+function unseenIn({ ops, writerOf }: LocalWorkspace, { text, present }: Entry): ReplacedText[] {
+  const { entityType, entityId, field } = text;
+  const last = historyOf(ops)(entityType, entityId).findLast(({ patch = {} }) =>
+    Object.hasOwn(patch, field),
+  );
+  const value = textOf(last?.patch?.[field]);
+  return last && value !== present
+    ? [{ entityType, entityId, field, userId: writerOf(last.opId), lines: linesOf(value) }]
+    : [];
+}
+
 /** Makes the function that opens the review for the active workspace. */
 export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): () => void {
   let dialog: PageDialog | null = null;
 
-  function entry(workspace: LocalWorkspace, text: ReplacedText, index: number): Markup {
+  function entry(workspace: LocalWorkspace, { text, present }: Entry, index: number): Markup {
     const { label, isLong } = describeField(workspace, text);
     const find = recordsOf(workspace.ops);
-    const record = find(text.entityType, text.entityId);
     const isSheetDeleted = deletedSheetOf(find, text) !== null;
-    const isDeleted = isSheetDeleted || record?.deleted === true;
-    const present = isDeleted ? '' : textOf(record?.values[text.field]);
+    const isDeleted = isSheetDeleted || find(text.entityType, text.entityId)?.deleted === true;
     return html`<li class="row">
       <div class="stack tight">
         <b>${titleOf(find, text)}</b>
@@ -92,15 +127,14 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
   async function putBack(workspace: LocalWorkspace, text: ReplacedText): Promise<boolean> {
     const { entityType, entityId, field } = text;
     const find = recordsOf(workspace.ops);
-    const { [field]: now, sheetId, address } = find(entityType, entityId)?.values ?? {};
-    const value = textOf(now);
+    const value = textOf(find(entityType, entityId)?.values[field]);
     // A deleted record still has its text, which only has to be written again.
     const shown = new Set(value.split('\n').map((line) => line.trimEnd()));
     const lines = missingLines(find, text).filter((line) => !shown.has(line));
     const isAdded = lines.length === 0 || describeField(workspace, text).isLong;
     const whole = isAdded ? [value, ...lines].filter((line) => line !== '') : text.lines;
     // By its sheet, an edit of a cell is found when somebody deletes that at the same time.
-    const place = entityType === 'cell' ? { sheetId, address } : {};
+    const place = entityType === 'cell' ? placeOfCell(find, entityId) : {};
     const sheet = deletedSheetOf(find, text);
     return page.append(workspace, [
       ...(sheet
@@ -131,8 +165,10 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
       if (!workspace || !element.open) return;
       const missing = replaced.read(owner);
       const findHistory = historyOf(workspace.ops);
-      const texts = missing.flatMap((text) => textsApart(workspace, findHistory, text));
-      if (texts.length === 0) {
+      const entries = missing
+        .flatMap((text) => textsApart(workspace, findHistory, text))
+        .map((text): Entry => ({ text, present: presentOf(workspace, text) }));
+      if (entries.length === 0) {
         close();
         return;
       }
@@ -144,28 +180,31 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
             version stands. This was written too, and is missing now. What you leave as it is won’t be
             offered again.
           </p>
-          <ul class="rows">${texts.map((text, index) => entry(workspace, text, index))}</ul>
+          <ul class="rows">${entries.map((each, index) => entry(workspace, each, index))}</ul>
           <div class="actions">
             <button type="button" class="quiet" data-leave>
-              ${texts.length === 1 ? 'Leave it as it is' : 'Leave all as they are'}
+              ${entries.length === 1 ? 'Leave it as it is' : 'Leave all as they are'}
             </button>
             <button type="button" data-dialog-action="close">Keep for later</button>
             <p class="message error" role="alert"></p>
           </div>
         `,
       );
-      const writers = new Set(texts.map((text) => text.userId));
+      const writers = new Set(entries.map(({ text }) => text.userId));
       for (const writer of writers) void nameWriter(workspace, writer);
       const say = lineWriter(part('[role="alert"]', HTMLElement));
       const on = (button: HTMLButtonElement, action: () => unknown): void =>
         button.addEventListener('click', () => void attempt(button, say, () => act(action)));
       on(part('[data-leave]', HTMLButtonElement), () => replaced.settle(owner, missing));
       for (const button of element.querySelectorAll<HTMLButtonElement>('[data-put-back]')) {
-        const text = texts[Number(button.dataset.putBack)];
-        if (!text) continue;
+        const each = entries[Number(button.dataset.putBack)];
+        if (!each) continue;
         on(button, async () => {
-          if (!(await putBack(workspace, text))) return;
-          replaced.settle(owner, [text]);
+          const unseen = unseenIn(workspace, each);
+          const saving = putBack(workspace, each.text);
+          replaced.keep(owner, unseen);
+          if (!(await saving)) return;
+          replaced.settle(owner, [each.text]);
           page.toast('Saved on this device');
         });
       }

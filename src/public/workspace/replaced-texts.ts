@@ -24,13 +24,26 @@ const KEY = 'wovent-replaced-texts-v1';
 /** Finds records, as `recordsOf` makes it: an import alone can bring thousands of texts to look for. */
 type FindRecord = ReturnType<typeof recordsOf>;
 
+/** Where a cell is. A review may have left all of its edits out of the log, but its id says it as well. */
+export function placeOfCell(
+  find: FindRecord,
+  id: string,
+): { readonly sheetId: string; readonly address: string } {
+  const values = find('cell', id)?.values;
+  const [sheetId = '', address = ''] = id.split(':');
+  return {
+    sheetId: textOf(values?.sheetId) || sheetId,
+    address: textOf(values?.address) || address,
+  };
+}
+
 /** The deleted sheet of a cell, which doesn't show whatever is written into it. */
 export function deletedSheetOf(
   find: FindRecord,
   { entityType, entityId }: Pick<ReplacedText, 'entityType' | 'entityId'>,
 ): MaterializedRecord | null {
   if (entityType !== 'cell') return null;
-  const sheet = find('sheet', textOf(find('cell', entityId)?.values.sheetId));
+  const sheet = find('sheet', placeOfCell(find, entityId).sheetId);
   return sheet?.deleted ? sheet : null;
 }
 

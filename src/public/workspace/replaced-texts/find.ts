@@ -90,6 +90,15 @@ export function findConcurrentTexts(
   /** Whoever deletes a sheet deletes its cells, also those that others have filled meanwhile. */
   const deletionsOf = (cell: WorkspaceOperation): Operations =>
     findHistory('sheet', textOf(cell.patch?.sheetId)).filter((each) => deletesSheetOf(each, cell));
+  /** Whoever writes into a deleted sheet later, not knowing that, brings it back with all its cells. */
+  const hasComeBack = ({ entityId, clock }: WorkspaceOperation): boolean =>
+    [...findHistory('sheet', entityId), ...delivered].some(
+      (each) =>
+        each.entityType === 'sheet' &&
+        each.entityId === entityId &&
+        !each.deleted &&
+        each.clock > clock,
+    );
   for (const edit of delivered) {
     if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
     if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
@@ -97,7 +106,7 @@ export function findConcurrentTexts(
     const history = findHistory(entityType, entityId);
     if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
     if ([...history, ...deletionsOf(edit)].some(isToCome)) note(edit);
-    if (entityType !== 'sheet' || !edit.deleted) continue;
+    if (entityType !== 'sheet' || !edit.deleted || hasComeBack(edit)) continue;
     const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
     for (const cell of new Set(cells.map((each) => each.entityId))) {
       note({ ...edit, entityType: 'cell', entityId: cell });
@@ -111,7 +120,10 @@ export function findConcurrentTexts(
     const before = writtenIn(
       history.filter(({ opId, deleted }) => !workspace.makers.has(opId) && !deleted),
     );
-    const deletions = history.slice(0, 1).flatMap(deletionsOf);
+    const deletions = history
+      .slice(0, 1)
+      .flatMap(deletionsOf)
+      .filter((each) => !hasComeBack(each));
     const ofDevice = mergeOperationLogs(history, deletions).filter(({ opId }) => own.has(opId));
     const others = lists.map((edits) => mergeOperationLogs(edits));
     return [ofDevice, ...others].flatMap((side) => {

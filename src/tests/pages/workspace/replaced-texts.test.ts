@@ -433,6 +433,40 @@ test('what somebody writes into a sheet is not lost unseen when somebody else de
   }
 });
 
+test('what a deleted sheet lacks when it comes back is offered, also where its writer had deleted the sheet', async (t) => {
+  const cell = (value: string): Change => ({
+    entityType: 'cell',
+    entityId: 'rota:A1',
+    patch: { sheetId: 'rota', address: 'A1', value },
+  });
+  const rota: Change = { entityType: 'sheet', entityId: 'rota', patch: { title: 'Rota' } };
+  const noRota: Change = { entityType: 'sheet', entityId: 'rota', deleted: true };
+  for (const [name, { anna, ben, annaIsLater, lost }] of Object.entries({
+    'Ben deleted it': {
+      anna: [cell('Jon'), rota],
+      ben: [cell('Lea'), noRota],
+      annaIsLater: true,
+      lost: ['value', BEN, 'Lea'],
+    },
+    'Anna deleted it': {
+      anna: [cell('Jon'), noRota],
+      ben: [cell('Lea'), rota],
+      annaIsLater: false,
+      lost: ['value', ANNA, 'Jon'],
+    },
+  })) {
+    await t.test(name, () =>
+      withList(async (members) => {
+        const { back, ben: other } = members;
+        await write(other, rota, cell('Mara'));
+        for (const { sync } of [other, back()]) assert.equal(await sync.catchUp(), true);
+        const returned = await crossTexts(members, { anna, ben, annaIsLater });
+        assert.deepEqual(missing(returned), [lost]);
+      }),
+    );
+  }
+});
+
 test('what a restored node had lost is named when others have written there meanwhile', async (t) => {
   for (const [name, { goesOn = false, reloads = false, isViewer = false }] of Object.entries({
     'and its writer did nothing more': {},
