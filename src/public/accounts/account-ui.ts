@@ -71,7 +71,7 @@ export function setupAccounts({
     recover: () => recover(),
   });
   const registration = createRegistration(session);
-  const recover = createRecovery(panel);
+  const recover = createRecovery(panel, session);
   const copiesOffer = createCopiesOffer(removeCopies);
   const requirePasswordChange = createPasswordChange(session, showChange);
   const organizationDialog = createOrganizationDialog({ session, signOut, notify });

@@ -6,6 +6,7 @@ import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { createDialog, lineWriter } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
+import { isInDialog } from '../ui/occupied.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
@@ -77,11 +78,7 @@ export function makeOrganizationHierarchyUI({
   let openId = '';
   let drawings = 0;
 
-  /** Writes into the dialog's status line, unless the dialog has gone on to another organization. */
-  function say(id: string, message: string, outcome?: 'failure'): void {
-    const line = dialog.element.querySelector('footer [role="status"]');
-    if (line && openId === id) lineWriter(line)(message, outcome);
-  }
+  const statusLine = () => dialog.element.querySelector('footer [role="status"]');
 
   function fill(content: Markup): void {
     dialog.fill(TITLE, html`${content}${FOOTER}`);
@@ -93,7 +90,7 @@ export function makeOrganizationHierarchyUI({
     heading.focus({ preventScroll: true });
   }
 
-  /** Shows what the node says now, unless the member has left the organization meanwhile. */
+  /** Shows what the node says now, unless the member has left the organization or the dialog meanwhile. */
   async function draw(id: string): Promise<boolean> {
     drawings += 1;
     const drawing = drawings;
@@ -102,7 +99,8 @@ export function makeOrganizationHierarchyUI({
     // A call that began later has newer data and may have finished first.
     if (drawing !== drawings) return false;
     const organization = current();
-    if (organization?.id !== id || !isSameMember()) {
+    const hasGoneOn = !dialog.element.open && isInDialog();
+    if (organization?.id !== id || !isSameMember() || hasGoneOn) {
       dialog.close();
       return false;
     }
@@ -197,12 +195,19 @@ export function makeOrganizationHierarchyUI({
   }
 
   async function attempt(id: string, step: () => Promise<string | void>): Promise<void> {
-    say(id, '');
+    const first = statusLine();
+    function say(message: string, outcome?: 'failure'): void {
+      // Each drawing brings a new line. Once the dialog is closed or shows another organization, the first
+      // one has gone, and a failure becomes a notice.
+      const line = (openId === id && statusLine()) || first;
+      if (line) lineWriter(line)(message, outcome);
+    }
+    say('');
     try {
       const report = await step();
-      if (report) say(id, report);
+      if (report) say(report);
     } catch (error) {
-      say(id, messageOf(error) || 'Hierarchy action denied', 'failure');
+      say(messageOf(error) || 'Hierarchy action denied', 'failure');
     }
   }
 

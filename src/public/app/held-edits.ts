@@ -201,6 +201,8 @@ export function createHeldEdits(
     if ((action === 'reapply' || isAllHeld) && !(await page.catchUp())) {
       throw new Error('The organization must be synchronized first. Your changes stay held.');
     }
+    // The member may have closed the dialog meanwhile, and be typing elsewhere when the question comes.
+    if (current !== review || !dialog?.element.open) return;
     const workspace = store.workspace();
     if (!workspace || !isStillReviewed(review)) return;
     if (action === 'reapply' && refresh(review)) {

@@ -11,6 +11,7 @@ import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
 import { openMailDraft } from '../ui/leaving.js';
 import { isOnThisComputer } from '../ui/node-calls.js';
+import { isInDialog } from '../ui/occupied.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { createDialogCode } from './invitations/dialog-code.js';
@@ -132,8 +133,8 @@ export function createInvitations(page: Page): void {
       codeBox.value = code;
       await showQR(code);
       // A member who has changed the organization meanwhile would hand out the code of the wrong
-      // one.
-      if (isSameMember()) return true;
+      // one. Others have gone on to another dialog.
+      if (isSameMember() && !isInDialog()) return true;
       empty();
       return false;
     } catch (error) {

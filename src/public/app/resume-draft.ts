@@ -2,6 +2,7 @@
 
 import { hearOfOthers } from '../ui/conflict.js';
 import { dropDraftsOf, findDrafts, latestDraft } from '../ui/drafts.js';
+import { isInDialog } from '../ui/occupied.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Editor, NOT_SAVED_YET } from './editor.js';
@@ -101,7 +102,7 @@ export function createDraftResumption(
     try {
       const open = await openers[kind]?.(first, id, date);
       // Whatever the member has opened meanwhile comes first; the draft waits in its own dialog.
-      if (!open || !isStillHere() || document.querySelector('dialog:modal')) return;
+      if (!open || !isStillHere() || isInDialog()) return;
       await open();
       // The editor of records says so itself.
       if (kind !== 'item') page.toast(NOT_SAVED_YET);

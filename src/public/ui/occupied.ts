@@ -28,6 +28,12 @@ export function noteOnlyCopy(): void {
   isOnlyCopy = true;
 }
 
+/**
+ * Whether the member has a dialog open. Another one that was long in coming stays closed then, since it would
+ * take the keys from what they are typing.
+ */
+export const isInDialog = (): boolean => document.querySelector('dialog:modal') !== null;
+
 export const isInMeeting = (): boolean => document.querySelector('.meeting-mark') !== null;
 
 /**

@@ -3,6 +3,7 @@
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isInDialog } from '../../ui/occupied.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { type Member, readMembers } from './answers.js';
@@ -112,8 +113,8 @@ export function createMembers(
     } catch (error) {
       failure = messageOf(error);
     }
-    // The member may have signed out, or pressed twice, while the node was asked.
-    if (!isSameMember() || dialog.element.open) return;
+    // The member may have signed out, pressed twice or gone on elsewhere while the node was asked.
+    if (!isSameMember() || isInDialog()) return;
     if (failure === '') fill(organization, members);
     else {
       dialog.fill(

@@ -74,6 +74,11 @@ export function createOrganizationDialog({
     );
   }
 
+  /** Closes the dialog, unless the member has meanwhile gone on to its other form. */
+  function conclude(form: HTMLFormElement): void {
+    if (!form.hidden) dialog.close();
+  }
+
   const obtain = createOrganizationRequests(session);
   const sayReady = (organization: OrganizationView): void =>
     notify(`${organization.name} is ready. Switch to it whenever you like.`);
@@ -86,7 +91,7 @@ export function createOrganizationDialog({
       send: async () => readOrganization(await session.request('/api/orgs', 'POST', chosen)),
       prepare: ({ id }) => session.ensureManager(id),
     });
-    dialog.close();
+    conclude(createForm);
     name.value = '';
     // The first organization is shown at once, but only this makes it the chosen one.
     if (session.active()?.id === organization.id) session.activate(organization.id);
@@ -118,7 +123,7 @@ export function createOrganizationDialog({
         `You belonged to “${organization.name}” already. This invitation is used up now, so whoever it was for needs a new one.`,
       );
     }
-    dialog.close();
+    conclude(joinForm);
     // Whoever is in a meeting may have chosen to stay there.
     if (session.active()?.id !== organization.id) sayReady(organization);
   });

@@ -59,7 +59,8 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {
       const { displayName, preferredName } = Object.fromEntries(new FormData(form));
       await session.request('/api/auth/profile', 'PATCH', { displayName, preferredName });
-      dialog.close();
+      // The dialog may have been closed and opened again meanwhile.
+      if (form.isConnected) dialog.close();
       await saved();
     });
     dialog.open();

@@ -5,6 +5,7 @@ import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { callNode } from '../../ui/node-calls.js';
 import { newPasswordFields, readNewPassword } from './new-password.js';
+import type { Session } from './session.js';
 import type { SignInPanel } from './sign-in-panel.js';
 
 const CONTENT = html`<p class="muted">
@@ -36,7 +37,7 @@ const CONTENT = html`<p class="muted">
     </div>
   </form>`;
 
-function prepare(panel: SignInPanel) {
+function prepare(panel: SignInPanel, session: Pick<Session, 'user'>) {
   const dialog = createDialog('recoveryDialog');
   dialog.fill('Recover Wovent account', CONTENT);
   const form = dialog.part('form', HTMLFormElement);
@@ -58,6 +59,8 @@ function prepare(panel: SignInPanel) {
     });
     form.reset();
     dialog.close();
+    // Somebody may have closed the dialog and signed in meanwhile. The panel would cover their page.
+    if (session.user) return;
     panel.askForSignIn(
       'Password changed successfully. Sign in now with your NEW password.',
       address,
@@ -72,10 +75,10 @@ function prepare(panel: SignInPanel) {
 }
 
 /** Makes the function that opens the recovery dialog. */
-export function createRecovery(panel: SignInPanel): () => void {
+export function createRecovery(panel: SignInPanel, session: Pick<Session, 'user'>): () => void {
   let open: (() => void) | undefined;
   return () => {
-    open ??= prepare(panel);
+    open ??= prepare(panel, session);
     open();
   };
 }

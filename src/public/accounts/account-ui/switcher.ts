@@ -5,6 +5,7 @@ import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog } from '../../ui/dialogs.js';
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { isInDialog } from '../../ui/occupied.js';
 import type { OrganizationView } from '../../ui/page.js';
 import type { Logos } from './logos.js';
 import type { Session } from './session.js';
@@ -100,8 +101,8 @@ export function createSwitcher({
       onRefusal(error);
       return;
     }
-    // The member may have pressed the button twice while the node was asked.
-    if (dialog.element.open) return;
+    // The member may have pressed the button twice while the node was asked, or gone on elsewhere.
+    if (isInDialog()) return;
     fill();
     dialog.open();
     dialog.element.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
