@@ -235,7 +235,8 @@ export function createVESKOrganizationSession(options: SessionOptions = {}) {
       if (!organization) return true;
       const routed = routeRequest(command, organizations, organization.id, chosenId);
       const isOrder = routed.action !== 'switch' && managerIntentOf(routed.order) === 'work';
-      return !isOrder || wantsOrder(guarded(), routed.organizationId, isAwaited);
+      const ask = (question: string): boolean => !isAwaited() || confirm(question);
+      return !isOrder || wantsOrder(guarded(), routed.organizationId, ask);
     },
 
     lackOfModel: (): Promise<string> => lackOfModel(guarded(), organization?.id ?? ''),

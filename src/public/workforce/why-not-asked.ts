@@ -190,10 +190,9 @@ export async function lackOfModel(request: Request, organizationId: string): Pro
   return hasNoModel && !hasProvider ? WITHOUT_MODEL : '';
 }
 
-/** Asks before an order that would only bring quotations, unless it was given up meanwhile. */
+/** Asks before an order that would only bring quotations. */
 export const wantsOrder = async (
   request: Request,
   organizationId: string,
-  isAwaited: () => boolean,
-): Promise<boolean> =>
-  (await lackOfModel(request, organizationId)) === '' || !isAwaited() || confirm(ALL_THE_SAME);
+  ask: (question: string) => boolean,
+): Promise<boolean> => (await lackOfModel(request, organizationId)) === '' || ask(ALL_THE_SAME);

@@ -65,6 +65,7 @@ interface Turn extends VoiceHudOptions {
   readonly say: (status: string) => unknown;
   /** Whether the member is still in the organization, and waits for the answer. */
   readonly isCurrent: () => boolean;
+  readonly ask: (question: string) => boolean;
   /** Fails unless they are; for what comes before the request is sent. */
   readonly requireCurrent: () => void;
 }
@@ -84,7 +85,7 @@ async function coordinate(turn: Turn): Promise<Outcome> {
   say(`VESK is selecting permitted AI connections for ${organization.name}`);
   const assignments = assignmentsFor(text, await request(`${routes}/connections`));
   turn.requireCurrent();
-  if (!confirm(consentQuestion(assignments))) {
+  if (!turn.ask(consentQuestion(assignments))) {
     return { status: 'VESK did not transfer information to external AI providers.' };
   }
   say('VESK is coordinating the authorized provider assignments…');
@@ -113,7 +114,7 @@ async function coordinate(turn: Turn): Promise<Outcome> {
 async function manage(turn: Turn, intent: ManagerIntent): Promise<Outcome> {
   const { text, organization, request, say } = turn;
   if (intent === 'work') {
-    const isWanted = await wantsOrder(request, organization.id, turn.isCurrent);
+    const isWanted = await wantsOrder(request, organization.id, turn.ask);
     turn.requireCurrent();
     if (!isWanted) return { status: NOTHING_ORDERED };
   }
@@ -206,7 +207,11 @@ async function dispatch(turn: Turn, { action, order }: RoutedRequest): Promise<O
 /** @param chosenId the organization that the member chose when they were asked for it */
 export async function runRequest(
   options: VoiceHudOptions,
-  dialog: { readonly say: (status: string) => unknown; readonly isWanted: () => boolean },
+  dialog: {
+    readonly say: (status: string) => unknown;
+    readonly isWanted: () => boolean;
+    readonly isOpen: () => boolean;
+  },
   text: string,
   chosenId?: string,
 ): Promise<Outcome> {
@@ -230,7 +235,9 @@ export async function runRequest(
     if (!isCurrent()) throw new Error(NOT_SENT);
   }
   requireCurrent();
-  const turn = { ...options, text, organization, say, isCurrent, requireCurrent };
+  // Over a closed dialog, an Enter that belongs to something else would answer the question with yes.
+  const ask = (text: string): boolean => isCurrent() && dialog.isOpen() && confirm(text);
+  const turn = { ...options, text, organization, say, isCurrent, requireCurrent, ask };
   const { answer, ...outcome } = await dispatch(turn, intent);
   if (!answer) return outcome;
   // Whoever reads it after a while may be in another organization by then.

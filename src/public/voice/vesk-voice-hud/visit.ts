@@ -172,7 +172,11 @@ export function beginVisit(
     const isLatest = (): boolean => turn === latest;
     const report = sayOf(text);
     try {
-      const shown = { say: (status: string) => isLatest() && report(status), isWanted: isLatest };
+      const shown = {
+        say: (status: string) => isLatest() && report(status),
+        isWanted: isLatest,
+        isOpen: () => dialog.element.open,
+      };
       const outcome = await runRequest(options, shown, text, chosenId);
       if (!isLatest()) return 'overtaken';
       speakable = outcome.speakable;

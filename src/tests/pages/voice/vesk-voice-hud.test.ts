@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Dialog, Page } from 'playwright-core';
 import {
   adviceOnAnswer,
   adviceOnOrder,
@@ -654,6 +654,24 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
   await press('Close VESK');
   await asked;
+
+  // Over a closed dialog, whatever its member types elsewhere could answer the question.
+  const questions: string[] = [];
+  const dismiss = (question: Dialog): void => {
+    questions.push(question.message());
+    void question.dismiss();
+  };
+  const listed = await holdReply(page, /connections$/);
+  await press('Ask VESK');
+  await listed.arrived;
+  await press('Close VESK');
+  page.on('dialog', dismiss);
+  listed.release();
+  await noticed(page, /^VESK has answered/);
+  page.off('dialog', dismiss);
+  assert.deepEqual(questions, []);
+  await press(BUTTON);
+  await says('did not transfer information');
 
   const choice = { message: { content: 'Rinse the oars, but never' }, finish_reason: 'length' };
   providers.behaviour = (response) => response.end(JSON.stringify({ choices: [choice] }));
