@@ -23,6 +23,7 @@ const CODES =
   'AED ARS AUD BDT BGN BRL CAD CHF CLP CNY COP CZK DKK DZD EGP EUR GBP GHS HKD HUF IDR ILS INR IQD IRR ISK JMD JOD ' +
   'JPY KES KRW KWD LBP LKR MXN MYR NGN NOK NPR NZD PHP PKR PLN QAR RON RSD RUB SAR SEK SGD THB TRY TTD TWD TZS ' +
   'UAH UGX USD VND XAF XOF ZAR';
+/** "R12" may be a seat too, but a total that left out "R500" beside "R1 200" would look right and be wrong. */
 const NAMES =
   '[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|TL|RM|Rp\\.?|K[Ss]h\\.?|R|lei|đ|VNĐ|FCFA|лв\\.?|руб\\.?|грн\\.?|円|元|원|บาท|' +
   // Money of Arabic countries, such as "ج.م.", and of Iran
@@ -36,8 +37,11 @@ const NEGATIVE = new RegExp(
 );
 const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u');
 
-/** Telephone numbers with blanks in them, such as "600 123 456", and "5-". */
-const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?:\d *){8,}|\d+-)$/;
+/**
+ * Telephone numbers with blanks in them, such as "600 123 456", and "5-". A flat may cost "12 500 000" or
+ * "150 000 000", and hardly any telephone number looks like these.
+ */
+const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?!.* 000$)(?:\d *){9,}|\d+-)$/;
 
 /** Signs that nobody sees. Hebrew and Arabic pages write one before each minus, to keep it on its side. */
 const INVISIBLE = /\p{Cf}/gu;
@@ -88,14 +92,12 @@ const ONE_GROUP = /^\d+[.,]\d{3}$/;
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
 /** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
 const CROWNS = /^\s*kr/i;
-/** "R12" may be a seat and "RM 5" a room. "R12.50" and "R 1 200" are money. */
-const MAYBE_PLACE = /^RM?$/;
-const WITH_CENTS = /\D\d{2,3}$/;
+/** Money of Indonesia and Vietnam, where nobody counts cents: "15.000đ" can only be fifteen thousand. */
+const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]/;
 
 /** A number's plain digits, if its signs can only be read in one way. */
 function plainDigits(number: string, before: string, after: string): string | null {
   const hasCurrency = before !== '' || after !== '';
-  if (MAYBE_PLACE.test(before + after) && !WITH_CENTS.test(number)) return null;
   const isOneGroup = ONE_GROUP.test(number);
   const hasDecimalComma =
     BEHIND_DECIMAL_COMMA.test(after) || [before, after].some((sign) => CROWNS.test(sign));
@@ -104,7 +106,11 @@ function plainDigits(number: string, before: string, after: string): string | nu
   }
   if (WITH_POINTS.test(number)) {
     // "1.200" alone is a little more than 1, as everywhere in the sheet.
-    const isCertain = number.includes(',') || hasDecimalComma || (hasCurrency && !isOneGroup);
+    const isCertain =
+      number.includes(',') ||
+      hasDecimalComma ||
+      (hasCurrency && !isOneGroup) ||
+      WITHOUT_CENTS.test(before + after);
     return isCertain ? number.replaceAll('.', '').replace(',', '.') : null;
   }
   if (WITH_BLANKS.test(number)) return number.replace(/[^\d.,]/g, '').replace(',', '.');

@@ -35,6 +35,7 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     ['7,5', '7,5'],
     ['1,250', '1,2500'],
     ['1.250', '1250'],
+    ['2.500.000.000', '2500000000'],
   ] as const) {
     for (const [language, separator, expected] of [
       ['de-DE', ';', german],

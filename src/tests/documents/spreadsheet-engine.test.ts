@@ -162,6 +162,8 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     '12 500': 12500,
     '120 000': 120000,
     '1 200 000': 1200000,
+    '12 345 678': 12345678,
+    '150 000 000': 150000000,
     '–1.200,50': -1200.5,
     '1’200.-': 1200,
     '1.200,-- €': 1200,
@@ -181,6 +183,10 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     '₹१,२५,०००': 125000,
     '٥٠٪': 0.5,
     'R1 200.50': 1200.5,
+    R500: 500,
+    'RM 85': 85,
+    'Rp 15.000': 15000,
+    '15.000đ': 15000,
     'AED 500': 500,
     '1 200,50 руб.': 1200.5,
     'руб.500': 500,
@@ -199,7 +205,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
   };
   const others =
     '1.2.3|1,2,3|2025,2026|1,20,30|+1 416 555 0199|(416) 555-1234|555-1234|600 123 456|12.345.678|' +
-    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|R12|RM 5|CUP 2|۰۹۱۲۳۴۵۶۷۸۹|۲-۱|5 kg|5-|2/-|5–|10–12|12:30-|45,500 TND|1\n200|# sold|#1024|#1!|#';
+    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|CUP 2|۰۹۱۲۳۴۵۶۷۸۹|۲-۱|5 kg|5-|2/-|5–|10–12|12:30-|45,500 TND|1\n200|# sold|#1024|#1!|#';
   for (const [text, number] of [
     ...Object.entries(amounts),
     ...others.split('|').map((other) => [other, 0] as const),

@@ -8,8 +8,8 @@ import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
-/** "192.168.178.100" is no number but a computer's address. */
-const THOUSANDS = /^([^\d+]{0,5})([1-9]\d{0,2}(?:\.\d{3}){1,2})(\D{0,5})$/;
+/** "192.168.178.100" is no number but a computer's address. "2.500.000.000" is the price of a house in Vietnam. */
+const THOUSANDS = /^([^\d+]{0,5})([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
 
 /** "1,250" becomes "1,2500". */
 function withClearComma(text: string): string {
