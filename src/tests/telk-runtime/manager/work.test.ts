@@ -316,7 +316,7 @@ test('monitoring never gives back a permission that the owner has revoked', asyn
   assert.deepEqual([await m.grants(), await employees()], [['ai.reason'], hired + 2]);
 
   const { message } = await m.manager.status(m.asker);
-  assert.match(message, /Monitoring gives no work to .+ revoked/);
+  assert.match(message, /Monitoring gives no work to .+ \(Operations Manager\).+ revoked/);
   assert.equal((await m.handle('Organize the regatta project')).mission, null);
   assert.deepEqual(await m.grants(), ['ai.reason']);
 

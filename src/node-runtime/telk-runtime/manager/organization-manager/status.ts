@@ -35,7 +35,10 @@ async function barredNote(
       staff.flatMap((employee) => {
         const profile = specialistProfile(employee.values.templateId);
         const grant = barred.has(employee.id) && lastGrants.get(employee.id);
-        return profile && grant && isMeant(grant) ? nameOf(organization, employee, profile) : [];
+        // With the role: one that they had before stays closed too, and nobody could guess which.
+        return profile && grant && isMeant(grant)
+          ? `${nameOf(organization, employee, profile)} (${profile.title})`
+          : [];
       }),
     );
     const shown = [...names].slice(0, MOST_NAMES);
