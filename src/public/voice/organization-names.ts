@@ -44,12 +44,16 @@ const READS_AS_ORDER = new RegExp(`^${LEAD_IN}${OTHER_ORDER} (?:an?|the|our|my|m
 const beginsRequests = (name: string): boolean =>
   BEGINS_REQUESTS.test(`${normalizeOrgSpeech(name)} `);
 
+/** "Help, what can I do?", "Dad, what do we owe the bank?" */
+const CALLS_OUT = /^(?:dad|mum|mom|honey|darling|help|questions?|quick|quickly|you|god|man)$/;
+
 /**
  * Whether a request that begins with this name may not be meant for that organization. Whoever founds one that
  * is called "Please" or "Draft a letter" would get what its members ask elsewhere.
  */
 export const mayBeginRequests = (name: string): boolean =>
   beginsRequests(name) ||
+  CALLS_OUT.test(normalizeOrgSpeech(name)) ||
   READS_AS_ORDER.test(`${normalizeOrgSpeech(name)} `) ||
   stopIn(name) === 'everything';
 

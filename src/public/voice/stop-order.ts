@@ -41,7 +41,7 @@ const STOP = oneOf(
 );
 /** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
 const STOP_ALL = oneOf(
-  '(?<= (?:want|need) .*)stopped|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
+  '(?<= (?:want|need|make sure) .*)stopped|(?<= make sure .*)stops|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
   '(?:i|we) (?:dont|no longer) (?:want|need)(?= (?:any|more|these|those|(?:the |this |your )?monitoring) )',
   '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
   `${oneOf(
@@ -107,7 +107,7 @@ const ADDRESS = oneOf(
   '(?:would|do) you mind|go ahead and|i think|lets|let us',
 );
 const ADDRESSED = new RegExp(
-  `^ (?:${ADDRESS} )*(?:(?:tell|have|make|get|(?:i|we) (?:want|need)(?! to)) (?:${ALL_WORK} )+)?$`,
+  `^ (?:${ADDRESS} )*(?:(?:tell|have|make|get|(?:i|we) (?:want|need)(?! to)) (?:${ALL_WORK} )+|make sure (?:(?:${ALL_WORK}|is|has|have) )+)?$`,
 );
 const ASKS_OTHERWISE = new RegExp(
   `^ (?:${ADDRESS} )*(?:${QUESTION_WORD}(?:s|re)?|${HELPING_VERB}|${OTHER_ORDER}) `,

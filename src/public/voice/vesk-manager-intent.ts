@@ -111,10 +111,10 @@ const OF_MONITORING = [
 ].join('|');
 /**
  * Monitoring hires employees, whom nobody can dismiss. So only an order that speaks of nothing else starts it,
- * and neither "Start monitoring the ice" nor "Start a letter to the management".
+ * and neither "Start monitoring the ice" nor "Start a letter to the management" or "Start monitoring? No".
  */
 const STARTS_MONITORING = new RegExp(
-  `(?:^|[.!?] )(?:(?:${ASKING})[ ,:]+)*(?:${START}|monitor|manage)(?:,? (?:${OF_MONITORING}))+ ?(?:[.!?]|$)`,
+  `(?:^|[.!?] )(?:(?:${ASKING})[ ,:]+)*(?:${START}|monitor|manage)(?:,? (?:${OF_MONITORING}))+ ?(?:[.!]|[?!]*$)`,
 );
 
 const POLITELY = '(?:can|could|will|would) you\\b';
@@ -140,6 +140,13 @@ const ORDERS_A_TEXT = new RegExp(
   `^(?:${LEAD_INS}\\s+)?${WORK} (?:an?|the|our|my|me|us|all|some|new)\\b`,
 );
 
+const NOBODY = '(?:no|none|nobody|nothing)\\b(?!-)';
+/** "Hire nobody", "Make sure that no one is hired" and "For now, don't assign anyone". */
+const REFUSES_WORK = new RegExp(
+  `^(?:${LEAD_INS}\\s+)?${WORK} (?:sure (?:that )?(?:not\\b|${NOBODY})|${NOBODY})|` +
+    `^${any('under|within|for|in|at|regarding')}(?:(?!${WORK}).)*(?:n't|\\b(?:dont|not|never|${NOBODY}))[^,.:;!?]* ${QUALIFIED_WORK}`,
+);
+
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and no sentence that merely
  * speaks of stopping, such as "How do I stop monitoring?" or "Draft a plan to pause the automatic
@@ -159,5 +166,6 @@ export function managerIntentOf(utterance: unknown): ManagerIntent | null {
     text,
     (each) => each !== 'stop' && (each !== 'monitor' || startsMonitoring),
   );
+  if (intent === 'work' && REFUSES_WORK.test(text)) return null;
   return intent === 'status' || ORDERS_A_TEXT.test(text) || asksToAct(text) ? intent : null;
 }

@@ -200,6 +200,8 @@ test('an organization that is called “Please” gets nobody’s polite request
     ['Make a Wish', 'Make a Wish: what is on today?'],
     ['YES', 'In YES, draft a budget'],
     ['Enough', 'Enough!'],
+    ['Help', 'Help, what can we do about our debts?'],
+    ['Help', 'Help me, stop everything'],
   ] as const) {
     const question = questionBefore(request, [FAMILY, { id: 'other', name }], FAMILY);
     assert.deepEqual(

@@ -25,6 +25,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'put all of it on hold',
     'tell the employees to stop working',
     'Everything has to stop',
+    'Please make sure that everything stops',
     'Pause for two hours',
     'Stop everything at River Club until Monday',
     // What VESK does by itself.

@@ -107,9 +107,15 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Start a letter to the property management', null],
     ['If the board agrees, start monitoring', null],
     ['Start monitoring?', null],
+    ['Start monitoring? No thanks.', null],
     ['Train times to Berlin?', null],
     ['In which room do we run the meeting', null],
     ['Please don\u2019t assign an employee to that', null],
+    ['For now, please don\u2019t assign anyone', null],
+    ['Please hire nobody', null],
+    ['Make sure that no one is hired', null],
+    ['For those who do not eat meat, organize a second menu', 'work'],
+    ['For the club, draft a notice that no one may run on the dock', 'work'],
     ['Make a quiz with questions such as: what is a jib?', 'work'],
   ];
   for (const [utterance, intent] of cases) {

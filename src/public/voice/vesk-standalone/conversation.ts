@@ -6,6 +6,7 @@ import { NOTHING_ORDERED } from '../../workforce/why-not-asked.js';
 import { answerWithoutStop, ONLY_SILENT } from '../next-steps.js';
 import type { Organization } from '../organization-names.js';
 import { choiceNamedIn, declines, type OpenQuestion } from '../request-destination.js';
+import { isStopOrder } from '../stop-order.js';
 import { classifyVESKManagerIntent } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { classifyVESKWake, FOLLOW_UP_MS, LONGEST_UTTERANCE } from '../vesk-wake-guard.js';
@@ -79,6 +80,9 @@ export function createConversation(
     }
   }
 
+  const showMuted = (): void =>
+    display.setMode('muted', 'VESK microphone muted', 'Tap the wave to resume wake-word listening');
+
   function forgetReply(): void {
     openQuestion = null;
     replies.forget();
@@ -120,7 +124,12 @@ export function createConversation(
     const { revision } = session.state();
     speaker.stop();
     await microphone.stop();
-    if (session.state().revision !== revision || (isSpoken && microphone.isMuted())) return null;
+    if (session.state().revision !== revision) return null;
+    // Whoever has pressed Stop meanwhile takes back what they said, unless that was to stop as well.
+    if (isSpoken && microphone.isMuted() && !isStopOrder(text)) {
+      if (isLatest()) showMuted();
+      return null;
+    }
     const work = "Verifying organizational records and VESK's signed response.";
     function showWork(isBusy: boolean): void {
       if (!isLatest()) return;
@@ -284,10 +293,7 @@ export function createConversation(
     async stop(): Promise<void> {
       forgetWake();
       speaker.stop();
-      if (!isBusy) {
-        const advice = 'Tap the wave to resume wake-word listening';
-        display.setMode('muted', 'VESK microphone muted', advice);
-      }
+      if (!isBusy) showMuted();
       await microphone.mute();
     },
   };

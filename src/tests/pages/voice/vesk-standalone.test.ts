@@ -454,6 +454,27 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
   assert.deepEqual([await ears.isSounding(), await ears.count()], [false, 1]);
 });
 
+test('Stop takes back what was just said, but no order to stop', async (t) => {
+  const { desktop, page, press, isListening } = await openOnDesktop(t);
+  const { stopASR } = desktop.handlers;
+  async function sayAndPressStop(request: string): Promise<void> {
+    // Closing the microphone takes up to two seconds.
+    const pressMeanwhile = async () => {
+      Object.assign(desktop.handlers, { stopASR });
+      await press('Stop');
+      return stopASR();
+    };
+    Object.assign(desktop.handlers, { stopASR: pressMeanwhile });
+    await recognize(page, request);
+  }
+  await sayAndPressStop('VESK, draft a letter to the members');
+  await shows(page, 'voiceMode', 'VESK microphone muted');
+  await page.locator('#voiceWave').dispatchEvent('click');
+  await isListening();
+  await sayAndPressStop('VESK, stop everything');
+  await shows(page, 'veskReply', /management stopped\.$/);
+});
+
 test('Stop, a tap, another link and signing out let nothing sound late', async (t) => {
   const { node, desktop, page, ears, asked, press, isListening } = await openOnDesktop(t);
   await node.setUpVESK();
