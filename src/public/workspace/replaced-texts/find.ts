@@ -1,6 +1,5 @@
 // Finds texts that were replaced by somebody who had not seen them.
 
-import { textOf } from '../../common/text.js';
 import {
   getRecord,
   historyOf,
@@ -20,6 +19,9 @@ type Operations = readonly WorkspaceOperation[];
 /** The fields in which members write, besides those of a form, whose names begin with "f_". */
 const WRITTEN = new Set('title body owner date time quantity unit estimatedCost value'.split(' '));
 const isWritten = (field: string): boolean => WRITTEN.has(field) || field.startsWith('f_');
+
+/** No form has so many fields. Each is compared and listed, and an editor could write any number. */
+const MOST_FIELDS = 200;
 
 const linesEverIn = (edits: Operations, field: string): string[] =>
   edits.flatMap(({ patch }) => linesOf(patch?.[field]));
@@ -45,7 +47,8 @@ function writtenIn(edits: Operations): ReadonlyMap<string, { value: unknown; opI
   if (edits.at(-1)?.deleted) return written;
   for (const { opId, patch = {} } of edits) {
     for (const [field, value] of Object.entries(patch)) {
-      if (isWritten(field)) written.set(field, { value, opId });
+      const hasRoom = written.size < MOST_FIELDS || WRITTEN.has(field) || written.has(field);
+      if (isWritten(field) && hasRoom) written.set(field, { value, opId });
     }
   }
   return written;
@@ -75,6 +78,9 @@ export function findConcurrentTexts(
   if (own.size === 0) return [];
   const toCome = new Set(own);
   const findHistory = historyOf(workspace.ops);
+  // Collected once, like `sheetWritten`: an editor can delete sheets thousands of times.
+  const ownEdits = workspace.ops.filter(({ opId }) => own.has(opId));
+  const ownDeletions = ownEdits.filter(({ deleted }) => deleted);
   /**
    * By record. A new list begins where an edit of this device stands between them in the room: whoever
    * wrote on after that saw it in place of their own text, and has not taken that back.
@@ -89,16 +95,15 @@ export function findConcurrentTexts(
   }
   /** Whoever deletes a sheet deletes its cells, also those that others have filled meanwhile. */
   const deletionsOf = (cell: WorkspaceOperation): Operations =>
-    findHistory('sheet', textOf(cell.patch?.sheetId)).filter((each) => deletesSheetOf(each, cell));
+    ownDeletions.filter((each) => deletesSheetOf(each, cell));
+  const sheetWritten = new Map<string, number>();
+  for (const { entityType, entityId, deleted, clock } of [...workspace.ops, ...delivered]) {
+    if (entityType !== 'sheet' || deleted) continue;
+    sheetWritten.set(entityId, Math.max(clock, sheetWritten.get(entityId) ?? 0));
+  }
   /** Whoever writes into a deleted sheet later, not knowing that, brings it back with all its cells. */
   const hasComeBack = ({ entityId, clock }: WorkspaceOperation): boolean =>
-    [...findHistory('sheet', entityId), ...delivered].some(
-      (each) =>
-        each.entityType === 'sheet' &&
-        each.entityId === entityId &&
-        !each.deleted &&
-        each.clock > clock,
-    );
+    (sheetWritten.get(entityId) ?? 0) > clock;
   for (const edit of delivered) {
     if (toCome.delete(edit.opId)) unseen.get(recordOf(edit))?.push([]);
     if (own.has(edit.opId) || toCome.size === 0 || needsAuthor(edit)) continue;
@@ -107,7 +112,7 @@ export function findConcurrentTexts(
     if (opId !== ahead && history.some((each) => each.opId === opId)) continue;
     if ([...history, ...deletionsOf(edit)].some(isToCome)) note(edit);
     if (entityType !== 'sheet' || !edit.deleted || hasComeBack(edit)) continue;
-    const cells = workspace.ops.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
+    const cells = ownEdits.filter((each) => isToCome(each) && deletesSheetOf(edit, each));
     for (const cell of new Set(cells.map((each) => each.entityId))) {
       note({ ...edit, entityType: 'cell', entityId: cell });
     }
