@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import type { Readable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
-import { createFewAtOnce } from './queue-lock.js';
+import { aborted, createFewAtOnce } from './queue-lock.js';
 import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
 
@@ -40,12 +40,6 @@ export function percentDecoded(text: string): string {
     throw Object.assign(refusal(500, 'Server error'), { cause: 'malformed percent-encoding' });
   }
 }
-
-/**
- * Nobody is left to read this answer. It counts as a failure, so that a copy of the request, which a browser
- * sends after a broken connection, is carried out.
- */
-const aborted = () => refusal(503, 'Request aborted');
 
 /**
  * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
@@ -118,16 +112,20 @@ export const takeUpload = <Result>(
   key: string,
   work: () => Promise<Result>,
 ): Promise<Result> =>
-  withUpload(key, async () => {
-    // Its sender has left while it waited.
-    if (request.destroyed) throw aborted();
-    try {
-      return await work();
-    } finally {
-      // A hundred quick ones in a row would keep everybody else waiting.
-      await setImmediate();
-    }
-  });
+  withUpload(
+    key,
+    async () => {
+      // Its sender has left before it came into the line, or just as its turn came.
+      if (request.destroyed) throw aborted();
+      try {
+        return await work();
+      } finally {
+        // A hundred quick ones in a row would keep everybody else waiting.
+        await setImmediate();
+      }
+    },
+    request,
+  );
 
 /**
  * An escape sequence, by which JSON writes one character: `\u0416`, `\n`. None takes more than six

@@ -1,5 +1,21 @@
-/** Runs the holder after every earlier holder of the same key, and hands on its outcome. */
-export type WithLock = <Result>(key: string, holder: () => Promise<Result>) => Promise<Result>;
+import type { Readable } from 'node:stream';
+import { refusal } from './refusal.js';
+
+/**
+ * Runs the holder after every earlier holder of the same key, and hands on its outcome. Where it serves a
+ * request whose sender leaves while it waits, it is given up at once and needs no more memory.
+ */
+export type WithLock = <Result>(
+  key: string,
+  holder: () => Promise<Result>,
+  request?: Readable,
+) => Promise<Result>;
+
+/**
+ * Nobody is left to read this answer. It counts as a failure, so that a copy of the request, which a browser
+ * sends after a broken connection, is carried out.
+ */
+export const aborted = () => refusal(503, 'Request aborted');
 
 const due: (() => void)[] = [];
 
@@ -23,12 +39,18 @@ function beginSoon(start: () => void): void {
  */
 export function createFewAtOnce(most: number): WithLock {
   const lines = new Map<string, { running: number; readonly waiting: (() => void)[] }>();
-  return async (key, holder) => {
+  return async (key, holder, request) => {
     const line = lines.get(key) ?? { running: 0, waiting: [] };
     lines.set(key, line);
-    await new Promise<void>((start) => {
+    await new Promise<void>((start, giveUp) => {
       if (line.running === most) {
         line.waiting.push(start);
+        request?.once('close', () => {
+          const place = line.waiting.indexOf(start);
+          if (place === -1) return;
+          line.waiting.splice(place, 1);
+          giveUp(aborted());
+        });
         return;
       }
       line.running += 1;

@@ -1,9 +1,16 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { json } from '../common/http.js';
 import { logFailure } from '../common/log.js';
 import { isRefusal, refusal } from '../common/refusal.js';
 import { createRepeatedRequests } from './repeated-requests.js';
 import type { FoundRoute, RouteTable } from './route-table.js';
+
+/**
+ * Browsers and gateways wait for an answer before they send the next request over the same connection. Whoever
+ * doesn't could fill the memory with requests over a single one.
+ */
+export const MOST_UNANSWERED = 100;
 
 interface RouterOptions {
   /** The API; without it, only pages are served. */
@@ -48,6 +55,7 @@ export function createRequestHandler({
 }: RouterOptions): RequestHandler {
   const running = new Set<Promise<void>>();
   const serveOnce = createRepeatedRequests();
+  const unanswered = new WeakMap<Socket, number>();
 
   function fail(response: ServerResponse, call: string, error: unknown): void {
     const known = isRefusal(error);
@@ -82,6 +90,14 @@ export function createRequestHandler({
   }
 
   const listener: RequestListener = (request, response) => {
+    const { socket } = request;
+    const waiting = (unanswered.get(socket) ?? 0) + 1;
+    if (waiting > MOST_UNANSWERED) {
+      socket.destroy();
+      return;
+    }
+    unanswered.set(socket, waiting);
+    response.once('close', () => unanswered.set(socket, (unanswered.get(socket) ?? 1) - 1));
     const serving = serveOnce(request, response, () => serve(request, response)).finally(() =>
       running.delete(serving),
     );

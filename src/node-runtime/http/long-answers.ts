@@ -20,15 +20,19 @@ export async function answerInTurn(
   answer: () => Promise<void>,
 ): Promise<void> {
   if (!(await hasItsTurn(response))) return;
-  await withAnswer(key, async () => {
-    // The caller may have left while they waited.
-    if (response.closed) return;
-    await answer();
-    if (!response.closed) {
-      response.setTimeout(STALLED_MS);
-      await new Promise((resolve) => response.once('close', resolve));
-    }
-    // A hundred quick ones in a row would keep everybody else waiting.
-    await setImmediate();
-  });
+  await withAnswer(
+    key,
+    async () => {
+      // The caller may have left while they waited.
+      if (response.closed) return;
+      await answer();
+      if (!response.closed) {
+        response.setTimeout(STALLED_MS);
+        await new Promise((resolve) => response.once('close', resolve));
+      }
+      // A hundred quick ones in a row would keep everybody else waiting.
+      await setImmediate();
+    },
+    response.req,
+  );
 }

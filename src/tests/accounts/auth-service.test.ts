@@ -158,6 +158,27 @@ test('neither wrong passwords nor changes by the dozen keep others waiting', asy
   }
 });
 
+test('a stranger who tries somebody’s password by the dozen doesn’t keep them from signing in', async (t) => {
+  const { auth, register } = openAccounts(t);
+  const { email } = await register('Ada');
+  const signIn = (password: string, remoteAddress: string, destroyed = false) =>
+    auth.handle(
+      { method: 'POST', headers: {}, socket: { remoteAddress, destroyed } },
+      new URL('http://node/api/auth/login'),
+      { email, password },
+    );
+  let answered = 0;
+  const wrong = Array.from({ length: 20 }, () =>
+    signIn('a wrong password', '192.0.2.1').catch(() => {
+      answered += 1;
+    }),
+  );
+  await signIn(PASSWORD, '192.0.2.2');
+  assert.ok(answered < wrong.length / 2, `${answered} wrong ones went first`);
+  await Promise.all(wrong);
+  await refuses(signIn(PASSWORD, '192.0.2.1', true), 503, 'Request aborted');
+});
+
 test('a new password signs out everybody else who used the old one', async (t) => {
   const { call, register, file } = openAccounts(t);
   const ada = await register('Ada');

@@ -31,10 +31,10 @@ test('of each person a few uploads are taken at once, and the rest as these end'
   await until(() => finish.has('b1'));
   assert.deepEqual(begun, [...names, 'b1']);
 
-  // Whoever leaves while they wait doesn't keep their place.
+  // Whoever leaves while they wait is forgotten at once, and not when their turn would have come.
   requests.get('left')?.destroy();
-  end('a2');
   await assert.rejects(own[UPLOADS_AT_ONCE] ?? other, { message: 'Request aborted' });
+  end('a2');
   await until(() => finish.has('last'));
   assert.equal(begun.at(-1), 'last');
   for (const name of begun) end(name);

@@ -7,7 +7,7 @@ import { setImmediate } from 'node:timers/promises';
 import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
-import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { createRequestHandler, MOST_UNANSWERED } from '../../node-runtime/http/http-router.js';
 import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { ANSWERS_AT_ONCE } from '../../node-runtime/http/long-answers.js';
 import { guard, type Route, route } from '../../node-runtime/http/route.js';
@@ -86,6 +86,26 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   assert.deepEqual(Object.fromEntries(made), { Ada: 2 * ANSWERS_AT_ONCE, Ben: 1 });
   last.destroy();
   await handler.settled();
+});
+
+test('a connection with hundreds of requests that wait for their answers is ended', async (t) => {
+  let served = 0;
+  const row = route({
+    path: '/api/slow',
+    methods: ['POST'],
+    otherMethods: 'pass',
+    guards: [],
+    async serve({ request }) {
+      served += 1;
+      await once(request, 'close');
+    },
+  });
+  const { port } = await serving(t, row);
+  const socket = connect(port, '127.0.0.1').resume();
+  socket.on('error', () => undefined);
+  socket.write('POST /api/slow HTTP/1.1\r\nhost: node\r\ncontent-length: 0\r\n\r\n'.repeat(500));
+  await once(socket, 'close');
+  assert.ok(served <= MOST_UNANSWERED, `${served} served`);
 });
 
 test('between the quick requests of one person the node takes up those of others', async (t) => {

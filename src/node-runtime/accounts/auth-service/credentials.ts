@@ -81,7 +81,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     });
   }
 
-  function signIn(body: Fields): Promise<SignedIn> {
+  function signIn(request: CallerRequest, body: Fields): Promise<SignedIn> {
     const email = cleanEmail(body.email);
     return change({
       find({ users }) {
@@ -90,7 +90,8 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         return user;
       },
       async hash(user) {
-        if (!(await matchesPassword(givenText(body.password), user))) throw invalidCredentials();
+        if (!(await matchesPassword(givenText(body.password), user, request)))
+          throw invalidCredentials();
       },
       apply: (database, user) => issueSession(database, user, from),
     });

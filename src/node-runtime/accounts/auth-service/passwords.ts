@@ -1,6 +1,7 @@
 import { randomBytes, scrypt } from 'node:crypto';
 import { sameSecret } from '../../common/digests.js';
-import { createQueueLock } from '../../common/queue-lock.js';
+import { aborted, createQueueLock } from '../../common/queue-lock.js';
+import type { CallerRequest } from './principals.js';
 
 interface PasswordRecord {
   readonly salt: string;
@@ -49,7 +50,16 @@ export async function hashPassword(password: string, formerSalt = 'new'): Promis
   return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt) };
 }
 
-export const matchesPassword = async (
+/**
+ * Of those who try to sign in from one address, one waits for the account's turn. Whoever has left isn't
+ * served any more. Otherwise a stranger could keep somebody from their account with one burst of wrong ones.
+ */
+export const matchesPassword = (
   password: string,
   { salt, passwordHash }: PasswordRecord,
-): Promise<boolean> => sameSecret(await inOwnQueue(salt, password, salt), passwordHash);
+  { socket }: Pick<CallerRequest, 'socket'> = {},
+): Promise<boolean> =>
+  withLock(`${salt} ${socket?.remoteAddress ?? ''}`, async () => {
+    if (socket?.destroyed) throw aborted();
+    return sameSecret(await inOwnQueue(salt, password, salt), passwordHash);
+  });

@@ -9,7 +9,7 @@ import type { DocumentServiceScope } from './records.js';
 export interface CallerRequest {
   readonly headers: IncomingHttpHeaders;
   /** Destroyed once the caller has left. Only a request over HTTP has one. */
-  readonly socket?: { readonly destroyed: boolean };
+  readonly socket?: { readonly destroyed: boolean; readonly remoteAddress?: string | undefined };
 }
 
 export interface WorkspacePrincipal {

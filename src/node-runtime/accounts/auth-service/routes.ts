@@ -21,10 +21,11 @@ import {
   showMe,
   signOut,
 } from './organizations.js';
+import type { CallerRequest } from './principals.js';
 import type { AccountDatabase } from './records.js';
 import { authenticate, presentedHash, type Sources } from './sessions.js';
 
-export type AccountRequest = Pick<IncomingMessage, 'headers' | 'method'>;
+export type AccountRequest = CallerRequest & Pick<IncomingMessage, 'method'>;
 
 /** Answers a signed-in user; the ids are those in the path, in their order. */
 type Serve = (call: Call, organizationId: string, userId: string) => unknown;
@@ -92,7 +93,7 @@ export function createAccountRoutes(root: string, accounts: AccountStore, from: 
       case 'POST /api/auth/register':
         return credentials.register(fieldsOf(body));
       case 'POST /api/auth/login':
-        return credentials.signIn(fieldsOf(body));
+        return credentials.signIn(request, fieldsOf(body));
       case 'POST /api/auth/recover':
         return credentials.recover(fieldsOf(body));
       case 'POST /api/auth/password':
