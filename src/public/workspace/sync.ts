@@ -100,7 +100,8 @@ interface Credentials {
 export function createSync(options: SyncOptions): Sync {
   const { store, account, redraw, status, channels, origin = '', now = Date.now, clock } = options;
   let running: Promise<boolean> | null = null;
-  let noticeCount = 0;
+  /** Whether the realtime channel has told of a change since the last request for what is new. */
+  let hasNotice = false;
   /** How many edits of the active workspace this session can't push. */
   let unshared = 0;
   let isFetchingStamps = false;
@@ -129,7 +130,9 @@ export function createSync(options: SyncOptions): Sync {
       url: urlOf(record),
       clock,
       mayPush: () => mayPush(record),
-      noticeCount: () => noticeCount,
+      onPull() {
+        if (isActive(record)) hasNotice = false;
+      },
       onProgress() {
         store.persist();
         // A long download shows what has come so far.
@@ -233,8 +236,8 @@ export function createSync(options: SyncOptions): Sync {
       token,
       onChange() {
         if (!isActive(record)) return;
-        // If a step is running, `syncNow` does nothing; that step sees the count and pulls again.
-        noticeCount += 1;
+        // If a step is running, `syncNow` does nothing, and another step follows that one.
+        hasNotice = true;
         void syncNow();
       },
       onStatus(text) {
@@ -262,6 +265,8 @@ export function createSync(options: SyncOptions): Sync {
       redraw();
       return true;
     } catch (error) {
+      // Without a connection, one step would follow the other.
+      hasNotice = false;
       const detail = (error instanceof Error && error.message) || 'Relay unavailable';
       status.setSync('Offline / local only', detail, 'error');
       const refusal = statusOf(error);
@@ -275,8 +280,10 @@ export function createSync(options: SyncOptions): Sync {
       return false;
     } finally {
       running = null;
-      // The member switched organization during this step, so that switch's `syncNow` did nothing.
-      if (!isActive(record)) void syncNow();
+      // The member switched organization during this step, so that switch's `syncNow` did nothing. Or a notice
+      // came during its last request, whose answer may lack the news. A step that went on as long as notices
+      // come would never end, nor send anything, while a colleague writes without a pause.
+      if (!isActive(record) || hasNotice) void syncNow();
     }
   }
 

@@ -48,8 +48,8 @@ interface Exchange {
   readonly clock?: NodeClock | undefined;
   /** Whether the member may write in this organization. */
   readonly mayPush: () => boolean;
-  /** How many change notices the realtime channel has delivered so far. */
-  readonly noticeCount: () => number;
+  /** Told before each request for what is new. */
+  readonly onPull: () => void;
   /** Told after each request that changed the workspace. */
   readonly onProgress: () => void;
   /** Told how many envelopes were pulled when the cursor reaches the room's end; the step waits. */
@@ -250,18 +250,16 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   async function pull(): Promise<void> {
     const { transferred: transferredBefore, cursor: cursorBefore } = workspace;
     let hasLatest = false;
-    let notices: number;
     let total: number;
     do {
-      notices = exchange.noticeCount();
+      exchange.onPull();
       total = await pullPage();
       if (!hasLatest && total - workspace.cursor > FAR_BEHIND) {
         await takeLatest(total);
         hasLatest = true;
       }
       if (total <= workspace.cursor) await exchange.onDownloaded(workspace.cursor - cursorBefore);
-      // A notice that came while the request was out may be about an envelope that its answer lacks.
-    } while (total > workspace.cursor || exchange.noticeCount() !== notices);
+    } while (total > workspace.cursor);
     giveBack();
     // An honest device transfers only what the relay has accepted. So what arrived before this pull
     // and is not in the room was forged, or was lost when the node was restored. In that case its

@@ -285,6 +285,31 @@ test('what only the device channel brought is never pushed in this member’s na
   );
 });
 
+test('a colleague who writes without a pause doesn’t keep back what others write', (t) =>
+  withNode(async (node) => {
+    const window = makeDevice().open(node.address, { secret });
+    await window.sync.catchUp();
+    const { fetch } = globalThis;
+    let pulls = 0;
+    const isStillTold = (): boolean => pulls < 10;
+    let pullsBeforePush = Number.POSITIVE_INFINITY;
+    t.mock.method(globalThis, 'fetch', async (...call: Parameters<typeof fetch>) => {
+      const response = await fetch(...call);
+      if (call[1]?.method === 'POST') {
+        pullsBeforePush = Math.min(pulls, pullsBeforePush);
+        return response;
+      }
+      pulls += 1;
+      if (pulls === 1) window.edit('fence', 'Paint the fence');
+      // Each answer finds the next notice waiting.
+      if (isStillTold()) window.channels.change();
+      return response;
+    });
+    while (isStillTold()) assert.equal(await window.sync.catchUp(), true);
+    assert.deepEqual(await titlesInRoom(node), ['Paint the fence']);
+    assert.equal(pullsBeforePush, 1);
+  }));
+
 test('an answer that is not the relay’s leaves the edits unsent', (t) =>
   withNode(async (node) => {
     const window = makeDevice().open(node.address, { secret });
