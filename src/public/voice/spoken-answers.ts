@@ -2,6 +2,7 @@
 
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
+import { isForNodesComputer } from '../ui/node-calls.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import { lacksGrant, WHERE_TO_ASK, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
@@ -96,9 +97,6 @@ const MANAGER_REFUSES = /owner\/admin authority required/;
 const WHO_MAY_ORDER =
   'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
 
-/** What the node tells those who reach it through a gateway. */
-const ELSEWHERE = /Owner-local VESK node only|VESK (?:manager|HUD) requires/;
-
 /** The node has forgotten what it would say of outside providers. */
 const TOO_LATE = /coordination receipt not accessible/;
 const HOW_LONG =
@@ -111,7 +109,7 @@ const HOW_LONG =
  */
 export function setupAdviceFor(refusal: string): string {
   if (TOO_LATE.test(refusal)) return HOW_LONG;
-  if (ELSEWHERE.test(refusal)) return WHERE_TO_ASK;
+  if (isForNodesComputer(refusal)) return WHERE_TO_ASK;
   if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)

@@ -1,32 +1,18 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { connect, type Socket } from 'node:net';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
-import { createRequestHandler, MOST_UNANSWERED } from '../../node-runtime/http/http-router.js';
-import { listen, stopListening } from '../../node-runtime/http/listen.js';
+import { MOST_UNANSWERED } from '../../node-runtime/http/http-router.js';
 import { ANSWERS_AT_ONCE } from '../../node-runtime/http/long-answers.js';
-import { guard, type Route, route } from '../../node-runtime/http/route.js';
-import { tableOf } from '../support/route-table.js';
+import { guard, route } from '../../node-runtime/http/route.js';
+import { serveRow } from '../support/route-table.js';
 import { until } from '../support/until.js';
 
 const LONG = 'x'.repeat(5_000_000);
-
-async function serving(t: TestContext, row: Route) {
-  const handler = createRequestHandler({
-    table: tableOf([row]),
-    serveStatic: async () => undefined,
-    logError: () => undefined,
-  });
-  const server = createServer();
-  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
-  t.after(() => stopListening(server, handler));
-  return { server, handler, port };
-}
 
 test('whoever asks for long answers and reads none has only a few made, and holds up nobody', async (t) => {
   const made = new Map<unknown, number>();
@@ -46,7 +32,7 @@ test('whoever asks for long answers and reads none has only a few made, and hold
       return LONG;
     },
   });
-  const { server, handler, port } = await serving(t, row);
+  const { server, handler, port } = await serveRow(t, row);
   const connections: Socket[] = [];
   server.on('connection', (connection) => connections.push(connection));
 
@@ -100,7 +86,7 @@ test('a connection with hundreds of requests that wait for their answers is ende
       await once(request, 'close');
     },
   });
-  const { port } = await serving(t, row);
+  const { port } = await serveRow(t, row);
   const socket = connect(port, '127.0.0.1').resume();
   socket.on('error', () => undefined);
   socket.write('POST /api/slow HTTP/1.1\r\nhost: node\r\ncontent-length: 0\r\n\r\n'.repeat(500));
@@ -123,7 +109,7 @@ test('between the quick requests of one person the node takes up those of others
     guards: [],
     serve,
   });
-  const { server, port } = await serving(t, row);
+  const { server, port } = await serveRow(t, row);
 
   let connected = 0;
   server.on('connection', () => {
@@ -174,7 +160,7 @@ test('newcomers don’t wait for each other, though all send the gateway’s one
       return 'done';
     },
   });
-  const { port } = await serving(t, row);
+  const { port } = await serveRow(t, row);
   const headers = { authorization: `Basic ${btoa('newcomer:club')}` };
   const calls = Array.from({ length: UPLOADS_AT_ONCE + 1 }, () =>
     fetch(`http://127.0.0.1:${port}/api/register`, { method: 'POST', headers }),

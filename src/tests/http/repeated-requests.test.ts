@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { test } from 'node:test';
 import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
-import { createRequestHandler } from '../../node-runtime/http/http-router.js';
-import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { createRepeatedRequests } from '../../node-runtime/http/repeated-requests.js';
 import { guard, route } from '../../node-runtime/http/route.js';
-import { tableOf } from '../support/route-table.js';
+import { serveRow } from '../support/route-table.js';
 import { until } from '../support/until.js';
 
 const requestOf = (authorization: string, url = '/api/orgs') =>
@@ -68,14 +66,7 @@ test('a call whose connection broke while it waited for its turn is carried out 
     guards: [guard.check(({ request }) => arrived.push(request))],
     serve: () => mayGoOn.then(() => 'done'),
   });
-  const handler = createRequestHandler({
-    table: tableOf([row]),
-    serveStatic: async () => undefined,
-    logError: () => undefined,
-  });
-  const server = createServer();
-  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
-  t.after(() => stopListening(server, handler));
+  const { port } = await serveRow(t, row);
 
   const call = (name: string, signal: AbortSignal | null = null) =>
     fetch(`http://127.0.0.1:${port}/api/change`, {

@@ -1,3 +1,7 @@
+import { createServer } from 'node:http';
+import type { TestContext } from 'node:test';
+import { createRequestHandler } from '../../node-runtime/http/http-router.js';
+import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import type { Route } from '../../node-runtime/http/route.js';
 import { createRouteTable, type Gatekeepers } from '../../node-runtime/http/route-table.js';
 
@@ -13,3 +17,16 @@ export const tableOf = (routes: readonly Route[], gatekeepers: Partial<Gatekeepe
     localOwnerRequest: unexpected,
     ...gatekeepers,
   });
+
+/** Serves one row alone until the test ends. */
+export async function serveRow(t: TestContext, row: Route) {
+  const handler = createRequestHandler({
+    table: tableOf([row]),
+    serveStatic: async () => undefined,
+    logError: () => undefined,
+  });
+  const server = createServer();
+  const port = await listen(server, handler, { port: 0, host: '127.0.0.1' });
+  t.after(() => stopListening(server, handler));
+  return { server, handler, port };
+}

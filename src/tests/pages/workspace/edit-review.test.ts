@@ -67,6 +67,19 @@ async function rotate(node: RelayNode, from = first, to = second): Promise<void>
   });
 }
 
+/** Opens a device for the first time since another member was removed. */
+async function openAfterRemoval(
+  node: RelayNode,
+  changeKey: (next: Buffer) => void,
+  device: Device,
+): Promise<Window> {
+  await rotate(node);
+  changeKey(second);
+  const window = device.open(node.address, under(second));
+  await window.sync.syncNow();
+  return window;
+}
+
 const write = ({ store, workspace }: Window, ...changes: readonly Change[]): void =>
   void store.append(workspace(), changes);
 
@@ -290,11 +303,7 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     await ben.sync.syncNow();
     write(ben, task('trip', { body: 'Ben’s' }), task('trip', { body: 'Ben’s last' }), gone('tent'));
     await ben.sync.syncNow();
-    await rotate(node);
-    changeKey(second);
-
-    const back = device.open(node.address, under(second));
-    await back.sync.syncNow();
+    const back = await openAfterRemoval(node, changeKey, device);
     assert.deepEqual(
       considerHeld(back).map(({ since, present }) => [since, present]),
       [
@@ -362,11 +371,7 @@ test('a held edit names what had come from others while it waited to be sent', a
         for (const { sync } of [ben, viewing]) await sync.syncNow();
         const standing = minutes < 0 ? 'To the mountains' : 'To the sea';
         assert.equal(records(viewing).trip?.body, standing);
-        await rotate(node);
-        changeKey(second);
-
-        const back = device.open(node.address, under(second));
-        await back.sync.syncNow();
+        const back = await openAfterRemoval(node, changeKey, device);
         assert.equal(records(back).trip?.body, 'To the mountains');
         missing(back);
         await reapply(back);
@@ -438,11 +443,7 @@ test('a held deletion names what others have written there, unseen by whoever de
         write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
         write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
         await ben.sync.syncNow();
-        await rotate(node);
-        changeKey(second);
-
-        const back = device.open(node.address, under(second));
-        await back.sync.syncNow();
+        const back = await openAfterRemoval(node, changeKey, device);
         assert.deepEqual(
           considerHeld(back).map(({ since }) => since),
           ['changed', 'changed'],
@@ -465,10 +466,7 @@ test('what is held through two removals names the line that a later edit lacks',
         await window.sync.syncNow();
         const away = device.open(NOWHERE, under(first));
         for (const end of ['R', 'Rope']) write(away, task('list', { body: `Tent\nStove\n${end}` }));
-        await rotate(node);
-        changeKey(second);
-        const between = device.open(node.address, under(second));
-        await between.sync.syncNow();
+        const between = await openAfterRemoval(node, changeKey, device);
         write(between, task('list', { body: 'Tent\nLamp' }));
         await rotate(node, second, third);
         changeKey(third);
@@ -585,11 +583,7 @@ test('a held change of a deleted sheet says whether it brings the sheet back, an
         await ben.sync.syncNow();
         write(ben, gone('budget', 'sheet'));
         await ben.sync.syncNow();
-        await rotate(node);
-        changeKey(second);
-
-        const back = device.open(node.address, under(second));
-        await back.sync.syncNow();
+        const back = await openAfterRemoval(node, changeKey, device);
         assert.deepEqual(
           considerHeld(back).map((each) => each.since),
           since,
