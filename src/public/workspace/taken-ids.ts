@@ -39,9 +39,13 @@ export function displacedEdits(
   return displaced;
 }
 
-/** The next id for an edit whose own was taken. It is the same on all devices that have the edit. */
+/**
+ * The next id for an edit whose own was taken. It is the same on all devices that have the edit, unless
+ * somebody has taken every id that could follow.
+ */
 function nextId(opId: string, isTaken: (id: string) => boolean): string {
-  const id = `${opId}+`.slice(-LONGEST_ID);
+  const id = `${opId}+`;
+  if (id.length > LONGEST_ID) return crypto.randomUUID();
   return isTaken(id) ? nextId(id, isTaken) : id;
 }
 

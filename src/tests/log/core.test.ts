@@ -171,11 +171,10 @@ test('whatever a caller does to an answer or to its log, the next answer is righ
   );
   const before = structuredClone(itemsByType(log, 'task'));
   for (const record of [...itemsByType(log, 'task'), ...materialize(log).records.values()]) {
-    (record.values.steps as { title: string }[])[0] = { title: 'spoiled' };
-    Object.assign(record, { deleted: true, values: {} });
-  }
-  for (const record of itemsByType(log, 'task')) {
-    for (const step of record.values.steps as { title: string }[]) step.title = 'spoiled';
+    const [step] = record.values.steps as { title: string }[];
+    for (const part of [record, record.values, record.values.steps, step]) {
+      assert.throws(() => Object.assign(part as object, { title: 'spoiled' }), TypeError);
+    }
   }
   for (const history of materialize(log).history.values()) history.length = 0;
   mergeOperationLogs(log).reverse().pop();
@@ -196,6 +195,27 @@ test('whatever a caller does to an answer or to its log, the next answer is righ
     step(log);
     checkAnswers(log);
   }
+});
+
+test('a record with more fields than anybody can look at keeps those written last', () => {
+  const junk = (round: number) =>
+    Object.fromEntries(
+      Array.from({ length: 600 }, (_, index) => [`junk ${round}.${index}`, index]),
+    );
+  const log: Log = [operation({ clock: 1, patch: { title: 'Paint the fence', owner: 'Anna' } })];
+  const fields = () => itemsByType(log, 'task')[0]?.values ?? {};
+  for (let clock = 2; clock < 20; clock += 1) {
+    log.push(operation({ clock, patch: junk(clock) }));
+    if (clock % 3 === 0) assert.equal(Object.keys(fields()).length, 1000);
+  }
+  log.push(
+    operation({ clock: 30, patch: { owner: 'Ben' } }),
+    operation({ clock: 1, patch: junk(0) }),
+  );
+  assert.equal(fields().owner, 'Ben');
+  assert.deepEqual(fields(), itemsByType(log.toReversed(), 'task')[0]?.values);
+  log.push(operation({ clock: 31, deleted: true }));
+  assert.equal(getRecord(log, 'task', 't')?.deleted, true);
 });
 
 test('a value nested deeper than any stack does no harm', () => {

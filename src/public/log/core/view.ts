@@ -11,21 +11,28 @@ import {
 
 /** The current state of one entity. */
 export interface MaterializedRecord {
-  id: string;
-  type: EntityType;
-  deleted: boolean;
-  values: Record<string, unknown>;
-  updatedClock: number;
+  readonly id: string;
+  readonly type: EntityType;
+  readonly deleted: boolean;
+  readonly values: Readonly<Record<string, unknown>>;
+  readonly updatedClock: number;
 }
+
+/** A record in the making. */
+type Draft = { -readonly [Field in keyof MaterializedRecord]: MaterializedRecord[Field] } & {
+  values: Record<string, unknown>;
+};
 
 interface Entity {
   /** Never empty. While `record` isn't null, it is in the order in which the operations apply. */
   readonly history: [WorkspaceOperation, ...WorkspaceOperation[]];
   /**
    * The record that results from the history, or null when an operation came out of order and nobody
-   * has asked for the record since.
+   * has asked for the record since. It is frozen as soon as somebody has seen it.
    */
-  record: MaterializedRecord | null;
+  record: Draft | null;
+  /** How many fields the record has. */
+  fieldCount: number;
 }
 
 /** All entities of one type. */
@@ -54,22 +61,54 @@ export const emptyView = (): View => ({
   shelves: new Map(),
 });
 
+/**
+ * No page gives a record nearly so many fields, but an editor could give it a million, and whoever looks at
+ * the record goes through them all. The ones written last count, so that no such editor can keep others from
+ * filling in a field.
+ */
+const MOST_FIELDS = 1000;
+
+// By these names a patch could change an object's prototype.
+const isUnsafe = (field: string): boolean =>
+  field === '__proto__' || field === 'constructor' || field === 'prototype';
+
 /** Applies an operation to a record that has all earlier ones and none of the later ones. */
-function apply({ deleted, clock, patch }: WorkspaceOperation, record: MaterializedRecord): void {
+function apply({ deleted, clock, patch }: WorkspaceOperation, entity: Entity, record: Draft): void {
   record.deleted = Boolean(deleted);
   record.updatedClock = clock;
   if (record.deleted) return;
   for (const field in patch) {
-    // Skips the names by which a patch could change an object's prototype.
-    if (field === '__proto__' || field === 'constructor' || field === 'prototype') continue;
+    if (isUnsafe(field)) continue;
+    if (!Object.hasOwn(record.values, field)) entity.fieldCount += 1;
     record.values[field] = patch[field];
   }
 }
 
-function replay(history: Entity['history']): MaterializedRecord {
-  const { entityType: type, entityId: id } = history[0];
-  const record: MaterializedRecord = { id, type, deleted: false, values: {}, updatedClock: 0 };
-  for (const operation of history) apply(operation, record);
+/** The fields that a history wrote last, as many as a record may have. */
+function lastFields(history: readonly WorkspaceOperation[]): Record<string, unknown> {
+  const fields = new Map<string, unknown>();
+  for (const { deleted, patch } of history.toReversed()) {
+    if (deleted) continue;
+    for (const field in patch) {
+      if (fields.size === MOST_FIELDS) return Object.fromEntries(fields);
+      if (!isUnsafe(field) && !fields.has(field)) fields.set(field, patch[field]);
+    }
+  }
+  return Object.fromEntries(fields);
+}
+
+function replay(entity: Entity): Draft {
+  const { history } = entity;
+  const [{ entityType: type, entityId: id }] = history;
+  const record: Draft = { id, type, deleted: false, values: {}, updatedClock: 0 };
+  entity.fieldCount = 0;
+  for (const operation of history) {
+    apply(operation, entity, record);
+    if (entity.fieldCount <= MOST_FIELDS) continue;
+    const { deleted, clock: updatedClock } = history.at(-1) ?? operation;
+    entity.fieldCount = MOST_FIELDS;
+    return { id, type, deleted: Boolean(deleted), values: lastFields(history), updatedClock };
+  }
   return record;
 }
 
@@ -82,8 +121,8 @@ function addToEntity(view: View, operation: WorkspaceOperation): void {
   shelf.listInOrder = false;
   const entity = shelf.byId.get(operation.entityId);
   if (!entity) {
-    const history: Entity['history'] = [operation];
-    const entity: Entity = { history, record: replay(history) };
+    const entity: Entity = { history: [operation], record: null, fieldCount: 0 };
+    entity.record = replay(entity);
     shelf.byId.set(operation.entityId, entity);
     shelf.list.push(entity);
     return;
@@ -91,9 +130,12 @@ function addToEntity(view: View, operation: WorkspaceOperation): void {
   entity.history.push(operation);
   // Most operations come in order. Applying them at once is faster than later, when the processor
   // would have to fetch each of them from memory again.
-  const { record } = entity;
-  if (record && operation.clock > record.updatedClock) apply(operation, record);
-  else entity.record = null;
+  let { record } = entity;
+  if (record && operation.clock > record.updatedClock) {
+    if (Object.isFrozen(record)) record = { ...record, values: { ...record.values } };
+    apply(operation, entity, record);
+    entity.record = entity.fieldCount > MOST_FIELDS ? null : record;
+  } else entity.record = null;
 }
 
 /**
@@ -121,35 +163,29 @@ export function operationsOf(view: View): WorkspaceOperation[] {
   return view.operations.slice();
 }
 
-/** The cached record itself. Code outside this module gets copies. */
-function recordOf(entity: Entity): MaterializedRecord {
-  entity.record ??= replay(entity.history.sort(compareOperations));
+function recordOf(entity: Entity): Draft {
+  if (entity.record) return entity.record;
+  entity.history.sort(compareOperations);
+  entity.record = replay(entity);
   return entity.record;
 }
 
-// Values nested more deeply than this, which no page makes, are shared instead of copied, so that a
-// hostile one can't exhaust the stack.
-const DEEPEST_COPY = 100;
+// Values nested more deeply than this, which no page makes, stay as they are, so that a hostile one can't
+// exhaust the stack.
+const DEEPEST = 100;
 
-function copyValue(value: unknown, depth: number): unknown {
-  if (typeof value !== 'object' || value === null || depth > DEEPEST_COPY) return value;
-  if (Array.isArray(value)) return value.map((item) => copyValue(item, depth + 1));
-  return copyFields(value as Record<string, unknown>, depth + 1);
-}
-
-function copyFields(fields: Record<string, unknown>, depth = 0): Record<string, unknown> {
-  const copy = { ...fields };
-  for (const field of Object.keys(copy)) {
-    const value = copy[field];
-    if (typeof value === 'object') copy[field] = copyValue(value, depth);
+function freeze(value: object, depth = 0): void {
+  if (depth > DEEPEST || Object.isFrozen(value)) return;
+  for (const inner of Object.values(Object.freeze(value))) {
+    if (typeof inner === 'object' && inner !== null) freeze(inner, depth + 1);
   }
-  return copy;
 }
 
-/** Callers get copies: whatever they do to one changes neither the view nor the log. */
-function copyOf(entity: Entity): MaterializedRecord {
-  const { id, type, deleted, values, updatedClock } = recordOf(entity);
-  return { id, type, deleted, values: copyFields(values), updatedClock };
+/** The record for others, who share it: nobody can change it, nor through it the log. */
+function shownRecordOf(entity: Entity): MaterializedRecord {
+  const record = recordOf(entity);
+  freeze(record);
+  return record;
 }
 
 /** Every record and its history by `type/id`, in the order in which the entities first appear. */
@@ -158,7 +194,10 @@ export function everythingOf(view: View): {
   history: Map<string, WorkspaceOperation[]>;
 } {
   const entities = [...view.shelves.values()].flatMap((shelf) => shelf.list);
-  const replayed = entities.map((entity) => ({ record: copyOf(entity), history: entity.history }));
+  const replayed = entities.map((entity) => ({
+    record: shownRecordOf(entity),
+    history: entity.history,
+  }));
   replayed.sort((a, b) => compareOperations(a.history[0], b.history[0]));
   const records = new Map<string, MaterializedRecord>();
   const histories = new Map<string, WorkspaceOperation[]>();
@@ -181,13 +220,13 @@ export function liveRecordsOf(view: View, type: EntityType): MaterializedRecord[
     });
     shelf.listInOrder = true;
   }
-  return shelf.list.filter((entity) => !recordOf(entity).deleted).map(copyOf);
+  return shelf.list.filter((entity) => !recordOf(entity).deleted).map(shownRecordOf);
 }
 
 /** One record, also a deleted one, or null. */
 export function oneRecordOf(view: View, type: EntityType, id: string): MaterializedRecord | null {
   const entity = view.shelves.get(type)?.byId.get(id);
-  return entity ? copyOf(entity) : null;
+  return entity ? shownRecordOf(entity) : null;
 }
 
 /** A new list of one record's operations, in order. */

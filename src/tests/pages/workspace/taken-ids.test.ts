@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { openEnvelope, roomProof, sealOperation } from '../../../node-runtime/common/envelopes.js';
 import { itemsByType, type WorkspaceOperation } from '../../../public/log/core.js';
 import type { Change } from '../../../public/ui/page.js';
+import { madeAgain } from '../../../public/workspace/taken-ids.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
 import { cutOffAfter, type Device, makeDevice, type Window } from '../support/page-device.js';
 
@@ -137,6 +138,14 @@ test('an edit whose id somebody else took after a restore comes back, once', asy
       }),
     );
   }
+});
+
+test('an edit also comes back when somebody has taken every id that could follow its own', () => {
+  const edit = { opId: 'edit', actor: 'a', clock: 1, entityType: 'task', entityId: 'pay' } as const;
+  const rival = { ...edit, patch: { title: 'Pay the editor' } };
+  const again = madeAgain({ ...edit, patch: { title: 'Pay the coach' } }, rival, () => true);
+  assert.deepEqual(again?.patch, { title: 'Pay the coach' });
+  assert(again.opId.length <= 100 && !again.opId.startsWith('edit'));
 });
 
 test('what was written since stands when such edits come back', () =>
