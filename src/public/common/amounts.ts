@@ -15,20 +15,25 @@ export interface Amount {
 const LONGEST_AMOUNT = 40;
 const BLANKS = ' \u00a0\u2009\u202f';
 const BLANK = new RegExp(`[${BLANKS}]`, 'g');
-/** The point of "kr.500" and "руб.500" belongs to the currency. Half a dollar is "$.50". */
-const NUMBER = new RegExp(`(?:(?<!\\p{L})\\.)?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`, 'u');
+/** The point of "kr.500" and "S/.500" belongs to the currency. Half a dollar is "$.50", and half a euro ",50 €". */
+const NUMBER = new RegExp(`(?:(?<![\\p{L}/])[.,])?\\d(?:[\\d.,'’${BLANKS}]*\\d)?`, 'u');
 
 /** Without those that are words too, such as "ALL", "CUP" and "TOP", and "TND", whose "45,500" has decimals. */
-const CODES =
+const CODES = (
   'AED ARS AUD BDT BGN BRL CAD CHF CLP CNY COP CZK DKK DZD EGP EUR GBP GHS HKD HUF IDR ILS INR IQD IRR ISK JMD JOD ' +
   'JPY KES KRW KWD LBP LKR MXN MYR NGN NOK NPR NZD PHP PKR PLN QAR RON RSD RUB SAR SEK SGD THB TRY TTD TWD TZS ' +
-  'UAH UGX USD VND XAF XOF ZAR';
+  'UAH UGX USD VND XAF XOF ZAR'
+).replaceAll(' ', '|');
+/** Letters in front name a dollar's country, as in "CA$". "M€", "K€" and "T€" are millions and thousands of euros. */
+const SIGN = 'GH¢|(?!(?:[KMT]|MM)\\p{Sc})[A-Z]{0,2}(?![¢￠])\\p{Sc}';
 /** "R12" may be a seat too, but a total that left out "R500" beside "R1 200" would look right and be wrong. */
 const NAMES =
-  '[Kk]r\\.?|Rs\\.?|zł|Kč|Ft|S?Fr\\.?|TL|RM|Rp\\.?|K[Ss]h\\.?|R|lei|đ|VNĐ|FCFA|лв\\.?|руб\\.?|грн\\.?|円|元|원|บาท|' +
+  '[Kk]r\\.?|Rs\\.?|z[łl]|K[čc]|Ft|[Ss]?Fr\\.?|Franken|[Dd]ollars?|TL|RM|Rp\\.?|[KTU][Ss]h\\.?|R|S/\\.?|Bs\\.?|Php|Tk\\.?|lei|đ|VNĐ|' +
+  'FCFA|лв\\.?|р(?:уб)?\\.?|грн\\.?|円|元|원|บาท|' +
   // Money of Arabic countries, such as "ج.م.", and of Iran
   '(?:ج\\.م|د\\.[أإبجعكم]|ر\\.[سعق]|ل\\.[لس])\\.?|ریال|تومان';
-const CURRENCY = `(?:[A-Z]{0,2}\\p{Sc}|${CODES.replaceAll(' ', '|')}|${NAMES})?`;
+/** Canadians write "CAD $25" and "25 $ US" too. */
+const CURRENCY = `(?:${SIGN}|(?:${CODES})[$€£₹]?|[$€£](?:${CODES}|CA|US)|${NAMES})?`;
 /** What may stand around a number, which is a 0 here. */
 const POSITIVE = new RegExp(`^\\+?${CURRENCY}0${CURRENCY}$`, 'u');
 const NEGATIVE = new RegExp(
@@ -39,9 +44,15 @@ const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u'
 
 /**
  * Telephone numbers with blanks in them, such as "600 123 456", and "5-". A flat may cost "12 500 000" or
- * "150 000 000", and hardly any telephone number looks like these.
+ * "150 000 000", and hardly any telephone number looks like these, nor like "125 430 500".
  */
-const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?!.* 000$)(?:\d *){9,}|\d+-)$/;
+const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?!1\d\d |.* 000$)(?:\d *){9,}|\d+ ?-)$/;
+/**
+ * The line of "kr 500-" and "50-€" may stand for the cents. It is a minus where dollars and pounds are paid, and
+ * beside a code such as "EUR", which programs write.
+ */
+const MAYBE_NO_CENTS = /^(?!.*(?:[$£]|[A-Z]{3})).*0.*-/;
+const WITH_CENTS = /[.,]\d\d?$/;
 
 /** Signs that nobody sees. Hebrew and Arabic pages write one before each minus, to keep it on its side. */
 const INVISIBLE = /\p{Cf}/gu;
@@ -57,8 +68,13 @@ const MINUS_SIGNS = /[−–▲△]/g;
 const NO_CENTS = /(?<=\d[.,])(?:--?|—)(?!\d)/;
 /** Swedes write "50:-". */
 const SWEDISH_COMMA = /(?<=\d):(?=-\s*$)/;
-/** "Rs. 50/-" says so in India. Elsewhere, "2/-" may be a result. */
-const NO_PAISE = /(?<=(?:Rs|₹).*\d)\/-\s*$/;
+/**
+ * "Rs. 50/-" says so in India, and "¥10,000-" in Japan, where the line keeps others from adding digits.
+ * Elsewhere, "2/-" may be a result.
+ */
+const END_OF_AMOUNT = /(?<=(?:Rs|₹).*\d)\/-\s*$|(?<=[¥￥]\s*[\d,]+|円)-\s*$/;
+/** Behind a number it is money. "Euro 2024" isn't. */
+const EURO = /(?<=\d\s*)(?:[Ee]uros?|EUROS?|[Ee]ur)(?!\p{L})/u;
 
 function usualDigit(digit: string): string {
   const code = digit.codePointAt(0) ?? 0;
@@ -77,7 +93,8 @@ const withUsualSigns = (text: string): string =>
     .replace(MINUS_SIGNS, '-')
     .replace(SWEDISH_COMMA, ',')
     .replace(NO_CENTS, '00')
-    .replace(NO_PAISE, '')
+    .replace(END_OF_AMOUNT, '')
+    .replace(EURO, '€')
     .trim();
 
 const PLAIN = /^(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
@@ -86,14 +103,14 @@ const WITH_COMMAS = /^(?:[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d?(?:,\d{2})+,\d{3})(?:\.
 const WITH_POINTS = /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d+)?$/;
 const WITH_BLANKS = new RegExp(`^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3})*(?:[.,]\\d+)?$`);
 /** What is left when amounts with thousands have been read. "2025,2026" is two years. */
-const DECIMAL_COMMA = /^(?:0,\d+|[1-9]\d*,\d{1,3}|[1-9]\d{0,2},\d{4,})$/;
+const DECIMAL_COMMA = /^(?:0,\d+|,\d\d?|[1-9]\d*,\d{1,3}|[1-9]\d{0,2},\d{4,})$/;
 const ONE_GROUP = /^\d+[.,]\d{3}$/;
 /** A euro sign stands behind the number only where the comma is the decimal sign. */
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
 /** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
 const CROWNS = /^\s*kr/i;
-/** Money of Indonesia and Vietnam, where nobody counts cents: "15.000đ" can only be fifteen thousand. */
-const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]/;
+/** Money of which nobody counts the cents, as in Indonesia or Hungary: "15.000đ" can only be fifteen thousand. */
+const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]|Ft|HUF|CFA|XAF|XOF/;
 
 /** A number's plain digits, if its signs can only be read in one way. */
 function plainDigits(number: string, before: string, after: string): string | null {
@@ -128,6 +145,17 @@ function readPercentage(text: string): Amount | null {
   return { digits, before, after, isGrouped: false, isInBrackets: false };
 }
 
+/** "50¢" or "50 Cent", beside "2 €". */
+const CENTS = /^(-?)([1-9]\d*)\s?(?:[¢￠]|ct|[Cc]ents?)$/;
+
+const bareNumber = (digits: string): Amount => ({
+  digits,
+  before: '',
+  after: '',
+  isGrouped: false,
+  isInBrackets: false,
+});
+
 /** Reads a text as an amount; null for numbers that the calculator reads itself, and for all else. */
 export function readAmount(whole: string): Amount | null {
   // These come first because they are quick and settle most cells of a sheet.
@@ -136,10 +164,10 @@ export function readAmount(whole: string): Amount | null {
   }
   const text = withUsualSigns(whole);
   if (text.includes('%')) return readPercentage(text);
+  const [, sign = '', cents] = CENTS.exec(text) ?? [];
+  if (cents !== undefined) return bareNumber(sign + (Number(cents) / 100).toFixed(2));
   // In the digits of another script, a point is always the decimal sign.
-  if (!/\d/.test(whole) && PLAIN.test(text.replace(/^-/, ''))) {
-    return { digits: text, before: '', after: '', isGrouped: false, isInBrackets: false };
-  }
+  if (!/\d/.test(whole) && PLAIN.test(text.replace(/^-/, ''))) return bareNumber(text);
   const [number] = NUMBER.exec(text) ?? [];
   if (number === undefined || SOMETHING_ELSE.test(text)) return null;
   const start = text.indexOf(number);
@@ -149,6 +177,8 @@ export function readAmount(whole: string): Amount | null {
   const isNegative = isInBrackets || (frame.includes('-') && NEGATIVE.test(frame));
   if (!isNegative && frame !== '0' && !POSITIVE.test(frame)) return null;
   const [before = '', after = ''] = around.map((part) => part.replace(/[-+()]/g, ''));
+  const isBare = (before + after).trim() === '';
+  if (!isBare && MAYBE_NO_CENTS.test(frame) && !WITH_CENTS.test(number)) return null;
   const digits = plainDigits(number, before.trim(), after.trim());
   return digits === null
     ? null

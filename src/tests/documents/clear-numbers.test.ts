@@ -32,6 +32,12 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     // A comma beside semicolons can only be in a number.
     ['=SUM(A1;2,5)', '=SUM(A1, 2.5)', '=SUM(A1, 2.5)'],
     ['=IF(A1>2;5;0,5)', '=IF(A1>2;5;0,5)'],
+    // In a sum, "1.250" is what it is in a cell. A cell may be multiplied by 1.125.
+    ['=1.250+A1-45,50', '=1250+A1-45.50'],
+    ['=1.250*12', '=1250*12'],
+    ['=A1*1.250', '=A1*1250'],
+    ['=1.250,50*A1', '=1250.50*A1'],
+    ['=A1*1.125', '=A1*1.125'],
     ['7,5', '7,5'],
     ['1,250', '1,2500'],
     ['1.250', '1250'],
@@ -66,6 +72,9 @@ test('whoever corrects a colleague’s formula goes on with its commas', () => {
     ['=MAX(B3-40;0,5)', '=MAX(B2-40,0)', '=MAX(B3-40, 0.5)'],
     ['=MAX(B3-40, 0)', '=MAX(B2-40, 0)', '=MAX(B3-40, 0)'],
     ['=SUM(A1*7,5%)', '1,250', '=SUM(A1*0.075)'],
+    ['=A1+1.125+2,5', '=A1+1.125', '=A1+1.125+2.5'],
+    // The member has looked up the second amount in another window, and the page has saved the first.
+    ['=1.250+980', '=1.250+', '=1250+980'],
   ] as const) {
     assert.equal(typed(text, 'de-DE', seen), expected);
   }
@@ -86,6 +95,17 @@ test('what is typed stays as it is, but for numbers that are others elsewhere', 
     // Somebody corrects what a colleague has typed in another country.
     assert.equal(withClearNumber('1,300', '1,250', language), '1,300', language);
     assert.equal(withClearNumber('1.760', '1.759', language), '1.760', language);
+  }
+});
+
+test('a point beside a currency divides thousands wherever the comma is the decimal sign', () => {
+  for (const [text, language, expected] of [
+    ['1.250 Kč', 'cs-CZ', '1250 Kč'],
+    ['NOK 2.500', 'nb-NO', 'NOK 2500'],
+    ['$1.459', 'fr-CA', '$1.459'],
+    ['CHF 2.500', 'de-CH', 'CHF 2.500'],
+  ] as const) {
+    assert.equal(typed(text, language), expected);
   }
 });
 

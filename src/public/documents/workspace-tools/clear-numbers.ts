@@ -33,12 +33,36 @@ function withoutPoints(text: string): string {
  */
 const COMMA_IN_NUMBER = /\b(?!SUM\()[A-Z]+\([^():;,]*,[^():;,]*\)|(?<=\d),(?=\d)/gi;
 
+/** A thousand or more in a formula, unless it is a percentage, with the sign that makes a factor of it, or a comma. */
+const POINTS_IN_FORMULA =
+  /([*/×÷]\s*)?(?<![\w.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\w.%])(?=(\s*[*/×÷])?(,\d)?)/g;
+const CELL = /[A-Z]\d/i;
+
+/**
+ * "=1.250+980" becomes "=1250+980", and not 981.25. But what multiplies or divides a cell may be 1.125, as English
+ * instructions have it, and numbers that stood in the formula before it was changed are clear already, unless it
+ * was unfinished.
+ */
+function withoutPointsIn(formula: string, seen: string): string {
+  const hasCell = CELL.test(formula);
+  const clear = seen.startsWith('=') && isCalculable(enteredText(seen)) ? seen : '';
+  return formula.replaceAll(
+    POINTS_IN_FORMULA,
+    (found, signBefore?: string, number = '', signAfter?: string, comma?: string) => {
+      const isFactor = (signBefore ?? signAfter) !== undefined;
+      // Who means 1.25 doesn't write "1.250".
+      const isMaybeDecimal = hasCell && isFactor && !comma && !number.endsWith('0');
+      return clear.includes(number) || isMaybeDecimal ? found : found.replaceAll('.', '');
+    },
+  );
+}
+
 /**
  * "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. "=MAX(A1;0,5)" becomes "=MAX(A1, 0.5)",
  * whose blank keeps "=MAX(A1-40;0)" from being read as "40,0" when it is changed later.
  */
-function withClearFormula(text: string): string {
-  const clear = text
+function withClearFormula(text: string, seen: string, signs: Signs): string {
+  const clear = (signs.hasPointsInThousands ? withoutPointsIn(text, seen) : text)
     .replaceAll(COMMA_IN_NUMBER, (found) => (found === ',' ? '.' : found))
     .replaceAll(/;\s*/g, ', ');
   return text.startsWith('=') && isCalculable(enteredText(clear)) ? clear : text;
@@ -48,21 +72,31 @@ function withClearFormula(text: string): string {
 interface Signs {
   readonly hasDecimalComma: boolean;
   readonly hasPointsInThousands: boolean;
+  /** Whether they do at least beside a currency: many Czechs write "1.250 Kč", and "1 250" without it. */
+  readonly hasPointsInAmounts: boolean;
 }
+
+/** In Québec, "$1.459" is the price of a litre. */
+const CURRENCY = /^(?!.*\$).*[\p{L}\p{Sc}]/u;
 
 const signsOf = (language: string): Signs => ({
   hasDecimalComma: hasDecimalComma(language),
   hasPointsInThousands: hasPointsInThousands(language),
+  hasPointsInAmounts: hasDecimalComma(language),
 });
 
 /** How a text is made clear, and whether its writer's signs ask for it. */
 function ruleFor(text: string, signs: Signs) {
   if (text.startsWith('=')) {
-    // Semicolons stand between values where commas stand in numbers.
-    return { clear: withClearFormula, isDue: signs.hasDecimalComma || text.includes(';') };
+    return {
+      clear: (formula: string, seen = '') => withClearFormula(formula, seen, signs),
+      // Semicolons stand between values where commas stand in numbers.
+      isDue: signs.hasDecimalComma || text.includes(';'),
+    };
   }
   if (text.includes(',')) return { clear: withClearComma, isDue: signs.hasDecimalComma };
-  return { clear: withoutPoints, isDue: signs.hasPointsInThousands };
+  const isDue = signs.hasPointsInThousands || (signs.hasPointsInAmounts && CURRENCY.test(text));
+  return { clear: withoutPoints, isDue };
 }
 
 /** A text as its writer means it. `seen` is what they saw in its place. */
@@ -70,7 +104,7 @@ function clearText(text: string, signs: Signs, seen = ''): string {
   const { clear, isDue } = ruleFor(text, signs);
   // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
   const goesOn = clear(seen) !== seen && isCalculable(enteredText(text));
-  return isDue && !goesOn ? clear(text) : text;
+  return isDue && !goesOn ? clear(text, seen) : text;
 }
 
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
@@ -110,6 +144,7 @@ function signsIn(numbers: readonly string[], separator: string, language: string
   return {
     hasDecimalComma: isCommaDecimal,
     hasPointsInThousands: isCommaDecimal && !hasBlanksInThousands,
+    hasPointsInAmounts: isCommaDecimal,
   };
 }
 
@@ -120,12 +155,8 @@ export function withClearNumbers(rows: Rows, separator: string, language: string
   const withPoints = new Set(
     numbers.flatMap((row) => row.flatMap((number, at) => (CERTAIN_POINT.test(number) ? [at] : []))),
   );
+  const withDecimalPoints = { ...signs, hasPointsInThousands: false, hasPointsInAmounts: false };
   return rows.map((row) =>
-    row.map((cell, column) =>
-      clearText(cell, {
-        ...signs,
-        hasPointsInThousands: signs.hasPointsInThousands && !withPoints.has(column),
-      }),
-    ),
+    row.map((cell, column) => clearText(cell, withPoints.has(column) ? withDecimalPoints : signs)),
   );
 }
