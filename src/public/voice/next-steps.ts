@@ -3,11 +3,12 @@
 import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
+import { wantsOnlyWords } from './only-words.js';
 import { plain } from './organization-names.js';
 import { LEAD_IN, OTHER_ORDER } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
-import { asksToAct } from './vesk-manager-intent.js';
+import { classifyVESKManagerIntent } from './vesk-manager-intent.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
 
@@ -67,10 +68,16 @@ export function adviceOnQuestion(question: string): string {
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
 
+/** For what may have been meant as an order, as "Can you make posters", but doesn't plainly say so. */
+const howToOrder = (request: string): string =>
+  classifyVESKManagerIntent(request) === 'work'
+    ? 'To have AI employees work on something, say it as an order, such as “Prepare a plan for the summer party”.'
+    : '';
+
 /** Below VESK's own answer. */
 export function adviceOnAnswer(request: string): string {
-  if (!asksToAct(request)) return adviceOnQuestion(request);
-  const next = concernsStop(request) ? HOW_TO_STOP : whereToHear(request);
+  if (wantsOnlyWords(request)) return adviceOnQuestion(request);
+  const next = concernsStop(request) ? HOW_TO_STOP : whereToHear(request) || howToOrder(request);
   return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`.trim();
 }
 

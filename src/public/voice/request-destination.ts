@@ -11,10 +11,9 @@ import {
   shortNamesOf,
   withoutNames,
 } from './organization-names.js';
-import { HELPING_VERB, LEAD_IN, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
+import { ADDRESS, HELPING_VERB, LEAD_IN, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { isStopOrder, stopIn } from './stop-order.js';
-import { managerIntentOf } from './vesk-manager-intent.js';
-import { NAME_SPELLINGS } from './vesk-name.js';
+import { classifyVESKManagerIntent, managerIntentOf } from './vesk-manager-intent.js';
 import {
   resolveVESKVoiceIntent,
   SCOUT_GROUP_NAMES,
@@ -39,7 +38,6 @@ export interface OpenQuestion {
   readonly choices: readonly Organization[];
 }
 
-const ADDRESS = `(?:(?:hey|hi|hello|ok|okay)[\\s,]+)?(?:(?:${NAME_SPELLINGS.join('|')})\\b[\\s,.:;!?-]*)?`;
 const BEGINNING = `^${ADDRESS}${LEAD_IN}`;
 const ORDER = `(?:cancel|halt|pause|stop|${OTHER_ORDER})`;
 const REPORT = '(?:status|reports?|briefings?|summary|daily update)';
@@ -101,6 +99,11 @@ const ASKS = new RegExp(
 const isQuestion = (text: string): boolean =>
   /\w\s*\?\s*$/.test(text) || ASKS.test(text.trimStart());
 
+/** "Who reads the reports?" and "Write a summary of our rules" have the words, and want no briefing on the tasks. */
+const WANTS_NO_BRIEFING = new RegExp(
+  `${BEGINNING}(?:how|why|who|whose|when|where|did|does|explain|translate|write .* (?:about|of|on))\\b`,
+);
+
 /**
  * Without the other organizations that are called like the present one. Whoever belongs to two that are
  * called "Our family" means the present one by that name, and no question could tell the two apart.
@@ -136,14 +139,15 @@ function route(
   const isAddressed = change !== null || isStop || addressed(names).test(text);
   const order = orderBehind(names, request, wholeText, isAddressed);
   const isThere = intent.organizationId === (chosenId ?? currentId);
-  const managerIntent = managerIntentOf(order);
+  const managerIntent = managerIntentOf(order) ?? classifyVESKManagerIntent(order);
   // "Which tasks are open at Choir?" has the word "open", and doesn't ask for a change alone. Neither does
   // "Switch to Choir and stop everything".
   const asksMore = change
     ? isQuestion(change[1] ?? change[2] ?? '') || managerIntent === 'stop'
     : isThere || isQuestion(text) || managerIntent !== null;
   const organizationName = memberships.find(isChosen)?.name ?? intent.organizationName;
-  const action = intent.action === 'switch' && asksMore ? 'ask' : intent.action;
+  const wantsAnswer = intent.action === 'switch' ? asksMore : WANTS_NO_BRIEFING.test(plain(order));
+  const action = wantsAnswer ? 'ask' : intent.action;
   return {
     intent: { ...intent, organizationName, action, order } satisfies RoutedRequest,
     isAddressed: change !== null || (isAddressed && !mayBeginRequests(organizationName)),

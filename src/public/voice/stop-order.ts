@@ -131,6 +131,7 @@ const wordsOf = (request: unknown): string =>
     // "We're" must not become "were".
     .replaceAll("'re", ' are')
     .replaceAll("'", '')
+    .replaceAll(/\bsto+p+\b/g, 'stop')
     .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
     .replaceAll(/(?<![\p{L}\p{N}])(?:uh+|um+|er+m?)(?![\p{L}\p{N}])/gu, ' ')} `.replaceAll(
     /\s+/g,
@@ -157,25 +158,35 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   return stop && isOrder && object === 'everything' ? object : null;
 }
 
-/** "Who has hired them? Stop everything!", but not "Could you write a poem? End it with a joke." */
-function endsWithStop(request: unknown): boolean {
-  const [, question = '', rest] = /^(.*)\?(.*)$/s.exec(textOf(request)) ?? [];
-  const words = wordsOf(rest);
+/** The order by which a part of a request tells VESK to stop everything. */
+function stopAloneIn(part: string): RegExpExecArray | null {
+  const words = wordsOf(part);
   const [order] = words.matchAll(ORDER);
-  const isClear = order?.groups?.stop || !/\b(?:can|could|will|would) you\b/i.test(question);
-  return Boolean(
-    order &&
-      isClear &&
-      ADDRESSED.test(words.slice(0, order.index)) &&
-      meaningOf(words, order) === 'everything',
-  );
+  const isAddressed = order && ADDRESSED.test(words.slice(0, order.index));
+  return isAddressed && meaningOf(words, order) === 'everything' ? order : null;
+}
+
+/**
+ * "Please stop. My daughter pressed something.", "Who has hired them? Cancel everything!" and "Why are you still
+ * hiring people, stop it", but not "Could you write a poem? End it with a joke.", "What is on tomorrow, cancel
+ * that" and "Write one page, then stop".
+ */
+function setsStopApart(request: unknown): boolean {
+  const text = textOf(request).normalize('NFKC');
+  const [, before = '', mark, rest = ''] =
+    /^(.*)([?.,;!])(?! (?:and )?then )(.*\p{L}.*)$/su.exec(text) ?? [];
+  const last = stopAloneIn(rest);
+  const [first = ''] = text.split(/[.!]/);
+  if (last?.[0] === 'stop' || stopAloneIn(first)?.[0] === 'stop') return true;
+  const isClear = last?.groups?.stop || !/\b(?:can|could|will|would) you\b/i.test(before);
+  return Boolean(last && mark === '?' && isClear);
 }
 
 export function stopIn(request: unknown): StopOrder | null {
   const words = wordsOf(request);
   if (words.length > MAX_LENGTH) return null;
   const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
-  return orders.includes('everything') || endsWithStop(request)
+  return orders.includes('everything') || setsStopApart(request)
     ? 'everything'
     : (orders.find(Boolean) ?? null);
 }

@@ -73,6 +73,8 @@ test('a request that clearly addresses an organization goes there, and a questio
     ['In Choir, draft a budget', 'choir', 'ask'],
     ['choir what tasks are there', 'choir', 'ask'],
     ['Choir: give me the briefing', 'choir', 'report'],
+    ['Choir, who reads the reports?', 'choir', 'ask'],
+    ['Write a summary of our rules', 'family', 'ask'],
     ['Switch to our scouts', 'scouts', 'switch'],
     ['Switch to Хор 2', 'russian', 'switch'],
     ['Open 家庭合唱团', 'chineseChoir', 'switch'],

@@ -6,6 +6,7 @@ import { type StopOrder, stopIn } from '../../public/voice/stop-order.js';
 const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
   everything: [
     'STOP!!!',
+    'Stoppp',
     'hey vesk can you uh can you stop',
     'mommy make it stop',
     'That\u2019s enough.',
@@ -47,6 +48,10 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'write a letter to the club no wait stop',
     'stop talking and stop everything',
     'Can you hear me? Stop everything!',
+    'Why are you still hiring people, stop it!',
+    'What the hell, please stop',
+    'Please stop. My daughter pressed something.',
+    'Can you hear me? Cancel everything!',
   ],
   'one thing': [
     'Cancel the order',
@@ -92,6 +97,10 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Enough chairs for 40 people?',
     'What can we tell the neighbours? The noise has to stop.',
     'Could you write a poem? End it with a joke.',
+    'Write a poem. End it with a joke.',
+    'Write one page, then stop',
+    'What is on tomorrow, cancel that',
+    'Where do we meet, stop at the bakery?',
     'stop sign rules in ontario',
     'Call Anna, she is off today',
     'Hold on to the receipts',

@@ -117,6 +117,26 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['For those who do not eat meat, organize a second menu', 'work'],
     ['For the club, draft a notice that no one may run on the dock', 'work'],
     ['Make a quiz with questions such as: what is a jib?', 'work'],
+    // Verbs that are also nouns, and sentences that only contain an order.
+    ['Train is late', null],
+    ['Schedule looks full', null],
+    ['Can you create images', null],
+    ['In May we will review the contract ourselves', null],
+    ['The board may assign a team', null],
+    ['We need a new team captain', null],
+    ['Review the contract?', null],
+    ['Draft the letter, no, forget it', null],
+    ['Start monitoring. Wait. No.', null],
+    // Cut off by a recognizer, before it was said what is meant.
+    ['Start monitoring the', null],
+    ['Prepare a', null],
+    ['What is our mission?', null],
+    ['Show me the employee handbook', null],
+    ['What\u2019s the status of the missions?', 'status'],
+    ['Now please begin monitoring our family', 'monitor'],
+    ['Could you please review Ben\u2019s contract', 'work'],
+    ['Yes, prepare minutes', 'work'],
+    ['We need a budget for the concert', 'work'],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);

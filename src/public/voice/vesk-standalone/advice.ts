@@ -1,8 +1,8 @@
 // What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
 
 import { adviceOnAnswer, adviceOnHearing, adviceOnOrder } from '../next-steps.js';
+import { wantsOnlyWords } from '../only-words.js';
 import { whyNotSpoken } from '../spoken-answers.js';
-import { asksToAct } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { asksProviders } from '../vesk-voice-hud/providers.js';
 
@@ -26,7 +26,7 @@ export async function adviceBelow(session: HudSession, result: HudTurnResult, re
   const hearing = isHeard ? adviceOnHearing(result.text) : '';
   const notStored = result.type === 'answer' && result.notStored;
   const notAsked = result.type !== 'switch' && asksProviders(request) && NOT_ASKED;
-  const notDone = result.type === 'answer' && asksToAct(request);
+  const notDone = result.type === 'answer' && !wantsOnlyWords(request);
   return {
     text: [notAsked, notStored, advice, hearing].filter(Boolean).join(' '),
     mustBeSeen: Boolean(notAsked || notStored || notDone || hearing),

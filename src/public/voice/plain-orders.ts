@@ -1,0 +1,61 @@
+// Recognizes orders to begin something.
+//
+// Work and monitoring hire employees, whom nobody can dismiss. So they begin only with a sentence that has the
+// form of an order from its first word on. Whatever else is said is answered in words, which say how to order it.
+
+import { ADDRESS, LEAD_IN, WORK } from './request-words.js';
+
+const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')})`;
+
+/** All that an order to start the monitoring may speak of: not of the ice on the lake, for example. */
+const OF_MONITORING = oneOf(
+  'monitoring|management|workforce|workflows?|mode|reviews?|internal|ai|work|everything|all|us|the|our|your|this|my',
+  '(?:automatic|autonomous|continuous)(?:al)?(?:ly)?|whole|entire|and|of|for|in|again|back|on|now|today',
+  'organi[sz]ation|company|business|club|association|family|team|projects?|tasks?|deadlines?|records?',
+  'please|thanks|thank you',
+);
+const STARTS_MONITORING = new RegExp(
+  `(?:^${ADDRESS}|[.!?] )${LEAD_IN}(?:enable|start|begin|activate|resume|restart|turn|switch|monitor|manage)` +
+    `(?=.* (?:monitoring|automatic|autonomous|continuous))(?:,? ${OF_MONITORING})+[ .!?]*$`,
+);
+
+/** "For the summer party, …" */
+const OCCASION = '(?:(?:under|within|for|in|at|regarding) [^.!?]*, )?';
+/** Many of the verbs are nouns too, as in "Train times" and "Test results", and "Can you make cakes" is a question. */
+const ONE_THING = oneOf(
+  "an?|the|this|that|these|those|my|our|your|his|her|its|their|\\S+'s|all|some|any|every|each|both|new",
+  'two|three|four|five|\\d+',
+);
+const ONLY_VERB = oneOf(
+  'assign|automate|coordinate|create|delegate|develop|generate|hire|implement|investigate|organi[sz]e|prepare|recruit',
+);
+const NEEDED = oneOf(
+  'employee|specialist|expert|team|report|document|proposal|plan|budget|software|website',
+);
+const ORDERS_WORK = new RegExp(
+  `^${ADDRESS}${OCCASION}${LEAD_IN}${oneOf(
+    `${WORK} (?:(?:me|us) )?${ONE_THING}\\b`,
+    `(?<!\\b(?:can|could) you (?:please )?)${ONLY_VERB} (?!(?:no(?:t|ne|body|thing)?|to|it|them)\\b)[\\p{L}\\p{N}]`,
+    `(?:i|we) (?:need|want) (?:an?|some|another|more) (?:new )?(?:ai )?${NEEDED}(?= (?:for|on|about|of|to)\\b|[.! ]*$)`,
+  )}`,
+  'u',
+);
+
+const TAKEN_BACK = oneOf(
+  "no|no thanks|wait|never ?mind|forget (?:it|that)|(?:don't|dont|do not)(?: do (?:it|that))?",
+);
+/** A recognizer ends a sentence where somebody stops to think, as in "Start monitoring the". */
+const CUT_OFF = oneOf('an?|the|my|our|for|to|of|with|about|and|or');
+/** "Review the contract?" and "Draft a letter. No, wait." */
+const IS_UNSURE = new RegExp(
+  `^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,
+  'u',
+);
+
+/** What people order of the manager, in so many words. */
+export function plainOrderIn(request: string): 'monitor' | 'work' | null {
+  const text = request.trim().toLowerCase().replaceAll('\u2019', "'").replaceAll(/\s+/g, ' ');
+  if (IS_UNSURE.test(text)) return null;
+  if (STARTS_MONITORING.test(text)) return 'monitor';
+  return ORDERS_WORK.test(text) ? 'work' : null;
+}
