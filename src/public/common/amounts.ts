@@ -43,10 +43,11 @@ const NEGATIVE = new RegExp(
 const IN_BRACKETS = new RegExp(`^${CURRENCY}\\(${CURRENCY}0${CURRENCY}\\)$`, 'u');
 
 /**
- * Telephone numbers with blanks in them, such as "600 123 456", and "5-". A flat may cost "12 500 000" or
- * "150 000 000", and hardly any telephone number looks like these, nor like "125 430 500".
+ * Telephone numbers with blanks in them, such as "600 123 456" and "+49 171 1234567", and "5-". "+ 20" is pocket
+ * money. A flat may cost "12 500 000" or "150 000 000", and hardly any telephone number looks like these, nor like
+ * "125 430 500".
  */
-const SOMETHING_ELSE = /^(?:\+[\d ]+|(?=\d+ )(?!1\d\d |.* 000$)(?:\d *){9,}|\d+ ?-)$/;
+const SOMETHING_ELSE = /^(?:\+(?:\d *){8,}|(?=\d+ )(?!1\d\d |.* 000$)(?:\d *){9,}|\d+ ?-)$/;
 /**
  * The line of "kr 500-" and "50-€" may stand for the cents. It is a minus where dollars and pounds are paid, and
  * beside a code such as "EUR", which programs write.
@@ -73,6 +74,8 @@ const SWEDISH_COMMA = /(?<=\d):(?=-\s*$)/;
  * Elsewhere, "2/-" may be a result.
  */
 const END_OF_AMOUNT = /(?<=(?:Rs|₹).*\d)\/-\s*$|(?<=[¥￥]\s*[\d,]+|円)-\s*$/;
+/** German banks print "2.400,00+" beside "45,30-". "18+" is an age. */
+const PLUS_BEHIND_CENTS = /(?<=\d,\d\d) ?\+\s*$/;
 /** Behind a number it is money. "Euro 2024" isn't. */
 const EURO = /(?<=\d\s*)(?:[Ee]uros?|EUROS?|[Ee]ur)(?!\p{L})/u;
 
@@ -94,6 +97,7 @@ const withUsualSigns = (text: string): string =>
     .replace(SWEDISH_COMMA, ',')
     .replace(NO_CENTS, '00')
     .replace(END_OF_AMOUNT, '')
+    .replace(PLUS_BEHIND_CENTS, '')
     .replace(EURO, '€')
     .trim();
 
@@ -108,7 +112,7 @@ const ONE_GROUP = /^\d+[.,]\d{3}$/;
 /** A euro sign stands behind the number only where the comma is the decimal sign. */
 const BEHIND_DECIMAL_COMMA = /^\s*€/;
 /** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
-const CROWNS = /^\s*kr/i;
+const CROWNS = /^\s*kr\b/i;
 /** Money of which nobody counts the cents, as in Indonesia or Hungary: "15.000đ" can only be fifteen thousand. */
 const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]|Ft|HUF|CFA|XAF|XOF/;
 

@@ -41,6 +41,7 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     ['7,5', '7,5'],
     ['1,250', '1,2500'],
     ['1.250', '1250'],
+    ['+1.250', '+1250'],
     ['2.500.000.000', '2500000000'],
   ] as const) {
     for (const [language, separator, expected] of [
@@ -73,6 +74,8 @@ test('whoever corrects a colleague’s formula goes on with its commas', () => {
     ['=MAX(B3-40, 0)', '=MAX(B2-40, 0)', '=MAX(B3-40, 0)'],
     ['=SUM(A1*7,5%)', '1,250', '=SUM(A1*0.075)'],
     ['=A1+1.125+2,5', '=A1+1.125', '=A1+1.125+2.5'],
+    // The rate of exchange was 1,085.
+    ['=A1*1.090+1.250', '=A1*1.085', '=A1*1.090+1250'],
     // The member has looked up the second amount in another window, and the page has saved the first.
     ['=1.250+980', '=1.250+', '=1250+980'],
   ] as const) {

@@ -8,8 +8,12 @@ import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
-/** "192.168.178.100" is no number but a computer's address. "2.500.000.000" is the price of a house in Vietnam. */
-const THOUSANDS = /^([^\d+]{0,5})([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
+/**
+ * "192.168.178.100" is no number but a computer's address. "2.500.000.000" is the price of a house in Vietnam.
+ * "+1.250" stands beside "-980", and "+49.171.123" is a telephone number.
+ */
+const THOUSANDS =
+  /^([^\d+]{0,5}|\+ ?(?=\d+\.\d+$))([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
 
 /** "1,250" becomes "1,2500". */
 function withClearComma(text: string): string {
@@ -46,12 +50,14 @@ const CELL = /[A-Z]\d/i;
 function withoutPointsIn(formula: string, seen: string): string {
   const hasCell = CELL.test(formula);
   const clear = seen.startsWith('=') && isCalculable(enteredText(seen)) ? seen : '';
+  const hadDecimals = /\.\d{3}/.test(clear);
   return formula.replaceAll(
     POINTS_IN_FORMULA,
     (found, signBefore?: string, number = '', signAfter?: string, comma?: string) => {
       const isFactor = (signBefore ?? signAfter) !== undefined;
-      // Who means 1.25 doesn't write "1.250".
-      const isMaybeDecimal = hasCell && isFactor && !comma && !number.endsWith('0');
+      // Who means 1.25 doesn't write "1.250", unless they change 1.245, such as a rate of exchange.
+      const isMaybeDecimal =
+        hasCell && isFactor && !comma && (hadDecimals || !number.endsWith('0'));
       return clear.includes(number) || isMaybeDecimal ? found : found.replaceAll('.', '');
     },
   );

@@ -164,7 +164,9 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
-    const text = typed === copied ? typed : withClearNumber(typed, seen, navigator.language);
+    // Formulas are copied to the next row, and name its cells before they are saved.
+    const from = typed.startsWith('=') && !seen.startsWith('=') ? copied : seen;
+    const text = typed === copied ? typed : withClearNumber(typed, from, navigator.language);
     sheet.write(selected.address, text, seen);
     update();
   }

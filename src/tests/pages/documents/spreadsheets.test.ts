@@ -143,6 +143,7 @@ test('what a German types and pastes counts for everybody as it is meant', async
     A9: '=SUM(A1:A8)',
     B1: '1.250,00',
     B3: '1.759',
+    G1: '=B1*1.090',
   });
   await page.evaluate(() => Object.defineProperty(navigator, 'language', { value: 'de-DE' }));
   // Whoever corrects a colleague's decimals goes on with their point.
@@ -171,13 +172,25 @@ test('what a German types and pastes counts for everybody as it is meant', async
   await page.keyboard.type('=SUM(1*7,5)');
   await keys('Enter');
   await paste('E2', '=SUM(1*7,5)\t=7,5*2');
+  // A formula is copied to the next row and changed there.
+  await cell('G1').click();
+  await keys('Control+c', 'Enter', 'Control+v');
+  await page.keyboard.type('-B2');
+  await keys('Enter');
   const inA = ['A1 1.126', 'A2 1200', 'A3 7,5', 'A4 1,2500', 'A5 12.5', 'A6 2,5', 'A7 1000'];
   const inB = ['B1 1300', 'B3 ', 'B2 1.759'];
   await eventually(
     written,
-    [...inA, ...inB, 'C2 1500', 'D2 1500', 'E1 =SUM(1*7.5)', 'E2 =SUM(1*7.5)', 'F2 =7.5*2'].map(
-      (text) => `budget:${text}`,
-    ),
+    [
+      ...inA,
+      ...inB,
+      'C2 1500',
+      'D2 1500',
+      'E1 =SUM(1*7.5)',
+      'E2 =SUM(1*7.5)',
+      'F2 =7.5*2',
+      'G2 =B1*1.090-B2',
+    ].map((text) => `budget:${text}`),
   );
 });
 
