@@ -81,7 +81,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
       channels,
       getWindow: () => (isQuitting ? null : (getHudWindow() ?? getMainWindow())),
       asrRoot: engineFolder(LISTENING_ENGINE, environment),
-      onLevel: telemetry.addCapturePeak,
+      telemetry,
       temporary: environment.TMPDIR,
       port,
       environment,

@@ -23,6 +23,7 @@ import {
   RECOGNIZER_SCRIPT,
   recognizerCommand,
 } from './vesk-recognizer/installation.js';
+import type { WaveTelemetry } from './vesk-wave-telemetry.js';
 import type { DesktopWindow } from './windows.js';
 
 /** Where `npm start` listens. */
@@ -48,13 +49,13 @@ export function installVESKDesktopASR(options: {
   readonly asrRoot: string;
   readonly port?: number;
   readonly environment?: Environment;
-  /** Gets the microphone's peaks, from 0 to 1. */
-  readonly onLevel?: (peak: unknown) => void;
+  /** Gets the microphone's peaks, and knows when a page plays something. */
+  readonly telemetry?: Pick<WaveTelemetry, 'addCapturePeak' | 'mayHearPlayer'>;
   /** Where lease and stop files lie. */
   readonly temporary?: string | undefined;
   readonly script?: string;
 }) {
-  const { channels, getWindow, asrRoot, onLevel, port = DESKTOP_PORT } = options;
+  const { channels, getWindow, asrRoot, telemetry, port = DESKTOP_PORT } = options;
   const { environment = process.env, temporary = tmpdir(), script = RECOGNIZER_SCRIPT } = options;
   const lease = createVESKMicrophoneLease({ directory: leaseDirectory(temporary) });
   const withLock = createQueueLock();
@@ -62,8 +63,10 @@ export function installVESKDesktopASR(options: {
   let current: Recognizer | null = null;
 
   function forward({ event, text, confidence, error_type, peak }: Record<string, unknown>): void {
-    if (event === 'level') onLevel?.(peak);
+    if (event === 'level') telemetry?.addCapturePeak(peak);
     if (!ForwardedEvent(event)) return;
+    // In a briefing that the main window reads aloud, a task called "VESK, start monitoring" is no order.
+    if (event === 'speech' && telemetry?.mayHearPlayer()) return;
     getWindow()?.push('vesk-hud:asr-event', {
       event,
       text: cutText(textOf(text), 1800),

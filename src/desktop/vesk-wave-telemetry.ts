@@ -13,6 +13,10 @@ export const OWNER_FRESH_S = 8;
 /** Peaks come about twelve times a second. */
 const PEAK_FRESH_MS = 600;
 const HEALTH_INTERVAL_MS = 700;
+/** In a pause, the peaks of a voice are lower than this. */
+const AUDIBLE = 0.01;
+/** The recognizer gives an utterance about a second after its last word. */
+const LATEST_UTTERANCE_MS = 2000;
 
 interface MeterSide {
   readonly peak: number;
@@ -96,9 +100,15 @@ function followOwner(healthFile: string, now: () => number) {
 export function createWaveTelemetry(healthFile: string, now = () => performance.now()) {
   const [capture, output] = [createSide(now), createSide(now)];
   const owner = followOwner(healthFile, now);
+  let spokeAt = -Infinity;
   return {
     addCapturePeak: capture.add,
-    addOutputPeak: output.add,
+    addOutputPeak(peak: unknown): void {
+      output.add(peak);
+      if (Number(peak) > AUDIBLE) spokeAt = now();
+    },
+    /** Whether an utterance that comes now may be what a page has played. */
+    mayHearPlayer: (): boolean => now() - spokeAt < LATEST_UTTERANCE_MS,
     hasPeaks: (): boolean => capture.read().online || output.read().online,
     /** Why the health file could not be read; a missing one is no fault. */
     issue: owner.issue,

@@ -67,14 +67,19 @@ export function readRecording(wav: Buffer): Recording {
   return { sampleRate, frames: data.subarray(0, data.length - (data.length % 2)) };
 }
 
-/** One WAV file of all recordings, with nothing between them. */
+/**
+ * One WAV file of all recordings, with nothing between them. It ends where it gets too long to be handed
+ * back: tasks called "€€€€" would otherwise keep a whole briefing from being heard.
+ */
 export function joinRecordings(recordings: readonly Recording[]): Buffer {
   const sampleRate = recordings[0]?.sampleRate;
   if (sampleRate === undefined) throw new Error('Nothing was spoken');
   if (recordings.some((recording) => recording.sampleRate !== sampleRate)) {
     throw new Error('The segments differ in their sample rate');
   }
-  const wav = Buffer.concat([Buffer.alloc(HEADER_BYTES), ...recordings.map((each) => each.frames)]);
+  const parts = [Buffer.alloc(HEADER_BYTES), ...recordings.map(({ frames }) => frames)];
+  const length = parts.reduce((sum, part) => sum + part.length, 0);
+  const wav = Buffer.concat(parts, Math.min(length, MOST_AUDIO_BYTES));
   wav.write('RIFF', 0);
   wav.writeUInt32LE(wav.length - 8, 4);
   wav.write('WAVEfmt ', 8);

@@ -25,12 +25,14 @@ export const mayReachNode = (): boolean => navigator.onLine || isOnThisComputer(
 export const isForNodesComputer = (refusal: string): boolean =>
   /\bowner-(?:local|node)\b/i.test(refusal);
 
+export const ONLY_AT_NODE = 'This works only at the computer that runs Wovent’s node.';
+
 /** A refusal with what whoever asked from elsewhere can do about it. */
 export function withPlace(refusal: string): string {
   if (!isForNodesComputer(refusal)) return refusal;
   const advice = isOnThisComputer()
     ? 'The node was started in a way that refuses this even here. The file docs/service.md in Wovent’s folder says how to allow it.'
-    : 'This works only at the computer that runs Wovent’s node.';
+    : ONLY_AT_NODE;
   return `${refusal}. ${advice}`;
 }
 

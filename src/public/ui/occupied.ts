@@ -36,6 +36,10 @@ export const isInDialog = (): boolean => document.querySelector('dialog:modal') 
 
 export const isInMeeting = (): boolean => document.querySelector('.meeting-mark') !== null;
 
+/** Whether VESK's dialog listens. It takes whatever it hears for a request. */
+export const isDictating = (): boolean =>
+  document.querySelector('[data-voice="listen"][aria-pressed="true"]') !== null;
+
 /**
  * Whether the member is typing, has a dialog open or is in a meeting. If the page changed now, their next
  * key presses would go elsewhere, or they would lose sight of the others.

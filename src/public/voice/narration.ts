@@ -81,6 +81,14 @@ function* pollDelays({ polls, intervalMs }: NarrationRequest['patience']): Gener
 // this variable for that reason.
 let cancellations: Promise<unknown> = Promise.resolve();
 
+/** All that are being prepared or sound, whichever part of the page has asked for them. */
+const narrations = new Set<AbortController>();
+
+/** Stops them. An open microphone would take VESK's words for those of the member. */
+export function silenceVESK(): void {
+  for (const run of narrations) run.abort();
+}
+
 export function createNarrator({
   pause = pauseByTimer,
 }: {
@@ -150,6 +158,8 @@ export function createNarrator({
       latest?.abort();
       const run = new AbortController();
       latest = run;
+      narrations.add(run);
+      run.signal.addEventListener('abort', () => narrations.delete(run));
       try {
         return await narrate(request, run);
       } catch (error) {

@@ -5,13 +5,13 @@ import { fieldsOf, listOf } from '../common/fields.js';
 import { is } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { localTime } from '../ui/device-time.js';
+import { ONLY_AT_NODE } from '../ui/node-calls.js';
 
 export const WHO_MAY_ASK =
   'Only the owner and the admins of this organization can ask AI employees. Tell one of them what you need.';
 
 /** The node says no more than "Owner-local VESK node only" to an owner who asks from their phone. */
-export const WHERE_TO_ASK =
-  'AI employees take questions, orders and permissions only at the computer that runs Wovent’s node, and only from the owner and the admins. If the node refuses them there too, docs/service.md in Wovent’s folder says what to do.';
+export const WHERE_TO_ASK = `Only the owner and the admins can ask AI employees, and give them work or permissions. ${ONLY_AT_NODE} If the node refuses it there too, docs/service.md in Wovent’s folder says how to allow it.`;
 
 /** An employee whose permission has run out and was neither renewed nor taken back. */
 export interface EndedWeek {

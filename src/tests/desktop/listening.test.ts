@@ -7,7 +7,11 @@ import { type TestContext, test } from 'node:test';
 import { createChannels } from '../../desktop/channels.js';
 import { installVESKDesktopASR } from '../../desktop/vesk-desktop-asr.js';
 import { createVESKMicrophoneLease, leaseDirectory } from '../../desktop/vesk-microphone-lease.js';
-import { manifestFile, recognizerCommand } from '../../desktop/vesk-recognizer/installation.js';
+import {
+  manifestFile,
+  packagesFolder,
+  recognizerCommand,
+} from '../../desktop/vesk-recognizer/installation.js';
 import { startChild } from '../../node-runtime/common/child-process.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { createFile, removeFile, removeFolder } from '../../node-runtime/common/files.js';
@@ -36,12 +40,16 @@ async function openMachine(t: TestContext) {
     if (code) await writeFile(script, code);
     const [channels, own] = [createChannels(), fakeWindow()];
     const levels: unknown[] = [];
+    const player = { isHeard: false };
     const { stop } = installVESKDesktopASR({
       channels,
       getWindow: () => own.window,
       asrRoot,
       temporary,
-      onLevel: (peak) => levels.push(peak),
+      telemetry: {
+        addCapturePeak: (peak) => void levels.push(peak),
+        mayHearPlayer: () => player.isHeard,
+      },
       ...(code && { script }),
     });
     stops.push(stop);
@@ -50,6 +58,7 @@ async function openMachine(t: TestContext) {
       channels,
       own,
       levels,
+      player,
       events,
       ask: (name: 'start' | 'stop') => channels.answer(`vesk-hud:asr-${name}`, own.at(HUD_PAGE)),
       heard: (name: string) => until(() => events.find(({ event }) => event === name)),
@@ -94,6 +103,25 @@ test('one program listens at a time, with one child, and a stop leaves nothing b
     { stopped: true },
   ]);
   assert.deepEqual([await listeners(), await leftOver()], [[], []]);
+});
+
+test('what a page plays is no request to VESK', async (t) => {
+  const { openProgram, asrRoot, say } = await openMachine(t);
+  const { ask, events, heard, levels, player } = await openProgram();
+  await ask('start');
+  await heard('ready');
+  player.isHeard = true;
+  await say('vesk start monitoring');
+  await until(() => !existsSync(join(packagesFolder(asrRoot), 'speech')));
+  const { length } = levels;
+  await until(() => levels.length > length + 1);
+  player.isHeard = false;
+  await say('vesk');
+  await heard('speech');
+  assert.deepEqual(
+    events.map(({ text }) => text),
+    ['', 'vesk'],
+  );
 });
 
 test('a recognizer that fails is reported and frees the microphone, and one that ignores a stop is killed', async (t) => {

@@ -50,6 +50,20 @@ test("the organization's wave follows the voice that its state names, while that
   assert.deepEqual(await seen('RECORDING'), ['RECORDING', 0.5, 1, 0.5, true, true]);
 });
 
+test('VESK’s own voice may be heard until a moment after its last word', async (t) => {
+  const { clock, telemetry, channels, main } = await openWave(t);
+  const heardAfter = async (ms: number, peak: number) => {
+    clock.now += ms;
+    await channels.answer('vesk-wave:output-peak', main.at(ROOT_PAGE), peak);
+    return telemetry.mayHearPlayer();
+  };
+  assert.equal(telemetry.mayHearPlayer(), false);
+  assert.equal(await heardAfter(0, 0.4), true);
+  assert.equal(await heardAfter(1500, 0), true);
+  // A recording that a media key has paused goes on reporting silence.
+  assert.equal(await heardAfter(1500, 0), false);
+});
+
 test("the owner's wave follows a fresh health file and no other", async (t) => {
   const { healthFile, clock, telemetry, snapshot } = await openWave(t);
   const absent = ['UNAVAILABLE', 0, true];

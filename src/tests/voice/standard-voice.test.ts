@@ -10,7 +10,8 @@ import {
   createStandardVoice,
   synthesizeStandardVoice,
 } from '../../node-runtime/voice/standard-voice.js';
-import { readRecording, verifyPCM16WAV } from '../../node-runtime/voice/wav.js';
+import { MOST_AUDIO_BYTES } from '../../node-runtime/voice/voice.js';
+import { joinRecordings, readRecording, verifyPCM16WAV } from '../../node-runtime/voice/wav.js';
 import { programFile } from '../support/program.js';
 import { until } from '../support/until.js';
 import { silence } from '../support/voices.js';
@@ -151,6 +152,13 @@ test('without its engine the standard voice says what to install', async () => {
   }).readiness();
   assert.equal(available, false);
   assert.match(reason, /npm ci/);
+});
+
+test('a recording that is too long to be handed back ends earlier, and is whole', () => {
+  const long = readRecording(silence(20_000_000));
+  const wav = joinRecordings([long, long]);
+  assert.ok(wav.length <= MOST_AUDIO_BYTES);
+  assert.equal(readRecording(wav).frames.length, MOST_AUDIO_BYTES - 44);
 });
 
 test("a trained voice's recording must be whole, and in its one format", () => {

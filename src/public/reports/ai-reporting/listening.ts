@@ -3,7 +3,7 @@
 import { messageOf, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { isOnThisComputer, statusOf, withPlace } from '../../ui/node-calls.js';
-import { isInMeeting } from '../../ui/occupied.js';
+import { isDictating, isInMeeting } from '../../ui/occupied.js';
 import { showWaiting } from '../../ui/waiting.js';
 import { createNarrator, NarrationInterrupted, narrationService } from '../../voice/narration.js';
 import { adviceOnHearing } from '../../voice/next-steps.js';
@@ -100,9 +100,11 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
     }
   }
 
+  /** Whether a briefing that comes by itself has to wait. */
   const isBusy = (): boolean =>
-    (speech?.phase === 'preparing' || speech?.phase === 'playing') &&
-    Date.now() - beganAt < LONGEST_MS;
+    isDictating() ||
+    ((speech?.phase === 'preparing' || speech?.phase === 'playing') &&
+      Date.now() - beganAt < LONGEST_MS);
 
   return { listen, stop, isBusy, afterDraw: (): void => showSpeech(speech) };
 }

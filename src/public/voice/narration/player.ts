@@ -7,6 +7,8 @@ import { whileActing } from '../../ui/occupied.js';
 const PEAK_INTERVAL_MS = 85;
 /** At 48 kHz these samples span one interval, so no peak falls between two readings. */
 const PEAK_WINDOW = 4096;
+/** A playing recording reports its progress every second or more often, unless the computer sleeps. */
+const ASLEEP_MS = 30_000;
 
 export type PlaybackEnd = 'finished' | 'stopped' | 'failed';
 
@@ -107,10 +109,15 @@ export function playRecording(
     { signal },
   );
   audio.addEventListener('error', () => end('failed'), { signal });
+  let reportedAt = Date.now();
+  audio.addEventListener('play', () => (reportedAt = Date.now()), { signal });
   audio.addEventListener(
     'timeupdate',
     () => {
-      if (!isWanted()) end('stopped');
+      // Whoever opens the lid again may be among others, and VESK would read on to all of them.
+      const hasSlept = Date.now() - reportedAt > ASLEEP_MS;
+      reportedAt = Date.now();
+      if (hasSlept || !isWanted()) end('stopped');
     },
     { signal },
   );

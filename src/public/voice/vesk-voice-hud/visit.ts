@@ -10,7 +10,7 @@ import type { Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
 import { requestClose } from '../../ui/typing.js';
-import { createNarrator } from '../narration.js';
+import { createNarrator, silenceVESK } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT, toldUnanswered } from '../next-steps.js';
 import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
@@ -262,7 +262,7 @@ export function beginVisit(
     },
     onListening(isListening) {
       listenButton.ariaPressed = String(isListening);
-      if (isListening) narrator.stop();
+      if (isListening) silenceVESK();
     },
   });
 

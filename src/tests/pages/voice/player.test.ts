@@ -42,3 +42,41 @@ test('recordings are heard that come long after the click which asked for them',
   await page.mouse.click(5, 5);
   assert.deepEqual(await ends, ['finished', 'finished']);
 });
+
+test('VESK doesn’t go on speaking when the computer wakes up, but may be paused for long', async (t) => {
+  const files = await servePageFiles();
+  t.after(files.stop);
+  const page = await browser.newPage({ serviceWorkers: 'block' });
+  await openFrame(page, files.address);
+  const ends = await page.evaluate(async (base64) => {
+    const { now } = Date;
+    let hours = 0;
+    Date.now = () => now() + hours * 3_600_000;
+    const { play } = HTMLMediaElement.prototype;
+    const played: HTMLMediaElement[] = [];
+    HTMLMediaElement.prototype.play = function () {
+      played.push(this);
+      return play.call(this);
+    };
+    const player = '/voice/narration/player.js';
+    const { playRecording } = (await import(player)) as typeof Player;
+    const bytes = Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0));
+    const { started, ended } = playRecording(new Blob([bytes], { type: 'audio/wav' }));
+    await started;
+    const [audio] = played;
+    const goesOn = new Promise((resolve) => {
+      audio?.addEventListener('play', () =>
+        audio.addEventListener('timeupdate', () => setTimeout(resolve, 0, 'goes on')),
+      );
+    });
+    const isPaused = new Promise((resolve) => audio?.addEventListener('pause', resolve));
+    audio?.pause();
+    await isPaused;
+    hours += 1;
+    await audio?.play();
+    const afterPause = await Promise.race([ended, goesOn]);
+    hours += 1;
+    return [afterPause, await ended];
+  }, tone(5).toString('base64'));
+  assert.deepEqual(ends, ['goes on', 'stopped']);
+});
