@@ -5,10 +5,10 @@ import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
 import { wantsOnlyWords } from './only-words.js';
 import { plain } from './organization-names.js';
-import { LEAD_IN, OTHER_ORDER } from './request-words.js';
+import { LEAD_IN, OTHER_ORDER, WORK } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
-import { classifyVESKManagerIntent } from './vesk-manager-intent.js';
+import { managerIntentOf } from './vesk-manager-intent.js';
 
 const ONLY_WRITES = 'VESK only writes texts.';
 
@@ -48,7 +48,7 @@ const ABOUT_RECORDS =
 
 function whereToHear(question: string): string {
   if (/\bmonitor(?:ing)?\b/i.test(question)) {
-    return 'To have VESK look for work by itself, say “Start monitoring”.';
+    return 'To have VESK look for work by itself, say “Start monitoring”. To end that, say “Stop monitoring”.';
   }
   if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
   return ABOUT_RECORDS.test(question) ? 'To hear what is due, say “Give me the briefing”.' : '';
@@ -64,20 +64,24 @@ const HOW_TO_STOP = 'To end all that VESK does by itself, say “Stop everything
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
   if (concernsStop(question)) return HOW_TO_STOP;
-  const elsewhere = whereToHear(question);
+  // An order that has failed needs no word on how to give it.
+  const elsewhere = managerIntentOf(question) ? '' : whereToHear(question);
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
 
-/** For what may have been meant as an order, as "Can you make posters", but doesn't plainly say so. */
-const howToOrder = (request: string): string =>
-  classifyVESKManagerIntent(request) === 'work'
-    ? 'To have AI employees work on something, say it as an order, such as “Prepare a plan for the summer party”.'
-    : '';
+/** What may have been meant as an order, such as "By Friday, prepare the accounts", but doesn't plainly say so. */
+const MAY_ORDER_WORK = new RegExp(
+  `^(?!.*\\bmonitor).*\\b(?:${WORK}|analy[sz]e|begin|compare|find|plan|start|summari[sz]e)\\b`,
+  'is',
+);
+const HOW_TO_ORDER =
+  'To have AI employees work on something, say it as an order, such as “Prepare a plan for the summer party”.';
 
 /** Below VESK's own answer. */
 export function adviceOnAnswer(request: string): string {
   if (wantsOnlyWords(request)) return adviceOnQuestion(request);
-  const next = concernsStop(request) ? HOW_TO_STOP : whereToHear(request) || howToOrder(request);
+  const elsewhere = MAY_ORDER_WORK.test(request) ? HOW_TO_ORDER : whereToHear(request);
+  const next = concernsStop(request) ? HOW_TO_STOP : elsewhere;
   return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`.trim();
 }
 

@@ -4,18 +4,25 @@
 // form of an order from its first word on. Whatever else is said is answered in words, which say how to order it.
 
 import { ADDRESS, LEAD_IN, WORK } from './request-words.js';
+import { NAME_SPELLINGS } from './vesk-name.js';
 
 const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')})`;
+
+/** "Good morning, VESK. " */
+const GREETING = `(?:${oneOf(
+  'hello|hi(?: there)?|dear|good (?:morning|afternoon|evening)|(?:thanks|thank you)(?: (?:so|very) much)?',
+)}[ ,.!]+)*${ADDRESS}`;
 
 /** All that an order to start the monitoring may speak of: not of the ice on the lake, for example. */
 const OF_MONITORING = oneOf(
   'monitoring|management|workforce|workflows?|mode|reviews?|internal|ai|work|everything|all|us|the|our|your|this|my',
   '(?:automatic|autonomous|continuous)(?:al)?(?:ly)?|whole|entire|and|of|for|in|again|back|on|now|today',
   'organi[sz]ation|company|business|club|association|family|team|projects?|tasks?|deadlines?|records?',
-  'please|thanks|thank you',
+  'please|thanks|thank you|very much',
+  ...NAME_SPELLINGS,
 );
 const STARTS_MONITORING = new RegExp(
-  `(?:^${ADDRESS}|[.!?] )${LEAD_IN}(?:enable|start|begin|activate|resume|restart|turn|switch|monitor|manage)` +
+  `(?:^${GREETING}|[.!?] )${LEAD_IN}(?:enable|start|begin|activate|resume|restart|turn|switch|monitor|manage)` +
     `(?=.* (?:monitoring|automatic|autonomous|continuous))(?:,? ${OF_MONITORING})+[ .!?]*$`,
 );
 
@@ -32,8 +39,10 @@ const ONLY_VERB = oneOf(
 const NEEDED = oneOf(
   'employee|specialist|expert|team|report|document|proposal|plan|budget|software|website',
 );
+/** "I need to finish the report tonight" leaves VESK nothing to do. */
+const NOT_MYSELF = '(?<!\\b(?:need|want|like) to )';
 const ORDERS_WORK = new RegExp(
-  `^${ADDRESS}${OCCASION}${LEAD_IN}${oneOf(
+  `^${GREETING}${OCCASION}${LEAD_IN}${NOT_MYSELF}${oneOf(
     `${WORK} (?:(?:me|us) )?${ONE_THING}\\b`,
     `(?<!\\b(?:can|could) you (?:please )?)${ONLY_VERB} (?!(?:no(?:t|ne|body|thing)?|to|it|them)\\b)[\\p{L}\\p{N}]`,
     `(?:i|we) (?:need|want) (?:an?|some|another|more) (?:new )?(?:ai )?${NEEDED}(?= (?:for|on|about|of|to)\\b|[.! ]*$)`,
@@ -44,8 +53,14 @@ const ORDERS_WORK = new RegExp(
 const TAKEN_BACK = oneOf(
   "no|no thanks|wait|never ?mind|forget (?:it|that)|(?:don't|dont|do not)(?: do (?:it|that))?",
 );
-/** A recognizer ends a sentence where somebody stops to think, as in "Start monitoring the". */
-const CUT_OFF = oneOf('an?|the|my|our|for|to|of|with|about|and|or');
+/**
+ * A recognizer ends a sentence where somebody stops to think, as in "Start monitoring the". But "Prepare a list of
+ * what we have to pay for" and "Review the terms the club agreed to" are whole.
+ */
+const CUT_OFF = oneOf(
+  'an?|the|my|our|and|or',
+  '(?:for|to|of|with|about)(?<! (?:that|what|who|they|(?:i|we)(?! \\S+ you)) .*| \\S+ed \\S+)',
+);
 /** "Review the contract?" and "Draft a letter. No, wait." */
 const IS_UNSURE = new RegExp(
   `^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,

@@ -12,7 +12,7 @@ export const OTHER_ORDER =
   'report|research|review|run|schedule|set up|show|start|summari[sz]e|tell|test|train|update|write)';
 /** What may stand before all of them, with apostrophes or without. */
 export const LEAD_IN =
-  "(?:(?:please|kindly|now|ok|okay|yes|so|and|then|just|also|well|go ahead and|let us|let'?s|" +
+  "(?:(?:please|pls|kindly|now|ok|okay|yes|so|and|then|just|also|well|go ahead and|let us|let'?s|" +
   '(?:can|could|will|would) you|you should|(?:i|we) (?:want|need|would like)(?: you)? to|' +
   "(?:i|we)'?d like(?: you)? to)[\\s,]+)*";
 /** "Hey VESK, " */

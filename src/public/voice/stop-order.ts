@@ -44,10 +44,11 @@ const STOP_ALL = oneOf(
   '(?<= (?:want|need|make sure) .*)stopped|(?<= make sure .*)stops|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
   '(?:i|we) (?:dont|no longer) (?:want|need)(?= (?:any|more|these|those|(?:the |this |your )?monitoring) )',
   '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
+  '(?:finish|remove|get rid of)(?= (?:(?:the|this|your) )?monitoring )',
   `${oneOf(
     '(?:(?:thats|that is|that will be|this is|its|(?:i|we)(?:ve| have) had|you(?:ve| have) done|enough is) )?' +
       '(?:quite )?enough(?: of (?:it|this|that))?',
-    'that will do|thatll do|(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)',
+    '(?:monitoring|everything) off|that will do|thatll do|(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)',
     'give it a rest|take a break|call it a day|leave (?:it|me|us|everything) (?:alone|be)',
   )}${END}`,
 );

@@ -137,6 +137,15 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Could you please review Ben\u2019s contract', 'work'],
     ['Yes, prepare minutes', 'work'],
     ['We need a budget for the concert', 'work'],
+    ['Good morning, VESK. Please prepare the minutes', 'work'],
+    ['thank you now start monitoring vesk', 'monitor'],
+    ['Prepare an overview of what we still have to pay for', 'work'],
+    ['Review the documents the auditor asked for', 'work'],
+    ['VESK, I need you to draft a letter to', null],
+    // What people are about to do themselves.
+    ['I need to finish the report tonight', null],
+    ['We want to prepare the garden for spring', null],
+    ['I\u2019d like to start monitoring', 'monitor'],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);
