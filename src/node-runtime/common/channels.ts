@@ -15,6 +15,13 @@ const FAREWELL_MS = 1000;
 const PING_MS = 25_000;
 /** A peer that reads too slowly loses frames instead of filling the node's memory. */
 const MOST_UNREAD_BYTES = 1024 * 1024;
+/**
+ * In how many parts a frame may arrive. Each takes far more memory than the one byte that it may hold, and
+ * anybody could leave hundreds of frames unfinished. Browsers send two or three.
+ */
+const MOST_PARTS = 250;
+/** No page sends so many frames in a second. Millions of empty ones would keep the node from everybody else. */
+const MOST_FRAMES = 1000;
 
 interface ChannelOptions {
   readonly path: string;
@@ -72,6 +79,19 @@ function endWhenSilent(connection: WebSocket): void {
   connection.on('close', () => clearInterval(asking));
 }
 
+function endWhenFlooding(connection: WebSocket): void {
+  let frames = 0;
+  let since = performance.now();
+  const count = (): void => {
+    frames += 1;
+    if (frames < MOST_FRAMES) return;
+    if (performance.now() - since < 1000) connection.terminate();
+    frames = 0;
+    since = performance.now();
+  };
+  connection.on('message', count).on('ping', count).on('pong', count);
+}
+
 /**
  * The package is loaded for the first connection, so that a start need not wait for it. Fails while there
  * are hardly any free file handles.
@@ -97,6 +117,8 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
         noServer: true,
         maxPayload: longestFrame,
         perMessageDeflate: false,
+        maxFragments: MOST_PARTS,
+        maxBufferedChunks: MOST_PARTS,
       });
     } catch (error) {
       // Nothing else catches it, and the process would end. The page connects again.
@@ -108,6 +130,7 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
       // A close follows every error, and the channel clears up after that.
       connection.on('error', () => undefined);
       endWhenSilent(connection);
+      endWhenFlooding(connection);
       connected(connection);
     });
   });

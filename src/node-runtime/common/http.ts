@@ -18,6 +18,11 @@ const TOO_LARGE = 'Request too large';
 const DISCARDED_BYTES = 16 * 1024 * 1024;
 /** A sender that is silent for so long in the middle of a body has lost its line without a word. */
 export const LONGEST_SILENCE_MS = 2 * 60_000;
+/**
+ * So many parts of a body are joined. The sender decides how long they are, and one with a single byte takes
+ * hundreds of them in memory.
+ */
+const MOST_LOOSE_PARTS = 256;
 const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
 const LOOPBACK_HOST = /^(?:localhost|127\.0\.0\.1|\[::1\]):\d{1,5}$/;
 /** What a proxy adds to the requests that it passes on. */
@@ -42,8 +47,8 @@ export function percentDecoded(text: string): string {
 }
 
 /**
- * Reads a whole body and leaves it in the parts in which it came, since joining a large one takes
- * its time. Refuses with 413 as soon as the body is longer than the limit.
+ * Reads a whole body and leaves it in parts, since joining a large one takes its time. Refuses with 413 as soon
+ * as the body is longer than the limit.
  *
  * The whole of a large body may take long on a slow line. Somebody whose line breaks again and again must
  * not wait as long for the places of their lost uploads, so silence ends one much sooner.
@@ -55,6 +60,7 @@ export function readBodyParts(
 ): Promise<readonly Buffer[]> {
   return new Promise((resolve, reject) => {
     const parts: Buffer[] = [];
+    let joined = 0;
     let length = 0;
     let silence: NodeJS.Timeout | undefined;
     const awaitMore = (): void => {
@@ -68,6 +74,10 @@ export function readBodyParts(
       length += part.length;
       if (length <= limit) {
         parts.push(part);
+        if (parts.length - joined >= MOST_LOOSE_PARTS) {
+          parts.push(Buffer.concat(parts.splice(joined)));
+          joined = parts.length;
+        }
         return;
       }
       // Destroying the request would close the connection before the answer is sent.

@@ -10,7 +10,7 @@ import type { FoundRoute, RouteTable } from './route-table.js';
  * Browsers and gateways wait for an answer before they send the next request over the same connection. Whoever
  * doesn't could fill the memory with requests over a single one.
  */
-export const MOST_UNANSWERED = 100;
+export const MOST_UNANSWERED = 20;
 
 interface RouterOptions {
   /** The API; without it, only pages are served. */

@@ -158,25 +158,45 @@ test('neither wrong passwords nor changes by the dozen keep others waiting', asy
   }
 });
 
-test('a stranger who tries somebody’s password by the dozen doesn’t keep them from signing in', async (t) => {
+test('a stranger’s burst keeps nobody from signing in or creating an account', async (t) => {
   const { auth, register } = openAccounts(t);
   const { email } = await register('Ada');
-  const signIn = (password: string, remoteAddress: string, destroyed = false) =>
+  const send = (path: string, body: object, remoteAddress: string, destroyed = false) =>
     auth.handle(
       { method: 'POST', headers: {}, socket: { remoteAddress, destroyed } },
-      new URL('http://node/api/auth/login'),
-      { email, password },
+      new URL(`http://node/api/auth/${path}`),
+      body,
     );
-  let answered = 0;
-  const wrong = Array.from({ length: 20 }, () =>
-    signIn('a wrong password', '192.0.2.1').catch(() => {
-      answered += 1;
-    }),
-  );
-  await signIn(PASSWORD, '192.0.2.2');
-  assert.ok(answered < wrong.length / 2, `${answered} wrong ones went first`);
-  await Promise.all(wrong);
-  await refuses(signIn(PASSWORD, '192.0.2.1', true), 503, 'Request aborted');
+  const cases = [
+    {
+      path: 'login',
+      own: { email, password: PASSWORD },
+      strange: () => ({ email, password: 'a wrong password' }),
+    },
+    {
+      path: 'register',
+      own: { email: 'ben@example.org', password: PASSWORD, displayName: 'Ben' },
+      strange: () => ({
+        email: `${randomUUID()}@example.org`,
+        password: PASSWORD,
+        displayName: 'Nobody',
+      }),
+    },
+  ];
+  for (const { path, own, strange } of cases) {
+    let answered = 0;
+    const burst = Array.from({ length: 20 }, () =>
+      send(path, strange(), '192.0.2.1')
+        .catch(() => undefined)
+        .finally(() => {
+          answered += 1;
+        }),
+    );
+    await send(path, own, '192.0.2.2');
+    assert.ok(answered < burst.length / 2, `${path}: ${answered} others went first`);
+    await Promise.all(burst);
+    await refuses(send(path, strange(), '192.0.2.1', true), 503, 'Request aborted');
+  }
 });
 
 test('a new password signs out everybody else who used the old one', async (t) => {

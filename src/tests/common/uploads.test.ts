@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { PassThrough } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import {
   LONGEST_SILENCE_MS,
   readBody,
+  readBodyParts,
   takeUpload,
   UPLOADS_AT_ONCE,
 } from '../../node-runtime/common/http.js';
@@ -71,4 +72,12 @@ test('nobody waits for the body of a sender who has left already', async () => {
   request.destroy();
   await once(request, 'close');
   await assert.rejects(readBody(request), { message: 'Request aborted' });
+});
+
+test('a body that comes byte by byte takes no more memory than another', async () => {
+  const body = Array.from({ length: 20_000 }, (_, place) => place % 251);
+  const bytes = Readable.from(body.map((byte) => Buffer.from([byte])));
+  const parts = await readBodyParts(bytes, body.length, 'Too long');
+  assert.ok(parts.length < 500, `${parts.length} parts`);
+  assert.deepEqual(Buffer.concat(parts), Buffer.from(body));
 });

@@ -46,7 +46,7 @@ test('whoever asks for long answers and reads none has only a few made, and hold
     socket.write(asked.repeat(requests));
   };
   // Many requests can come over one connection, and are answered one after another.
-  await open(50);
+  await open(MOST_UNANSWERED);
   for (let count = 0; count <= 2 * ANSWERS_AT_ONCE; count += 1) await open(1);
   await until(() => made.get('Ada') === ANSWERS_AT_ONCE);
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { connect } from 'node:net';
 import { test } from 'node:test';
 import { roomProof } from '../../node-runtime/common/envelopes.js';
@@ -142,6 +143,37 @@ test('only known channels take connections, and only from pages that they trust'
       socket.resetAndDestroy();
     }
     (await openLiveSocket(address, '/api/realtime')).close();
+  }));
+
+test('whoever sends frames by the thousand loses the connection, so that others are served', () =>
+  withNode(async ({ address, rooms }) => {
+    await rooms.writeRoom(ORGANIZATION, { proof, messages: [] });
+    const anna = await openLiveSocket(address, '/api/realtime');
+    anna.send(subscription());
+    assert.equal((await anna.next()).type, 'subscribed');
+    for (let count = 0; count < 5000; count += 1) anna.send('');
+    // Whoever still has a connection ends it with a farewell, and 1005.
+    anna.close();
+    assert.deepEqual(await anna.ended, [1006, '']);
+  }));
+
+test('a frame in thousands of parts, which would take much memory, ends its connection', () =>
+  withNode(async ({ address }) => {
+    const socket = connect(Number(new URL(address).port), '127.0.0.1');
+    let answer = '';
+    socket.setEncoding('latin1').on('data', (part: string) => {
+      answer += part;
+    });
+    socket.write(
+      'GET /api/node-transfer HTTP/1.1\r\nHost: node\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n' +
+        'Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n',
+    );
+    // The first part of a text, and then one letter after the other, without an end.
+    const part = (opcode: number) => Buffer.from([opcode, 0x81, 0, 0, 0, 0, 0x78]);
+    socket.write(Buffer.concat([part(1), ...Array.from({ length: 5000 }, () => part(0))]));
+    await once(socket, 'end');
+    assert.ok(!answer.includes('Authentication required'), 'it was ended only for its silence');
+    socket.destroy();
   }));
 
 test('a live connection is trusted for how it arrived, not for what it says', () => {

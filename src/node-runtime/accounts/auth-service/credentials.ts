@@ -53,7 +53,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     }
   }
 
-  async function register(body: Fields): Promise<SignedIn> {
+  async function register(request: CallerRequest, body: Fields): Promise<SignedIn> {
     const email = cleanEmail(body.email);
     const displayName = cleanPerson(body.displayName);
     const { password } = body;
@@ -64,7 +64,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
       if (userByEmail(users, email)) throw refusal(409, 'Account already exists');
     };
     refuseTaken(await accounts.read());
-    const hashed = await hashPassword(password);
+    const hashed = await hashPassword(password, { request });
     const preferredName = cleanPerson(body.preferredName);
     return accounts.guard((database) => {
       refuseTaken(database);
@@ -131,7 +131,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         if (await matchesPassword(newPassword, user)) {
           throw refusal(400, 'Choose a new password different from your previous password');
         }
-        return hashPassword(newPassword, user.salt);
+        return hashPassword(newPassword, { formerSalt: user.salt });
       },
       apply(database, user, hashed) {
         database.users = changeRow(database.users, user, {
@@ -160,7 +160,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         if (!(await matchesPassword(givenText(body.currentPassword), user))) {
           throw refusal(403, 'Current password incorrect');
         }
-        return hashPassword(newPassword, user.salt);
+        return hashPassword(newPassword, { formerSalt: user.salt });
       },
       apply(database, user, hashed) {
         const changes = { ...hashed, mustChangePassword: false };

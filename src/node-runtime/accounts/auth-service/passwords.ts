@@ -37,29 +37,38 @@ export const isNewPassword = (value: unknown): value is string =>
 /**
  * Only one password of all newcomers and one of each account wait for their turn. Otherwise whoever sends
  * hundreds of wrong ones would keep everybody else from signing in.
+ *
+ * And of those who send them from one address, only one waits for that, and whoever has left isn't served any
+ * more. Otherwise a stranger could keep somebody from their account, or newcomers from getting one, with one
+ * burst.
  */
-const inOwnQueue = (queue: string, password: string, salt: string): Promise<string> =>
-  withLock(queue, () => hash(password, salt));
+const inOwnQueue = (
+  queue: string,
+  password: string,
+  salt: string,
+  { socket }: Pick<CallerRequest, 'socket'> = {},
+): Promise<string> =>
+  withLock(`${queue} ${socket?.remoteAddress ?? ''}`, async () => {
+    if (socket?.destroyed) throw aborted();
+    return withLock(queue, () => hash(password, salt));
+  });
 
-/**
- * A new password. Whoever has an account waits in its queue, given by the former salt, and not behind
- * strangers who create accounts by the hundred.
- */
-export async function hashPassword(password: string, formerSalt = 'new'): Promise<PasswordRecord> {
-  const salt = randomBytes(16).toString('hex');
-  return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt) };
+interface NewPasswordOptions {
+  /** Whoever has an account waits in its queue, and not behind strangers who create accounts by the hundred. */
+  readonly formerSalt?: string;
+  readonly request?: Pick<CallerRequest, 'socket'>;
 }
 
-/**
- * Of those who try to sign in from one address, one waits for the account's turn. Whoever has left isn't
- * served any more. Otherwise a stranger could keep somebody from their account with one burst of wrong ones.
- */
-export const matchesPassword = (
+export async function hashPassword(
+  password: string,
+  { formerSalt = 'new', request }: NewPasswordOptions,
+): Promise<PasswordRecord> {
+  const salt = randomBytes(16).toString('hex');
+  return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt, request) };
+}
+
+export const matchesPassword = async (
   password: string,
   { salt, passwordHash }: PasswordRecord,
-  { socket }: Pick<CallerRequest, 'socket'> = {},
-): Promise<boolean> =>
-  withLock(`${salt} ${socket?.remoteAddress ?? ''}`, async () => {
-    if (socket?.destroyed) throw aborted();
-    return sameSecret(await inOwnQueue(salt, password, salt), passwordHash);
-  });
+  request?: Pick<CallerRequest, 'socket'>,
+): Promise<boolean> => sameSecret(await inOwnQueue(salt, password, salt, request), passwordHash);

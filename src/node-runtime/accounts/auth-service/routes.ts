@@ -91,7 +91,7 @@ export function createAccountRoutes(root: string, accounts: AccountStore, from: 
     };
     switch (`${request.method} ${path}`) {
       case 'POST /api/auth/register':
-        return credentials.register(fieldsOf(body));
+        return credentials.register(request, fieldsOf(body));
       case 'POST /api/auth/login':
         return credentials.signIn(request, fieldsOf(body));
       case 'POST /api/auth/recover':
