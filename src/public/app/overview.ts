@@ -14,7 +14,7 @@ import { fieldOf, renderRow } from './cards.js';
 import { byTimeOfDay } from './day-order.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
 import { nextEvent } from './undated-events.js';
-import { isOpen } from './work-state.js';
+import { dueNext, isOpen } from './work-state.js';
 
 const UPCOMING_EVENTS = 3;
 const SHOWN_TASKS = 8;
@@ -51,6 +51,19 @@ export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRec
         severityOf(a) - severityOf(b) ||
         compareDates(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
     );
+
+/** Tasks that are long overdue may take up all the places of the short list. */
+function nextDeadline(
+  tasks: readonly MaterializedRecord[],
+  shown: readonly MaterializedRecord[],
+  today: string,
+): Markup | false {
+  const [next, ...others] = dueNext(tasks, today).filter((task) => !shown.includes(task));
+  return (
+    next !== undefined &&
+    html`<p class="muted">Due next: <b>${fieldOf(next, 'title', 'Untitled')}</b>, ${fieldOf(next, 'date')}${others.length > 0 && `, and ${others.length} more on that day`}</p>`
+  );
+}
 
 function signedInLabel(account: AccountApi, workspace: LocalWorkspace): string {
   const name = account.user?.displayName ?? '';
@@ -137,6 +150,7 @@ export function renderOverview(
   const upcoming = allUpcoming.slice(0, UPCOMING_EVENTS);
   const shopping = records('shopping');
   const tasks = openTasks(records('task'));
+  const shownTasks = tasks.slice(0, SHOWN_TASKS);
   const toBuy = shopping.filter(isOpen);
   const projects = records('project');
   const finished = projects.length - projects.filter(isOpen).length;
@@ -193,7 +207,8 @@ export function renderOverview(
         </section>
         <section class="panel">
           <h2>Tasks requiring attention (${tasks.length})</h2>
-          ${list(tasks.slice(0, SHOWN_TASKS), 'No outstanding tasks.')}
+          ${list(shownTasks, 'No outstanding tasks.')}
+          ${nextDeadline(tasks, shownTasks, today)}
           <button type="button" class="link" data-page="tasks">View and update all tasks</button>
         </section>
       </div>`,

@@ -45,27 +45,39 @@ const NAMED_OVERDUE = 20;
  * What is overdue has often not been touched for long, and stands below everything that was finished
  * since. So it is named above the first card.
  */
-function overdueBelow(records: readonly MaterializedRecord[], today: string): Markup | null {
+function overdueBelow(
+  records: readonly MaterializedRecord[],
+  today: string,
+  drawList: DrawLongList,
+): Markup | null {
   const overdue = records
     .slice(NEAR_TOP)
     .filter((record) => isOverdue(record, today))
     .sort((a, b) => compareTexts(fieldOf(a, 'date'), fieldOf(b, 'date')));
-  const others = overdue.length - NAMED_OVERDUE;
   return overdue.length === 0
     ? null
     : html`<section class="panel stack tight">
         <h3>Overdue, and further down in this list (${overdue.length})</h3>
-        <ul class="rows">${overdue.slice(0, NAMED_OVERDUE).map((record) => renderRow(record, today))}</ul>
-        ${others > 0 && html`<p class="muted">${others} more are overdue since a later day.</p>`}
+        ${drawList({
+          key: 'overdue-below',
+          items: overdue,
+          most: NAMED_OVERDUE,
+          others: 'are overdue since a later day',
+          look: 'rows',
+          draw: (record) => renderRow(record, today),
+        })}
       </section>`;
 }
+
+/** Stands behind every date. */
+const NO_DATE = '9999-99-99';
 
 /** The types whose records somebody waits for until they are finished. */
 const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);
 
 /**
  * Whatever is finished moves to the top, and after some months buries what is still to be done or bought.
- * Where nothing gets finished, the list only is long.
+ * Where nothing gets finished, the list only is long. What is due tomorrow may have been planned months ago.
  */
 function openBelow(
   records: readonly MaterializedRecord[],
@@ -75,7 +87,8 @@ function openBelow(
   if (records.slice(0, NEAR_TOP).every(isOpen)) return null;
   const items = records
     .slice(NEAR_TOP)
-    .filter((record) => WAITED_FOR.has(record.type) && isOpen(record) && !isOverdue(record, today));
+    .filter((record) => WAITED_FOR.has(record.type) && isOpen(record) && !isOverdue(record, today))
+    .sort((a, b) => compareTexts(fieldOf(a, 'date', NO_DATE), fieldOf(b, 'date', NO_DATE)));
   return items.length === 0
     ? null
     : html`<section class="panel still-open">${drawList({
@@ -173,7 +186,7 @@ export function renderSection(
   if (CAUTIONED.has(page)) {
     pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
   }
-  const overdue = overdueBelow(own, look.today);
+  const overdue = overdueBelow(own, look.today, drawList);
   if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
   const open = openBelow(own, look.today, drawList);
   if (open) pieces.push({ key: `${page}/open`, markup: open });

@@ -19,6 +19,17 @@ export function isOverdue(record: MaterializedRecord, today: string): boolean {
   return DUE.has(record.type) && DAY.test(date) && date < today && isOpen(record);
 }
 
+/** What is due on the next day on which any of this work is. */
+export function dueNext(
+  work: readonly MaterializedRecord[],
+  today: string,
+): readonly MaterializedRecord[] {
+  const dateOf = ({ values }: MaterializedRecord): string => textOf(values.date);
+  const ahead = work.filter((record) => DAY.test(dateOf(record)) && dateOf(record) >= today);
+  const [next] = ahead.map(dateOf).sort();
+  return ahead.filter((record) => dateOf(record) === next);
+}
+
 /** The icon that replaces that of the record's type, if its state has one. */
 export function stateIcon(record: MaterializedRecord, today: string): IconName | undefined {
   if (isOverdue(record, today)) return 'overdue';

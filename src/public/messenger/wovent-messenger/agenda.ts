@@ -11,6 +11,8 @@ import type { Surroundings } from '../surroundings.js';
 
 const LONGEST_TITLE = 100;
 const SHOWN_MEETINGS = 9;
+/** Whoever is late can still join a meeting that began this long ago. */
+const LONG_MEETING_MS = 2 * 60 * 60 * 1000;
 /** The time zone that is the furthest behind. */
 const MOST_MS_BEHIND_UTC = 12 * 60 * 60 * 1000;
 
@@ -42,12 +44,16 @@ function upcomingMeetings({ ops }: LocalWorkspace, now = Date.now()) {
       roomId: textOf(values.woventMeetingRoomId),
     }))
     .sort((first, second) => compareTexts(first.when, second.when));
-  // Where there are too many, those of the last day must not take the place of today's.
+  // Where there are too many, those of the last day must not take the place of today's, and this morning's
+  // not that of tonight's.
   const ofToday = meetings.filter(({ when }) => when.startsWith(today));
+  const begun = deviceTime(new Date(now - LONG_MEETING_MS)).replace('T', ' ');
+  const toCome = ofToday.filter(({ when }) => when >= begun);
+  const over = ofToday.filter(({ when }) => when < begun).reverse();
   const others = meetings.filter(
     ({ when }) => !when.startsWith(today) && when >= whereItIsEarliest,
   );
-  const shown = new Set([...ofToday, ...others].slice(0, SHOWN_MEETINGS));
+  const shown = new Set([...toCome, ...over, ...others].slice(0, SHOWN_MEETINGS));
   return meetings.filter((meeting) => shown.has(meeting));
 }
 

@@ -12,6 +12,7 @@ import { MISSING_BRIEFING } from './missing-briefing.js';
 import { speechPlace } from './speech.js';
 
 const MOST_CARDS = 30;
+const LONGEST_EXCERPT = 220;
 
 const ABOUT_THE_VOICE = html`<small class="muted">
   Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
@@ -38,8 +39,9 @@ export const headSection = (mayAsk: boolean): Markup =>
     ${foldedOnPhone('About the voice', ABOUT_THE_VOICE)}
   </section>`;
 
-const reportCard = ({ id, values }: MaterializedRecord): Markup =>
-  html`<article class="card" data-id="${id}" data-key="${id}" tabindex="-1">
+function reportCard({ id, values }: MaterializedRecord): Markup {
+  const transcript = textOf(values.transcript);
+  return html`<article class="card" data-id="${id}" data-key="${id}" tabindex="-1">
     <header class="spread">
       <h3 class="report-mode">${textOf(values.mode) || 'Briefing'}</h3>
       <time class="muted">${textOf(values.day)}</time>
@@ -48,13 +50,14 @@ const reportCard = ({ id, values }: MaterializedRecord): Markup =>
       ${textOf(values.sourceCount ?? listOf(values.sourceIds).length)} record references ·
       ${values.scheduled === true ? 'Scheduled' : 'On demand'}
     </p>
-    <p class="card-text">${cutText(textOf(values.transcript), 220)}</p>
+    <p class="card-text">${cutText(transcript, LONGEST_EXCERPT)}${transcript.length > LONGEST_EXCERPT && '…'}</p>
     <footer>
       <button type="button" data-report-action="open" aria-label="Open report: ${textOf(values.mode)}, ${textOf(values.day)}">Open report</button>
       <button type="button" class="quiet" data-icon="play" data-report-action="listen" aria-label="Listen to VESK: ${textOf(values.mode)}, ${textOf(values.day)}">Listen to VESK</button>
     </footer>
     ${speechPlace(id)}
   </article>`;
+}
 
 export const reportsSection = (
   reports: readonly MaterializedRecord[],
@@ -92,14 +95,28 @@ const COUNTS: ReadonlyMap<string, string> = new Map([
   ['AI results awaiting human review', 'pendingAIReceipts'],
 ]);
 
+/** Whether the last of a section's items, and so each of them, had its deadline before the report's day. */
+function areOverdue(items: readonly unknown[], day: string): boolean {
+  const [, deadline] =
+    /; deadline (\d{4}-\d{2}-\d{2})$/.exec(textOf(fieldsOf(items.at(-1)).text)) ?? [];
+  return deadline !== undefined && deadline < day;
+}
+
 /** Each section lists only its first records, and the report's own words don't say so. */
-function cutLine(section: Readonly<Record<string, unknown>>, counts: unknown): Markup | false {
-  const [name, listed] = [textOf(section.name), listOf(section.items).length];
+function cutLine(
+  section: Readonly<Record<string, unknown>>,
+  { counts, day }: MaterializedRecord['values'],
+): Markup | false {
+  const items = listOf(section.items);
+  const [name, listed] = [textOf(section.name), items.length];
   if (listed === UNCOUNTED.get(name)) {
     return html`<p class="muted">The ${listed} that changed last. There may be more:</p>`;
   }
   const all = Number(fieldsOf(counts)[COUNTS.get(name) ?? '']);
-  return all > listed && html`<p class="muted">The first ${listed} of ${all}:</p>`;
+  if (!(all > listed)) return false;
+  return areOverdue(items, textOf(day))
+    ? html`<p class="muted">The ${listed} of ${all} that are overdue longest, without any later deadline:</p>`
+    : html`<p class="muted">The first ${listed} of ${all}:</p>`;
 }
 
 export function reportInFull({ id, values }: MaterializedRecord): Markup {
@@ -113,7 +130,7 @@ export function reportInFull({ id, values }: MaterializedRecord): Markup {
   function paragraph(line: string): Markup {
     const section = sections.get(line);
     if (!section) return html`<p>${line}</p>`;
-    return html`<h3>${line.slice(0, -1)}</h3>${cutLine(section, values.counts)}`;
+    return html`<h3>${line.slice(0, -1)}</h3>${cutLine(section, values)}`;
   }
   return html`${CLOSE_BUTTON}
     <p class="muted">

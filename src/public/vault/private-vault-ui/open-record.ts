@@ -4,7 +4,7 @@
 import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
-import { messageOf } from '../../common/text.js';
+import { compareTexts, messageOf } from '../../common/text.js';
 import { contestedFields, createConflictQuestion } from '../../ui/conflict.js';
 import { attempt, CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
@@ -46,7 +46,9 @@ const Changed = is.object({ version: is.integer() });
 const textsOf = ({ title, content }: OpenedRecord): Texts => ({ title, content });
 
 function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
-  const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id));
+  const candidates = others
+    .filter(({ id }) => !sharedWithUserIds.includes(id))
+    .toSorted((a, b) => compareTexts(a.displayName, b.displayName));
   const none = candidates.length === 0 && html`disabled`;
   const revokeButtons = sharedWithUserIds.map((userId) => {
     const name = others.find(({ id }) => id === userId)?.displayName ?? 'member';

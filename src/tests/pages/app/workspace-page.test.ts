@@ -311,16 +311,21 @@ test('odd records break no page', async () => {
 });
 
 test('what is still to be bought isn’t buried under what has been', async () => {
+  const dates = ['2100-02-01', '2100-05-01', ''];
   const records = Array.from(
     { length: 130 },
     (_, index) =>
-      ['shopping', { title: `S${index}`, status: index < 3 ? 'open' : 'done' }] as const,
+      [
+        'shopping',
+        { title: `S${index}`, status: index < 3 ? 'open' : 'done', date: dates[index] ?? '' },
+      ] as const,
   );
   const { page, goTo } = await openDevice(await foundOrganization('Bought'), records);
   await goTo('shopping');
   await page.getByText('3 still open, further down in this list').click();
   const rows = page.locator('#view .panel .row');
   await rows.getByText('S0', { exact: true }).waitFor();
+  assert.deepEqual(await rows.locator('b').allTextContents(), ['S0', 'S1', 'S2'], 'by their dates');
   await rows.first().getByRole('button', { name: 'Edit' }).click();
   await page.getByRole('dialog').getByLabel('Status').selectOption('done');
   await page.getByRole('button', { name: 'Save changes' }).click();
@@ -331,17 +336,20 @@ test('what is still to be bought isn’t buried under what has been', async () =
 test('a long section grows as the member reaches its end', async () => {
   const records = Array.from(
     { length: 450 },
-    (_, index) => ['task', { title: `T${index}`, date: index === 0 ? '2020-01-31' : '' }] as const,
+    (_, index) =>
+      ['task', { title: `T${index}`, date: index < 23 ? `${2000 + index}-01-31` : '' }] as const,
   );
   const { page, goTo } = await openDevice(await foundOrganization('Long'), records);
   await goTo('tasks');
   await page.getByText('450 shared task item(s)').waitFor();
   await page.getByText('The first 100 are shown. Scroll down for more').waitFor();
   // What nobody has touched for long is at the end, where nobody would see that it is overdue.
-  await page
-    .locator('#view > .panel', { hasText: 'Overdue, and further down in this list (1)' })
-    .getByText('T0', { exact: true })
-    .waitFor();
+  const overdue = page.locator('#view > .panel', {
+    hasText: 'Overdue, and further down in this list (23)',
+  });
+  await overdue.getByText('T0', { exact: true }).waitFor();
+  await overdue.getByText('3 more are overdue since a later day').click();
+  await overdue.getByText('T22', { exact: true }).waitFor();
   const cards = page.locator('.card');
   for (let count = await cards.count(); count < 450; count = await cards.count()) {
     await cards.last().scrollIntoViewIfNeeded();

@@ -109,19 +109,35 @@ test('the overview lists what comes next and what is most urgent', () => {
   assert.equal(titlesOf(openTasks(tasks)), 'critical,high,low,soon,late,undated');
 });
 
+const written = (entityType: EntityType, ...patches: readonly Record<string, unknown>[]) =>
+  patches.map((patch) =>
+    newOperation({ entityType, entityId: crypto.randomUUID(), patch, actor: 'device', log: [] }),
+  );
+
+/** As it is on 5 November 2026. */
+function overviewOf(...ops: readonly ReturnType<typeof newOperation>[]): string {
+  const workspace = { id: 'family', name: 'Lind', kind: 'family', secret: '', ops };
+  const account = { user: null, organizations: [] };
+  const width = { now: new Date(2026, 10, 5), isNarrow: false };
+  return renderOverview(workspace as never, account as never, width)
+    .map(({ markup }) => String(markup))
+    .join();
+}
+
+test('tasks that are long overdue don’t hide what is due today', () => {
+  const overdue = Array.from({ length: 8 }, () => ({ title: 'Old', date: '2026-01-07' }));
+  const ahead = [
+    { date: '2026-12-01' },
+    ...['Rent', 'Rent'].map((title) => ({ title, date: '2026-11-05' })),
+  ];
+  assert.match(
+    overviewOf(...written('task', ...overdue, ...ahead)),
+    /Due next: <b>Rent<\/b>, 2026-11-05, and 1 more on that day</,
+  );
+  assert.doesNotMatch(overviewOf(...written('task', ...ahead)), /Due next/);
+});
+
 test('the overview’s figures say what of them is over', () => {
-  const written = (entityType: EntityType, ...patches: readonly Record<string, unknown>[]) =>
-    patches.map((patch) =>
-      newOperation({ entityType, entityId: crypto.randomUUID(), patch, actor: 'device', log: [] }),
-    );
-  const overviewOf = (...ops: readonly ReturnType<typeof newOperation>[]): string => {
-    const workspace = { id: 'family', name: 'Lind', kind: 'family', secret: '', ops };
-    const account = { user: null, organizations: [] };
-    const width = { now: new Date(2026, 10, 5), isNarrow: false };
-    return renderOverview(workspace as never, account as never, width)
-      .map(({ markup }) => String(markup))
-      .join();
-  };
   const [bread, plan] = [{ quantity: '2', estimatedCost: '4' }, { title: 'Garden' }];
   const fresh = overviewOf(...written('shopping', bread), ...written('project', plan));
   assert.match(fresh, /1 shopping items · \$8\.00 estimated shopping cost</);

@@ -257,20 +257,25 @@ test('what waits in one organization is delivered while its writer works in anot
   await bens.shows('I am stuck in the tunnel');
 });
 
-test('the first message of somebody who has just joined bears their name', async (t) => {
+test('somebody who has just joined is listed by their name, and their first message bears it', async (t) => {
   const { node, orgId, open, writer, ada } = await startClub(t);
   // Without the poll, only the node's notice can bring a message.
   const prepare = (page: Page) => page.addInitScript('window.setInterval = () => 0');
   const adas = await open(ada, { prepare });
-  const name = 'Dan Lund';
-  const body = { email: 'dan@example.org', password: PASSWORD, displayName: name };
+  const name = 'Al Lund';
+  const body = { email: 'al@example.org', password: PASSWORD, displayName: name };
   const { token, user } = await node.call('POST', '/api/auth/register', '', body);
   const { code } = await node.call('POST', `/api/orgs/${orgId}/invitations`, ada.token, {});
-  const dan = { id: String(fieldsOf(user).id), token: String(token), name };
-  await node.call('POST', '/api/invitations/redeem', dan.token, { code });
-  await (await writer(dan, ada))('Hello');
-  await adas.openChat(dan);
+  const al = { id: String(fieldsOf(user).id), token: String(token), name };
+  await node.call('POST', '/api/invitations/redeem', al.token, { code });
+  await (await writer(al, ada))('Hello');
+  await adas.openChat(al);
   await adas.shows('Hello');
+  assert.deepEqual(await adas.page.locator('.chat-members .truncate').allTextContents(), [
+    'Al Lund editor',
+    'Ben Okri editor',
+    'Cem Kaya editor',
+  ]);
 });
 
 test('without a connection, the chats still bear their people’s names', async (t) => {
@@ -525,6 +530,20 @@ test('a message whose device is not in the roster yet opens once it is', async (
   await bens.shows('Hello');
 });
 
+async function schedule(
+  { page, press, unfold }: ReturnType<typeof messengerIn>,
+  title: string,
+  date: string,
+  time: string,
+): Promise<void> {
+  await unfold('Plan a meeting');
+  const form = page.locator('#woventScheduleMeeting');
+  await form.getByLabel('Title').fill(title);
+  await form.getByLabel('Date').fill(date);
+  await form.getByLabel('Time').fill(time);
+  await press('Schedule encrypted');
+}
+
 test('the agenda shows the next nine meetings, and a viewer learns that theirs stays here', async (t) => {
   const { node, orgId, open, ada, ben } = await startClub(t);
   await node.call('PATCH', `/api/orgs/${orgId}/members/${ben.id}`, ada.token, { role: 'viewer' });
@@ -535,15 +554,6 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
       await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Pacific/Kiritimati' });
     },
   });
-  async function schedule(window: typeof adas, title: string, date: string, time: string) {
-    const { page, press, unfold } = window;
-    await unfold('Plan a meeting');
-    const form = page.locator('#woventScheduleMeeting');
-    await form.getByLabel('Title').fill(title);
-    await form.getByLabel('Date').fill(date);
-    await form.getByLabel('Time').fill(time);
-    await press('Schedule encrypted');
-  }
   await schedule(adas, ' ', '2100-01-01', '09:00');
   const notice = adas.page.locator('#statusLine');
   await notice.and(adas.page.locator('[data-icon="error"]')).getByText('required').waitFor();
@@ -563,6 +573,22 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   await bens.shows('2100-01-01 10:00 by Ada Byron’s clock');
   await schedule(bens, 'Mine', '2099-01-01', '09:00');
   await noticed(bens.page, /^This change remains on this device/);
+});
+
+test('on a day with many meetings, the agenda leaves out those that are over', async (t) => {
+  const { open, ada } = await startClub(t);
+  const evening = new Date();
+  evening.setHours(18, 0);
+  const adas = await open(ada, { prepare: (page) => page.clock.setFixedTime(evening) });
+  const today = evening.toLocaleDateString('sv-SE');
+  for (const hour of ['08', '09', '10', '11', '12', '13', '14', '15', '16', '17', '19']) {
+    await schedule(adas, `At ${hour}`, today, `${hour}:00`);
+  }
+  await adas.shows('At 19');
+  assert.deepEqual(
+    await adas.page.locator('.row:has([data-messenger-join-room]) b').allTextContents(),
+    ['10', '11', '12', '13', '14', '15', '16', '17', '19'].map((hour) => `At ${hour}`),
+  );
 });
 
 test('a request that is never answered doesn’t silence the messenger', async (t) => {
