@@ -88,7 +88,7 @@ const spokenName = (record: MaterializedRecord, title: string): string =>
 /** An uploaded file leaves a record here, whose own buttons open and print only what stands in it. */
 const withoutText = ({ values }: MaterializedRecord): string =>
   values.documentId
-    ? `File under Documents, version ${Number(values.version) || 1}`
+    ? `File under Documents, version ${Number(textOf(values.version)) || 1}`
     : 'No description yet';
 
 /** @param credit for an AI draft, who made it and what it is about */

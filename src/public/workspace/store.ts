@@ -17,7 +17,13 @@ import { isUuidInAnyCase } from '../common/identifiers.js';
 import type { WorkspaceOperation } from '../log/core.js';
 import { noteOnlyCopy } from '../ui/occupied.js';
 import type { Change, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
-import { FIRST_EPOCH, heldEdits, isMadeByStore, knownBefore } from './held-edits.js';
+import {
+  FIRST_EPOCH,
+  heldEdits,
+  heldForAnybody,
+  isMadeByStore,
+  knownBefore,
+} from './held-edits.js';
 import {
   applyOrganizationKeyEpoch,
   type ReviewAction,
@@ -35,6 +41,7 @@ import {
   mergeTrusted,
   newWorkspace,
   noteMakers,
+  noteWhatWasSeen,
   operationsInRoom,
   setDetails,
   setQuarantine,
@@ -213,7 +220,7 @@ export function createPageStore(options: PageStoreOptions): PageStore {
   function takeKey(workspace: WorkspaceState, organization: OrganizationView): void {
     const { secret, keyEpoch } = organization;
     const inRoom = operationsInRoom(workspace);
-    const { keyEpochQuarantine: earlier } = workspace;
+    const earlier = new Map(heldForAnybody(workspace).map((held) => [held.userId, held]));
     // A log that local storage had no room for is still to come from the database.
     const seenTo = workspace.cursor > 0 ? inRoom.at(-1)?.clock : undefined;
     const wasRestored = secret !== workspace.secret && keyEpoch <= (workspace.keyEpoch ?? 0);
@@ -225,10 +232,12 @@ export function createPageStore(options: PageStoreOptions): PageStore {
       setDetails(workspace, { keyRestored: now(), restoredTo: 1 });
     }
     if (!applyOrganizationKeyEpoch(workspace, organization, member).rotated) return;
-    const { keyEpochQuarantine: held } = workspace;
-    if (held && !wasRestored) {
-      const known = seenTo === undefined ? undefined : knownBefore(held, inRoom, earlier);
-      setQuarantine(workspace, { ...held, seenTo, known });
+    if (!wasRestored) {
+      noteWhatWasSeen(workspace, (held) => ({
+        seenTo,
+        known:
+          seenTo === undefined ? undefined : knownBefore(held, inRoom, earlier.get(held.userId)),
+      }));
     }
     // What is held must not be in the log as well, but for being shown until the download ends.
     if (!wasRestored) mergeTrusted(workspace, anchorsOf(workspace.id, inRoom));

@@ -112,7 +112,7 @@ function cutLine(
   if (listed === UNCOUNTED.get(name)) {
     return html`<p class="muted">The ${listed} that changed last. There may be more:</p>`;
   }
-  const all = Number(fieldsOf(counts)[COUNTS.get(name) ?? '']);
+  const all = Number(textOf(fieldsOf(counts)[COUNTS.get(name) ?? '']));
   if (!(all > listed)) return false;
   return areOverdue(items, textOf(day))
     ? html`<p class="muted">The ${listed} of ${all} that are overdue longest, without any later deadline:</p>`

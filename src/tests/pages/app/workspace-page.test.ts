@@ -284,9 +284,10 @@ test('odd records break no page', async () => {
   ];
   const types = ['event', 'task', 'project', 'note', 'equipment', 'member', 'shopping', 'expense'];
   const fields = ['title', 'body', 'date', 'time', 'owner', 'status', 'severity', 'teamNames'];
+  const more = ['quantity', 'unit', 'estimatedCost', 'kind', 'documentId', 'version'];
   const records: SeedRecord[] = types.flatMap((type) =>
     odd.map((value) => {
-      const names = [...fields, 'quantity', 'unit', 'estimatedCost', 'kind'];
+      const names = [...fields, ...more];
       return [type, Object.fromEntries(names.map((name) => [name, value]))] as const;
     }),
   );

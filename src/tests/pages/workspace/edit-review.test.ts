@@ -72,9 +72,12 @@ async function openAfterRemoval(
   node: RelayNode,
   changeKey: (next: Buffer) => void,
   device: Device,
+  { isShared = false } = {},
 ): Promise<Window> {
   await rotate(node);
   changeKey(second);
+  // Somebody else signs in there first.
+  if (isShared) await device.open(node.address, { ...under(second), ...asBen }).sync.syncNow();
   const window = device.open(node.address, under(second));
   await window.sync.syncNow();
   return window;
@@ -411,16 +414,14 @@ test('what one window knew is news to the held edit of another', () =>
   }));
 
 test('a held deletion names what others have written there, unseen by whoever deletes it', async (t) => {
-  const cases: readonly (readonly [name: string, minutes: number, later: readonly Change[]])[] = [
-    ['since', -1, []],
-    ['a little earlier', 1, []],
-    [
-      'before something else that had come already',
-      1,
-      [{ entityType: 'note', entityId: 'tent', patch: { title: 'Tent' } }],
-    ],
+  const note: Change = { entityType: 'note', entityId: 'tent', patch: { title: 'Tent' } };
+  const cases = [
+    { name: 'since', minutes: -1, later: [] },
+    { name: 'a little earlier', minutes: 1, later: [] },
+    { name: 'before something else that had come already', minutes: 1, later: [note] },
+    { name: 'on a shared device', minutes: 1, later: [note], isShared: true },
   ];
-  for (const [name, minutes, later] of cases) {
+  for (const { name, minutes, later, isShared } of cases) {
     await t.test(name, () =>
       withNode(async (node, changeKey) => {
         const device = makeDevice();
@@ -443,7 +444,7 @@ test('a held deletion names what others have written there, unseen by whoever de
         write(device.open(NOWHERE, under(first)), gone('budget', 'sheet'), gone('trip'));
         write(ben, cell('B1', '120'), task('trip', { body: 'To the lake\nBring a map' }));
         await ben.sync.syncNow();
-        const back = await openAfterRemoval(node, changeKey, device);
+        const back = await openAfterRemoval(node, changeKey, device, { isShared });
         assert.deepEqual(
           considerHeld(back).map(({ since }) => since),
           ['changed', 'changed'],
