@@ -5,7 +5,7 @@ import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
 import { wantsOnlyWords } from './only-words.js';
 import { plain } from './organization-names.js';
-import { LEAD_IN, OTHER_ORDER, WORK } from './request-words.js';
+import { ADDRESS, LEAD_IN, OTHER_ORDER, WORK } from './request-words.js';
 import type { NodeRequest, Reply } from './spoken-answers.js';
 import { mayMeanStop, stopIn } from './stop-order.js';
 import { managerIntentOf } from './vesk-manager-intent.js';
@@ -46,19 +46,37 @@ const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
   /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?)\b/i;
 
+/** "Are you done?" and "Who is working on the budget?", but not "What has to be done?" */
+const ABOUT_PROGRESS = /\b(?:(?<!\bbe )done|finished|stuck|failed?|working on)\b/i;
+/** "Switch to the club", of which VESK knows only the full name, and "How do I change the organization?" */
+const ABOUT_SWITCHING = new RegExp(
+  `^${ADDRESS}${LEAD_IN}(?:switch|change|go|take me)(?: over| back)* to |` +
+    '\\b(?:switch|change)(?: to)?(?: (?:the|my|an?|other|another))* ?organi[sz]ations?[ .!?]*$',
+);
+
 function whereToHear(question: string): string {
+  if (ABOUT_SWITCHING.test(plain(question))) {
+    return 'To change the organization, say “Switch to” and the full name of one that you belong to.';
+  }
   if (/\bmonitor(?:ing)?\b/i.test(question)) {
     return 'To have VESK look for work by itself, say “Start monitoring”. To end that, say “Stop monitoring”.';
   }
   if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
-  return ABOUT_RECORDS.test(question) ? 'To hear what is due, say “Give me the briefing”.' : '';
+  if (ABOUT_RECORDS.test(question)) return 'To hear what is due, say “Give me the briefing”.';
+  return ABOUT_PROGRESS.test(question) ? 'To hear how far the AI work is, say “Status”.' : '';
 }
 
 const ABOUT_STOPPING =
   /\b(?:you|this) (?:\w+ )?stop\b|\b(?:stop|end|turn off|switch off)\b.*\b(?:everything|monitoring|all|this)\b/i;
+/** "Please don't hire anybody" and "Create fewer tasks" */
+const REFUSES_WORK = new RegExp(
+  `^${ADDRESS}${LEAD_IN}(?:(?:dont|do not|never) ${WORK}|${WORK} (?:fewer|less|no more))\\b`,
+);
 /** Whether it asks how VESK is stopped, or has ordered that in words that were not understood. */
 const concernsStop = (question: string): boolean =>
-  mayMeanStop(question) || (ABOUT_STOPPING.test(question) && stopIn(question) !== 'everything');
+  mayMeanStop(question) ||
+  REFUSES_WORK.test(plain(question)) ||
+  (ABOUT_STOPPING.test(question) && stopIn(question) !== 'everything');
 const HOW_TO_STOP = 'To end all that VESK does by itself, say “Stop everything”.';
 
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */

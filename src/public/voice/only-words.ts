@@ -23,9 +23,12 @@ const QUESTION =
 const WISH =
   '(?:(?:can|could|will|would) you (?:please )?)?' +
   '(?:(?:tell|show) (?:me|us)|explain(?! to)|describe|suggest|translate|write (?:me |us )?an?)' +
-  '(?!.* (?:and|then|when|send|e-?mail|message)\\b) ';
+  '(?!.* (?:and|then|when|send|e-?mail|message|reminder)\\b) ';
 
 const ONLY_WORDS = new RegExp(`^(?:${POLITE})*(?:$|(?=[^.,:;!?]*[.!?]*$)(?:${QUESTION}|${WISH}))`);
 
-export const wantsOnlyWords = (request: string): boolean =>
-  ONLY_WORDS.test(plain(request).trim().replaceAll(/\s+/g, ' '));
+export function wantsOnlyWords(request: string): boolean {
+  // Without its apostrophe, "We're out of milk" would begin like the question "Were we late?"
+  const text = request.replaceAll(/['\u2019]re\b/gi, ' are');
+  return ONLY_WORDS.test(plain(text).trim().replaceAll(/\s+/g, ' '));
+}

@@ -28,9 +28,20 @@ const STARTS_MONITORING = new RegExp(
 
 /** "For the summer party, …" */
 const OCCASION = '(?:(?:under|within|for|in|at|regarding) [^.!?]*, )?';
-/** Many of the verbs are nouns too, as in "Train times" and "Test results", and "Can you make cakes" is a question. */
+/**
+ * "Handle this later", "Run that by me again" and, of VESK's last answer, "Make that shorter". What "this" is
+ * would be unknown to whoever works on it.
+ */
+const THIS_ALONE =
+  '(?:this|that|these|those)(?= (?:' +
+  'again|another|at|by|for|in|into|later|less|longer|more|next|now|on|please|shorter|simpler|to|today|tomorrow|with' +
+  ')\\b|[ ,.!?]*$)';
+/**
+ * Many of the verbs are nouns too, as in "Train times" and "Test results", and "Can you make cakes" is a question.
+ * "Your" isn't among these words: "Finish your sentence" is about VESK's answer.
+ */
 const ONE_THING = oneOf(
-  "an?|the|this|that|these|those|my|our|your|his|her|its|their|\\S+'s|all|some|any|every|each|both|new",
+  "an?|the|this|that|these|those|my|our|his|her|its|their|\\S+'s|all|some|any|every|each|both|new",
   'two|three|four|five|\\d+',
 );
 const ONLY_VERB = oneOf(
@@ -43,8 +54,8 @@ const NEEDED = oneOf(
 const NOT_MYSELF = '(?<!\\b(?:need|want|like) to )';
 const ORDERS_WORK = new RegExp(
   `^${GREETING}${OCCASION}${LEAD_IN}${NOT_MYSELF}${oneOf(
-    `${WORK} (?:(?:me|us) )?${ONE_THING}\\b`,
-    `(?<!\\b(?:can|could) you (?:please )?)${ONLY_VERB} (?!(?:no(?:t|ne|body|thing)?|to|it|them)\\b)[\\p{L}\\p{N}]`,
+    `${WORK} (?:(?:me|us) )?(?!${THIS_ALONE})${ONE_THING}\\b`,
+    `(?<!\\b(?:can|could) you (?:please )?)${ONLY_VERB} (?!(?:no(?:t|ne|body|thing)?|fewer|less|to|it|them)\\b|${THIS_ALONE})[\\p{L}\\p{N}]`,
     `(?:i|we) (?:need|want) (?:an?|some|another|more) (?:new )?(?:ai )?${NEEDED}(?= (?:for|on|about|of|to)\\b|[.! ]*$)`,
   )}`,
   'u',
@@ -52,6 +63,11 @@ const ORDERS_WORK = new RegExp(
 
 const TAKEN_BACK = oneOf(
   "no|no thanks|wait|never ?mind|forget (?:it|that)|(?:don't|dont|do not)(?: do (?:it|that))?",
+);
+/** "Let's finish the list tomorrow" and "Let us organize the party ourselves". */
+const PUT_OFF = oneOf(
+  'later(?: on)?|(?:another|some other) time|myself|ourselves',
+  "(?<!\\b(?:for|by|until) )(?:tomorrow|next \\S+)(?<=\\blet(?:'?s| us) .*)",
 );
 /**
  * A recognizer ends a sentence where somebody stops to think, as in "Start monitoring the". But "Prepare a list of
@@ -61,9 +77,11 @@ const CUT_OFF = oneOf(
   'an?|the|my|our|and|or',
   '(?:for|to|of|with|about)(?<! (?:that|what|who|they|(?:i|we)(?! \\S+ you)) .*| \\S+ed \\S+)',
 );
+/** "Will you hire more people" and "Would you hire a student?", but not "Would you please draft a letter?" */
+const ASKS_OPINION = `${ADDRESS}(?:will|would) you\\b(?!.*\\bplease\\b)`;
 /** "Review the contract?" and "Draft a letter. No, wait." */
 const IS_UNSURE = new RegExp(
-  `^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,
+  `^${ASKS_OPINION}|^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${PUT_OFF}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,
   'u',
 );
 

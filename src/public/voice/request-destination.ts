@@ -193,24 +193,29 @@ export function stopOrderIn(
 }
 
 const ARTICLE = '(?:the|our|my)';
-/** "Stop everything at the bakery", "Stop monitoring the bakery" and "Bakery, stop everything". */
+/** "Stop everything at the bakery", "Start monitoring the bakery" and "Bakery, stop everything". */
 const PLACE = new RegExp(
-  `(?<=(?:^${ADDRESS}|\\b(?:at|in|for|monitoring|managing|watching) )(?:${ARTICLE} )?)` +
+  `(?<=(?:^${ADDRESS}|\\b(?:at|in|for|of|monitor(?:ing)?|manag(?:e|ing)|watching) )(?:${ARTICLE} )?)` +
     `(?!(?:${ARTICLE}|stop)\\b)[\\p{L}\\p{N}]+`,
   'gu',
 );
+/** "In the bakery, prepare a price list", but not "Prepare a letter for new members" beside a "New Choir". */
+const PLACE_OF_WORK = new RegExp(`${BEGINNING}(?:in|at|for) [^,]*,`);
 
 /**
- * The organizations that an order to stop names for short. Other requests go to the present one then, but such
- * an order would stop the wrong work, and let the other go on.
+ * The organizations that an order names for short. Questions go to the present one then, but such an order would
+ * stop the wrong work and let the other go on, or hire people in the wrong organization.
  */
-function stoppedForShort(
+function orderedForShort(
   request: string,
   memberships: readonly Organization[],
   currentId: string,
 ): readonly Organization[] {
-  if (stopIn(request) !== 'everything') return [];
-  const places = new Set(plain(request).match(PLACE));
+  const intent = managerIntentOf(request);
+  if (intent === null || intent === 'status') return [];
+  const text = plain(request);
+  const where = intent === 'work' ? PLACE_OF_WORK.exec(text)?.[0] : text;
+  const places = new Set(where?.match(PLACE));
   const present = memberships.filter(({ id }) => id === currentId);
   return memberships.filter((each) => shortNamesOf(each, present).some((name) => places.has(name)));
 }
@@ -224,7 +229,7 @@ function mentionedIn(
   try {
     const { intent, isAddressed } = route(request, memberships, currentId);
     const { organizationId: id, organizationName: name } = intent;
-    if (id === currentId) return stoppedForShort(request, memberships, currentId);
+    if (id === currentId) return orderedForShort(request, memberships, currentId);
     return isAddressed ? [] : [{ id, name }];
   } catch (error) {
     // The routing refuses a request that names several.

@@ -19,6 +19,8 @@ test('an order is not taken for a question because it begins like one', () => {
     'Explain to Ben that he can\u2019t come',
     'Translate this and send it to Maria',
     'Write an email to Ben',
+    'Write a reminder to everyone who hasn\u2019t paid',
+    'We\u2019re out of milk',
   ];
   assert.deepEqual(orders.filter(wantsOnlyWords), []);
 });

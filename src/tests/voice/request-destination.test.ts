@@ -133,7 +133,7 @@ test('a stop also counts as one behind the present organization’s name', () =>
   }
 });
 
-test('an order to stop waits for an answer also when it names another organization for short', () => {
+test('an order waits for an answer also when it names another organization for short', () => {
   const bakery = { id: 'bakery', name: 'Blue Door Bakery' };
   const memberships = [...MEMBERSHIPS, bakery, { id: 'hunger', name: 'Stop Hunger Team' }];
   for (const [request, mentioned] of [
@@ -142,6 +142,12 @@ test('an order to stop waits for an answer also when it names another organizati
     ['In the bakery stop everything', 'bakery'],
     ['vesk bakery stop everything', 'bakery'],
     ['Stop all work at the rowing club', 'club'],
+    // These would hire employees in the wrong organization.
+    ['Start monitoring the club', 'club'],
+    ['Please monitor our club automatically', 'club'],
+    ['In the bakery, prepare a price list', 'bakery'],
+    ['Prepare a list for the blue room', undefined],
+    ['Start monitoring our family', undefined],
     ['Stop everything', undefined],
     ['Stop everything for the weekend', undefined],
     ['Blue Door Bakery, stop everything', undefined],

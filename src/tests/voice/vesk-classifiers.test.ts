@@ -145,7 +145,19 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     // What people are about to do themselves.
     ['I need to finish the report tonight', null],
     ['We want to prepare the garden for spring', null],
+    ['Let us organize the party ourselves', null],
+    ['Let\u2019s finish the list tomorrow', null],
+    ['Let\u2019s prepare a list for tomorrow', 'work'],
+    ['Handle this later', null],
     ['I\u2019d like to start monitoring', 'monitor'],
+    ['Will you hire more people?', null],
+    ['VESK, would you fix the roof now or in spring', null],
+    ['Would you please draft a letter to the council?', 'work'],
+    // About what VESK has written or done.
+    ['Make that shorter, please', null],
+    ['Finish your sentence', null],
+    ['Create fewer tasks', null],
+    ['Review this contract for Ben', 'work'],
   ];
   for (const [utterance, intent] of cases) {
     assert.equal(managerIntentOf(utterance), intent, utterance);

@@ -90,6 +90,22 @@ test('whoever may have meant an order for AI employees learns how to say it', ()
   assert.doesNotMatch(adviceOnAnswer('Add milk to the shopping list'), /say it as an order/);
 });
 
+test('below an answer that can’t help stand the words that do', () => {
+  const cases: readonly (readonly [request: string, words: string])[] = [
+    ['Switch to the club', '“Switch to”'],
+    ['How do I change the organization?', '“Switch to”'],
+    ['Are you done?', '“Status”'],
+    ['Who is working on the budget?', '“Status”'],
+    ['Which tasks are due?', '“Give me the briefing”'],
+    ['Please don\u2019t hire any more people', '“Stop everything”'],
+    ['Create fewer tasks', '“Stop everything”'],
+  ];
+  for (const [request, words] of cases) {
+    assert.ok(adviceOnAnswer(request).includes(words), request);
+  }
+  assert.equal(adviceOnAnswer('What has to be done before a regatta?'), '');
+});
+
 test('where the node finds no manager or two, an owner’s command has it see to one', async () => {
   const refusal = {
     error: 'One enrolled VESK manager required for this organization',
