@@ -77,11 +77,16 @@ const CUT_OFF = oneOf(
   'an?|the|my|our|and|or',
   '(?:for|to|of|with|about)(?<! (?:that|what|who|they|(?:i|we)(?! \\S+ you)) .*| \\S+ed \\S+)',
 );
-/** "Will you hire more people" and "Would you hire a student?", but not "Would you please draft a letter?" */
-const ASKS_OPINION = `${ADDRESS}(?:will|would) you\\b(?!.*\\bplease\\b)`;
+/**
+ * "Would you hire a student?" and, of what VESK is able to do, "Can you manage our calendar?", but neither "Would you
+ * please draft a letter?" nor "Can you draft a letter?"
+ */
+const ASKS_VESK =
+  `${ADDRESS}(?:(?:will|would) you|(?:can|could) you (?:manage|handle|take care of|run|staff|train|hire|recruit|automate))` +
+  '\\b(?!.*\\bplease\\b)';
 /** "Review the contract?" and "Draft a letter. No, wait." */
 const IS_UNSURE = new RegExp(
-  `^${ASKS_OPINION}|^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${PUT_OFF}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,
+  `^${ASKS_VESK}|^(?!.*\\b(?:can|could|will|would) you\\b)[^.:!]*\\?|\\b(?:${TAKEN_BACK}|${PUT_OFF}|${CUT_OFF})[^\\p{L}\\p{N}]*$`,
   'u',
 );
 

@@ -120,6 +120,9 @@ const ORDERS_MORE = new RegExp(
   ` (?:${OTHER_ORDER} (?:an?|the|it|me|us|our|my|some)|${QUESTION_WORD} ${HELPING_VERB} (?:i|we)) `,
 );
 
+/** "Stop, is this costing money?" */
+const QUESTION_BEHIND_STOP = new RegExp(`^ (?:why|who|how|${HELPING_VERB}) `);
+
 /** A longer text is about something, whatever it begins with. */
 const MAX_LENGTH = 300;
 
@@ -144,8 +147,9 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   const behind = words.slice(order.index + order[0].length);
   const { quiet, stop } = order.groups ?? {};
   const isAddressed = ADDRESSED.test(before);
-  // "Stop, why are you doing that?", but not "We must cancel, who tells the members?"
-  if (stop && isAddressed && /^ (?:why|who) /.test(behind)) return 'everything';
+  // "Stop, why are you doing that?", but not "We must cancel, who tells the members?" and "Pause is at ten"
+  const question = stop === 'stop' ? QUESTION_BEHIND_STOP : /^ (?:why|who) /;
+  if (stop && isAddressed && question.test(behind)) return 'everything';
   const object = OBJECTS.find(([pattern]) => pattern.test(behind))?.[1] ?? null;
   if (object === null || NO_ORDER.test(before)) return null;
   if (isAddressed) {
@@ -183,13 +187,19 @@ function setsStopApart(request: unknown): boolean {
   return Boolean(last && mark === '?' && isClear);
 }
 
+/** "Stop, wrong club" and "No, stop: too expensive". Any reason can stand behind the mark. */
+function beginsWithStop(request: unknown): boolean {
+  const text = textOf(request).normalize('NFKC');
+  const [beginning = ''] = /^.*?\bsto+p+\b.*?(?=[.,:;!?\u2013\u2014]| -|$)/isu.exec(text) ?? [];
+  return stopAloneIn(beginning)?.[0] === 'stop';
+}
+
 export function stopIn(request: unknown): StopOrder | null {
   const words = wordsOf(request);
   if (words.length > MAX_LENGTH) return null;
   const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
-  return orders.includes('everything') || setsStopApart(request)
-    ? 'everything'
-    : (orders.find(Boolean) ?? null);
+  if (orders.includes('everything') || setsStopApart(request)) return 'everything';
+  return orders.find(Boolean) ?? (beginsWithStop(request) ? 'everything' : null);
 }
 
 /** Whether a request that is no order to stop everything may have been meant as one. */

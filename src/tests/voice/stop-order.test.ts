@@ -44,6 +44,9 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     "It's too expensive, so please stop it",
     'stop all the work it’s late put the rest off to monday',
     'stop why are you doing that',
+    'stop is this costing money',
+    'Stop, wrong club!',
+    'No, stop \u2013 too expensive',
     // After something else was begun.
     'what are you doing stop',
     'Why do you keep writing notes? Stop it.',
@@ -65,6 +68,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Stop sending letters to Mr Smith',
     'can you turn the light off in the hall',
     'stop everything except the newsletter',
+    'Stop everything, except the newsletter',
     'Stop our letters, the budget is gone',
   ],
   speech: [
@@ -105,6 +109,8 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'What is on tomorrow, cancel that',
     'Where do we meet, stop at the bakery?',
     'stop sign rules in ontario',
+    'Stop at the bakery, we need bread',
+    'Pause is at ten',
     'Call Anna, she is off today',
     'Hold on to the receipts',
     'Hold the meeting',

@@ -153,6 +153,8 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Will you hire more people?', null],
     ['VESK, would you fix the roof now or in spring', null],
     ['Would you please draft a letter to the council?', 'work'],
+    ['Can you manage our calendar?', null],
+    ['Can you make a packing list for Italy?', 'work'],
     // About what VESK has written or done.
     ['Make that shorter, please', null],
     ['Finish your sentence', null],
