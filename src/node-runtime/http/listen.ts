@@ -5,6 +5,12 @@ import type { RequestHandler } from './http-router.js';
 
 /** How long a request whose connection was cut may take to finish what it was writing. */
 const LAST_WRITES_MS = 3000;
+/**
+ * So many new connections wait while the node is busy, where the system allows it. A gateway opens one for each
+ * of a page's hundreds of files. When a whole club opens the page at once, the files for which there is no room
+ * come half a minute late, or never.
+ */
+const MOST_WAITING = 4096;
 
 /** Starts to serve; completes with the port, which the system chooses when it is given as 0. */
 export async function listen(
@@ -12,7 +18,7 @@ export async function listen(
   handler: RequestHandler,
   { port, host }: { readonly port: number; readonly host: string },
 ): Promise<number> {
-  server.on('request', handler).listen(port, host);
+  server.on('request', handler).listen(port, host, MOST_WAITING);
   await once(server, 'listening');
   return (server.address() as AddressInfo).port;
 }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
 import { type AddressInfo, connect, createServer } from 'node:net';
@@ -15,6 +16,7 @@ import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { folderWith } from '../support/folders.js';
 import { runProgram } from '../support/program.js';
+import { PATIENCE_MS } from '../support/until.js';
 
 let root: string;
 let node: RunningNode;
@@ -113,6 +115,25 @@ test('files that are asked for and never read take little memory', async () => {
   assert.ok(taken < 20, `${taken} MB for 200 requests`);
 });
 
+/** Ends once it has a thousand connections. */
+const OPEN_MANY = `
+  const { connect } = require('node:net');
+  let missing = 1000;
+  const note = () => (missing -= 1) || process.exit();
+  for (let begun = 0; begun < 1000; begun += 1) connect(process.argv[1], '127.0.0.1', note);
+`;
+
+test('a busy node keeps a place for everybody who opens the page at once', (t) => {
+  const limit = '/proc/sys/net/core/somaxconn';
+  if (!existsSync(limit) || Number(readFileSync(limit, 'utf8')) < 1000) {
+    t.skip('This system allows fewer');
+    return;
+  }
+  // The node runs in this process, which waits for the other one and takes nobody up meanwhile.
+  const args = ['-e', OPEN_MANY, String(node.port)];
+  assert.equal(spawnSync(process.execPath, args, { timeout: PATIENCE_MS }).status, 0);
+});
+
 test('hostile requests get their refusal and the node goes on', async (t) => {
   const log = t.mock.method(console, 'error', () => undefined);
   for (const [target, status] of [
@@ -208,21 +229,26 @@ test('members learn the configured meeting servers, and only usable ones', async
   assert(lines.every((line) => line.startsWith('WOVENT_RTC_ICE_SERVERS_JSON')));
 });
 
-test('a damaged account file stops requests and is never written over', async () => {
+test('a damaged or vanished account file stops requests and is never written over', async (t) => {
+  const log = t.mock.method(console, 'error', () => undefined);
   const file = join(root, 'wovent-accounts.json');
   const sound = await readFile(file);
+  const answerTo = async () => {
+    const person = { email: 'b@example.org', password: 'a long password', displayName: 'Bo Li' };
+    const body = JSON.stringify(person);
+    const response = await fetch(address('/api/auth/register'), { method: 'POST', body });
+    return [response.status, await response.json()];
+  };
   await writeFile(file, sound.subarray(0, -10));
-  const response = await fetch(address('/api/auth/register'), {
-    method: 'POST',
-    body: JSON.stringify({
-      email: 'b@example.org',
-      password: 'a long password',
-      displayName: 'Bo Li',
-    }),
-  });
-  assert.deepEqual([response.status, await response.json()], [500, { error: 'Server error' }]);
+  assert.deepEqual(await answerTo(), [500, { error: 'Server error' }]);
   assert.deepEqual(await readFile(file), sound.subarray(0, -10));
+  // As when the disk with the data folder has gone for a while.
+  await rm(file);
+  assert.equal((await answerTo())[0], 503);
+  assert.ok(!existsSync(file));
+  assert.match(String(log.mock.calls.at(-1)?.arguments), /lost sight of .*wovent-accounts\.json/);
   await writeFile(file, sound);
+  await register('back@example.org');
 });
 
 test('a start that a damaged file stops names the file', async (t) => {

@@ -7,6 +7,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { type RememberedFile, rememberFile } from '../../common/files.js';
 import { journalParts } from '../../common/journal-file.js';
 import { createQueueLock } from '../../common/queue-lock.js';
+import { refusal } from '../../common/refusal.js';
 import { allBy, firstBy } from './lists.js';
 import { plainEmail } from './people.js';
 import type {
@@ -22,6 +23,8 @@ import type {
 const LISTS = ['users', 'sessions', 'orgs', 'invites'] as const;
 
 const FILE_NAME = 'wovent-accounts.json';
+
+const ACCOUNTS_GONE = 'Wovent’s node has lost sight of its accounts. Tell whoever runs it.';
 
 const EMPTY: Readonly<AccountDatabase> = { users: [], sessions: [], orgs: [], invites: [] };
 
@@ -87,7 +90,21 @@ export interface AccountStore {
 export function openAccountStore(root: string): AccountStore {
   const file = accountFile(root);
   const withLock = createQueueLock();
-  const read = () => readAccounts(root);
+  let wasThere = false;
+
+  /**
+   * A file that disappears under a running node is on a disk that has gone, or somebody has moved the folder.
+   * Taken for an empty one, it would have the right password called wrong, and the next newcomer begin another.
+   */
+  async function read(): Promise<Readonly<AccountDatabase>> {
+    const accounts = await file.read();
+    if (!accounts && wasThere) {
+      throw Object.assign(refusal(503, ACCOUNTS_GONE), { path: join(root, FILE_NAME) });
+    }
+    wasThere = accounts !== null;
+    return accounts ?? EMPTY;
+  }
+
   return {
     read,
     guard: (change) =>
