@@ -149,8 +149,8 @@ function readPercentage(text: string): Amount | null {
   return { digits, before, after, isGrouped: false, isInBrackets: false };
 }
 
-/** "50¢" or "50 Cent", beside "2 €". */
-const CENTS = /^(-?)([1-9]\d*)\s?(?:[¢￠]|ct|[Cc]ents?)$/;
+/** "50¢" or "50 Cent", beside "2 €", and "50p" beside "£2". */
+const CENTS = /^(-?)([1-9]\d*)(?:p|\s?(?:[¢￠]|[Cc]t|[Cc]ents?))$/;
 
 const bareNumber = (digits: string): Amount => ({
   digits,

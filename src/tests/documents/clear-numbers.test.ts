@@ -76,6 +76,12 @@ test('whoever corrects a colleague’s formula goes on with its commas', () => {
     ['=A1+1.125+2,5', '=A1+1.125', '=A1+1.125+2.5'],
     // The rate of exchange was 1,085.
     ['=A1*1.090+1.250', '=A1*1.085', '=A1*1.090+1250'],
+    ['=95*1.090', '=120*1.085', '=95*1.090'],
+    ['=1.125+2.350', '=1.125+2.250', '=1.125+2.350'],
+    // Another sum takes its place, or is added to it.
+    ['=1.250+980', '=120*1.085', '=1250+980'],
+    ['=120*1.085+1.250', '=120*1.085', '=120*1.085+1250'],
+    ['=SUM(A1*7,5)', '=120*1.085', '=SUM(A1*7.5)'],
     // The member has looked up the second amount in another window, and the page has saved the first.
     ['=1.250+980', '=1.250+', '=1250+980'],
   ] as const) {

@@ -42,6 +42,10 @@ const POINTS_IN_FORMULA =
   /([*/×÷]\s*)?(?<![\w.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\w.%])(?=(\s*[*/×÷])?(,\d)?)/g;
 const CELL = /[A-Z]\d/i;
 
+/** What stays of a formula in which somebody changes only digits: "=0*0.000" of "=120*1.085". */
+const shapeOf = (formula: string): string =>
+  formula.replace(/(\.\d+)|\d+/g, (_, decimals?: string) => decimals?.replace(/\d/g, '0') ?? '0');
+
 /**
  * "=1.250+980" becomes "=1250+980", and not 981.25. But what multiplies or divides a cell may be 1.125, as English
  * instructions have it, and numbers that stood in the formula before it was changed are clear already, unless it
@@ -50,6 +54,7 @@ const CELL = /[A-Z]\d/i;
 function withoutPointsIn(formula: string, seen: string): string {
   const hasCell = CELL.test(formula);
   const clear = seen.startsWith('=') && isCalculable(enteredText(seen)) ? seen : '';
+  if (shapeOf(formula) === shapeOf(clear)) return formula;
   const hadDecimals = /\.\d{3}/.test(clear);
   return formula.replaceAll(
     POINTS_IN_FORMULA,
@@ -109,7 +114,7 @@ function ruleFor(text: string, signs: Signs) {
 function clearText(text: string, signs: Signs, seen = ''): string {
   const { clear, isDue } = ruleFor(text, signs);
   // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
-  const goesOn = clear(seen) !== seen && isCalculable(enteredText(text));
+  const goesOn = clear(seen, seen) !== seen && isCalculable(enteredText(text));
   return isDue && !goesOn ? clear(text, seen) : text;
 }
 

@@ -100,6 +100,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let texts: SheetTexts = {};
   /** The selected cell's text as the member last saw it. While they type, others may write there. */
   let seen = '';
+  /** The copied text that the member has pasted over it. Its signs mean what they did where it was copied. */
+  let pasted: string | null = null;
   let calculator = makeSheetCalculator(texts);
   const widths = createColumnWidths(host);
 
@@ -125,6 +127,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */
   function restore(): void {
     seen = selectedText();
+    pasted = null;
     const value = valueText(selected);
     showIn(selected, isEditing ? seen : value);
     // Whoever listens to a cell has the focus in it, and would hear formulas but never what they result in.
@@ -165,7 +168,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     showIn(selected, typed);
     bar.show(typed);
     // Formulas are copied to the next row, and name its cells before they are saved.
-    const from = typed.startsWith('=') && !seen.startsWith('=') ? copied : seen;
+    const from = pasted ?? seen;
     const text = typed === copied ? typed : withClearNumber(typed, from, navigator.language);
     sheet.write(selected.address, text, seen);
     update();
@@ -284,6 +287,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
       event.clipboardData?.getData(type),
     );
     const { input } = selected.field;
+    const field = event.target === barInput ? barInput : input;
+    if (text === copied && isAllSelected(field)) pasted = text;
     if (event.target !== input || !/[\t\n]/.test(text)) return;
     // Other programs end a single cell with a line break too. Somebody who writes puts its text into theirs.
     const isLine = !/[\t\n]/.test(text.replace(/\r?\n$/, ''));

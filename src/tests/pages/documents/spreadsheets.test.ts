@@ -177,6 +177,9 @@ test('what a German types and pastes counts for everybody as it is meant', async
   await keys('Control+c', 'Enter', 'Control+v');
   await page.keyboard.type('-B2');
   await keys('Enter');
+  // What is typed elsewhere afterwards has nothing to do with it.
+  await page.keyboard.type('=1.250+980');
+  await keys('Enter');
   const inA = ['A1 1.126', 'A2 1200', 'A3 7,5', 'A4 1,2500', 'A5 12.5', 'A6 2,5', 'A7 1000'];
   const inB = ['B1 1300', 'B3 ', 'B2 1.759'];
   await eventually(
@@ -190,6 +193,7 @@ test('what a German types and pastes counts for everybody as it is meant', async
       'E2 =SUM(1*7.5)',
       'F2 =7.5*2',
       'G2 =B1*1.090-B2',
+      'G3 =1250+980',
     ].map((text) => `budget:${text}`),
   );
 });
