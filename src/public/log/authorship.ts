@@ -7,7 +7,13 @@
 //
 // An answer is `undefined` while a device has not heard from the node who wrote an operation.
 
-import { type EntityType, historyOf, type OperationLog, type WorkspaceOperation } from './core.js';
+import {
+  type EntityType,
+  historyOf,
+  type OperationLog,
+  recordsOf,
+  type WorkspaceOperation,
+} from './core.js';
 
 /** Stands for the node in place of a member's id. */
 export const NODE = 'node';
@@ -91,6 +97,7 @@ const endsRecord = ({ deleted, patch }: WorkspaceOperation): boolean =>
 
 export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
   const history = historyOf(log);
+  const recordOf = recordsOf(log);
   return (type, id) => {
     const operations = history(type, id);
     const end = operations.findLastIndex(endsRecord);
@@ -120,13 +127,15 @@ export function standingIn(log: OperationLog, authorOf: AuthorOf): StandingOf {
       test: (index: number, field: string) => Answer,
     ): Answer {
       const sought = new Set(fields);
+      const values = recordOf(type, id)?.values ?? {};
       let whole: Answer = true;
       for (let index = operations.length - 1; index >= 0 && sought.size > 0; index -= 1) {
         const { deleted, patch } = operations[index] ?? {};
         if (deleted || !patch) continue;
         for (const field of Object.keys(patch)) {
           if (!sought.delete(field)) continue;
-          const answer = test(index, field);
+          // Somebody can have crowded the field out of the record without writing it.
+          const answer = Object.hasOwn(values, field) && test(index, field);
           if (answer === false) return false;
           whole &&= answer;
         }

@@ -1,5 +1,6 @@
 // Lets other applications keep their own records in an organization's log. They reach records of
-// the type `external` and nothing else.
+// the type `external` and nothing else. Data is copied on its way in and out, because what is in the
+// log gets frozen, and an application may go on changing its own.
 
 import { canBeWritten } from '../common/fields.js';
 import { is } from '../common/shapes.js';
@@ -44,10 +45,12 @@ export function makeAppChange(options: {
   if (entityId.length > LONGEST_ENTITY_ID) {
     throw new Error('Combined record identifier is too long');
   }
-  const patch = { appId, recordType, recordId, data };
-  if (!canBeWritten(patch) || JSON.stringify(data).length > LONGEST_DATA) {
+  const given = { appId, recordType, recordId, data };
+  const text = canBeWritten(given) ? JSON.stringify(data) : null;
+  if (text === null || text.length > LONGEST_DATA) {
     throw new Error('Record exceeds prototype size limit');
   }
+  const patch = { ...given, data: JSON.parse(text) as unknown };
   return newOperation({ actor, log, entityType: 'external', entityId, patch, deleted });
 }
 
@@ -61,6 +64,8 @@ export function readAppRecords(
   return itemsByType(log, 'external').flatMap(({ values, updatedClock }) => {
     const { recordId: id, data } = values;
     const own = values.appId === appId && values.recordType === recordType;
-    return own && typeof id === 'string' && is.fields(data) ? [{ id, data, updatedClock }] : [];
+    return own && typeof id === 'string' && is.fields(data)
+      ? [{ id, data: structuredClone(data), updatedClock }]
+      : [];
   });
 }

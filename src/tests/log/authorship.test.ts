@@ -32,6 +32,7 @@ function lesson(...writes: readonly Write[]) {
 const taught = { title: 'Keys', content: 'In the boat house' };
 const approved = { reviewState: 'approved' };
 const reworded = { content: 'Under the mat' };
+const crowd = Object.fromEntries(Array.from({ length: 999 }, (_, place) => [`field-${place}`, 1]));
 
 test('an approval covers what the approver could see, and what owners and admins write later', () => {
   const cases: readonly (readonly [string, boolean | undefined, ...Write[]])[] = [
@@ -93,6 +94,13 @@ test('an approval covers what the approver could see, and what owners and admins
       [EDITOR, 1, taught],
       [OWNER, 2, approved],
       [OWNER, 3, reworded],
+    ],
+    [
+      'its words crowded out by an editor',
+      false,
+      [OWNER, 1, taught],
+      [OWNER, 2, approved],
+      [EDITOR, 3, crowd],
     ],
     ['a title that nobody gave', true, [OWNER, 1, { ...reworded, ...approved }]],
     [

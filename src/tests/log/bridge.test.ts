@@ -33,6 +33,14 @@ test('an application keeps, changes, deletes and revives its own records', () =>
   );
   save({ recordId: 'b', data: { total: 6 } });
   assert.deepEqual(sales()[0], { id: 'b', data: { total: 6 }, updatedClock: 5 });
+
+  // It can go on with what it has handed over, and with what it is given.
+  const own = { items: ['oar'] };
+  save({ recordId: 'c', data: own });
+  const items = sales()[0]?.data.items as string[];
+  own.items.push('rope');
+  items.push('paddle');
+  assert.deepEqual(sales()[0]?.data, { items: ['oar'] });
 });
 
 test('an application gets to know what is wrong with its record', () => {
