@@ -50,7 +50,7 @@ export function installVESKDesktopASR(options: {
   readonly port?: number;
   readonly environment?: Environment;
   /** Gets the microphone's peaks, and knows when a page plays something. */
-  readonly telemetry?: Pick<WaveTelemetry, 'addCapturePeak' | 'mayHearPlayer'>;
+  readonly telemetry?: Pick<WaveTelemetry, 'addCapturePeak' | 'microphoneOpened' | 'mayHearPlayer'>;
   /** Where lease and stop files lie. */
   readonly temporary?: string | undefined;
   readonly script?: string;
@@ -97,7 +97,10 @@ export function installVESKDesktopASR(options: {
       pending = lines.pop() ?? '';
       for (const line of lines) {
         const event = fieldsOf(parseJson(line));
-        isReady ||= event.event === 'ready';
+        if (event.event === 'ready') {
+          isReady = true;
+          telemetry?.microphoneOpened();
+        }
         forward(event);
       }
     });

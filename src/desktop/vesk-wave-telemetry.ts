@@ -107,6 +107,10 @@ export function createWaveTelemetry(healthFile: string, now = () => performance.
       output.add(peak);
       if (Number(peak) > AUDIBLE) spokeAt = now();
     },
+    /** A microphone that has only just opened has heard nothing of what was played before. */
+    microphoneOpened(): void {
+      spokeAt = -Infinity;
+    },
     /** Whether an utterance that comes now may be what a page has played. */
     mayHearPlayer: (): boolean => now() - spokeAt < LATEST_UTTERANCE_MS,
     hasPeaks: (): boolean => capture.read().online || output.read().online,

@@ -48,6 +48,7 @@ async function openMachine(t: TestContext) {
       temporary,
       telemetry: {
         addCapturePeak: (peak) => void levels.push(peak),
+        microphoneOpened: () => void (player.isHeard = false),
         mayHearPlayer: () => player.isHeard,
       },
       ...(code && { script }),
@@ -105,11 +106,13 @@ test('one program listens at a time, with one child, and a stop leaves nothing b
   assert.deepEqual([await listeners(), await leftOver()], [[], []]);
 });
 
-test('what a page plays is no request to VESK', async (t) => {
+test('what a page plays is no request to VESK, but what follows its greeting is', async (t) => {
   const { openProgram, asrRoot, say } = await openMachine(t);
   const { ask, events, heard, levels, player } = await openProgram();
+  player.isHeard = true;
   await ask('start');
   await heard('ready');
+  assert.equal(player.isHeard, false);
   player.isHeard = true;
   await say('vesk start monitoring');
   await until(() => !existsSync(join(packagesFolder(asrRoot), 'speech')));

@@ -62,6 +62,10 @@ test('VESK’s own voice may be heard until a moment after its last word', async
   assert.equal(await heardAfter(1500, 0), true);
   // A recording that a media key has paused goes on reporting silence.
   assert.equal(await heardAfter(1500, 0), false);
+  // The microphone is closed during the greeting, and the request may follow at once.
+  assert.equal(await heardAfter(0, 0.4), true);
+  telemetry.microphoneOpened();
+  assert.equal(telemetry.mayHearPlayer(), false);
 });
 
 test("the owner's wave follows a fresh health file and no other", async (t) => {

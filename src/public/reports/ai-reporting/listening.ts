@@ -28,10 +28,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
   const narrator = createNarrator();
   let speech: Speech | undefined;
   let beganAt = 0;
-  /**
-   * Counts the stops, so that a request notices when it was stopped while it waited for the
-   * synchronization.
-   */
+  /** Counts the stops, by which a request notices that it was stopped or that another has taken its place. */
   let stops = 0;
 
   function tell(next: Speech | undefined): void {
@@ -63,10 +60,6 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
     }
     say('preparing', 'Preparing VESK’s voice…', 'Requesting approved VESK voice');
     try {
-      // The node narrates only a report that it has.
-      await catchUp();
-      if (!isCurrent()) throw new Error(TEXTS.interrupted);
-      if (stops !== stopsBefore) return;
       const speaking = narrator.speak({
         service: narrationService({
           base: `/api/ai/orgs/${workspace.id}/reports/voice`,
@@ -76,6 +69,11 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
           canCancel: false,
         }),
         isCurrent: isWanted,
+        async expectVoice() {
+          // The node narrates only a report that it has.
+          await catchUp();
+          return '';
+        },
         patience: { polls: 120, intervalMs: 2500 },
         texts: TEXTS,
       });

@@ -7,7 +7,7 @@ import { whileActing } from '../../ui/occupied.js';
 const PEAK_INTERVAL_MS = 85;
 /** At 48 kHz these samples span one interval, so no peak falls between two readings. */
 const PEAK_WINDOW = 4096;
-/** A playing recording reports its progress every second or more often, unless the computer sleeps. */
+/** Only when the computer sleeps does a playing recording stand still for so long. */
 const ASLEEP_MS = 30_000;
 
 export type PlaybackEnd = 'finished' | 'stopped' | 'failed';
@@ -109,15 +109,19 @@ export function playRecording(
     { signal },
   );
   audio.addEventListener('error', () => end('failed'), { signal });
-  let reportedAt = Date.now();
+  let [reportedAt, position] = [Date.now(), 0];
   audio.addEventListener('play', () => (reportedAt = Date.now()), { signal });
   audio.addEventListener(
     'timeupdate',
     () => {
+      // While the page waits for a question's answer or prints, the recording plays on without a report.
+      const played = Math.max(0, audio.currentTime - position) * 1000;
       // Whoever opens the lid again may be among others, and VESK would read on to all of them.
-      const hasSlept = Date.now() - reportedAt > ASLEEP_MS;
-      reportedAt = Date.now();
-      if (hasSlept || !isWanted()) end('stopped');
+      const hasSlept = !audio.paused && Date.now() - reportedAt - played > ASLEEP_MS;
+      [reportedAt, position] = [Date.now(), audio.currentTime];
+      if (!isWanted()) end('stopped');
+      // Nobody has pressed anything, so the page that waits for the end must not go on waiting.
+      else if (hasSlept) end('finished');
     },
     { signal },
   );

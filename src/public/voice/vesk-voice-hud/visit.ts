@@ -14,6 +14,7 @@ import { createNarrator, silenceVESK } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT, toldUnanswered } from '../next-steps.js';
 import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
+import { isManagerOrder } from '../vesk-manager-intent.js';
 import { advice, destinationQuestion, orderAgain, unansweredLine } from './answers.js';
 import { examplesFor } from './examples.js';
 import { createDialogMicrophone } from './microphone.js';
@@ -136,6 +137,12 @@ export function beginVisit(
     microphone.stop();
   }
 
+  /** For whoever wants to hear nothing more, also not of the briefing that is being read aloud. */
+  function silenceAll(): void {
+    fallSilent();
+    silenceVESK();
+  }
+
   async function narrate(): Promise<void> {
     const [reply, noted] = [speakable, requested];
     if (!reply || getToken() === '') {
@@ -193,7 +200,8 @@ export function beginVisit(
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       report(withAdvice(FAILED, error), 'failure');
-      show(answerArea, html`${unansweredLine(tellUnanswered())}${advice(adviceOnQuestion(text))}`);
+      const next = isManagerOrder(text) ? '' : adviceOnQuestion(text);
+      show(answerArea, html`${unansweredLine(tellUnanswered())}${advice(next)}`);
       return 'unanswered';
     }
   }
@@ -210,7 +218,7 @@ export function beginVisit(
     if (asked && (named || declines(request))) {
       kept.replace(request, asked.request);
       if (named) return submit(asked.request, named.id);
-      fallSilent();
+      silenceAll();
       return withdrawQuestion(ONLY_SILENT);
     }
     if (asked && asked.request !== request) unanswered = asked.request;
@@ -221,7 +229,7 @@ export function beginVisit(
     const unstopped = answerWithoutStop(stop);
     if (unstopped && !openQuestion) {
       // No work stops, and the answer that is shown or awaited can still be read.
-      fallSilent();
+      silenceAll();
       report(unstopped);
       return (await kept.send(request))(true);
     }
@@ -233,6 +241,7 @@ export function beginVisit(
       return report('Sign in to Wovent to use organization-scoped VESK', 'failure');
     }
     const endSending = await kept.send(request);
+    if (stop) silenceVESK();
     narrator.stop();
     speakable = undefined;
     openQuestion = null;
@@ -287,7 +296,7 @@ export function beginVisit(
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
   button('close').addEventListener('click', () => requestClose(dialog.element));
-  button('stop').addEventListener('click', fallSilent);
+  button('stop').addEventListener('click', silenceAll);
   showOrganization();
 
   return {

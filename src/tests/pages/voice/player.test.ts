@@ -43,7 +43,7 @@ test('recordings are heard that come long after the click which asked for them',
   assert.deepEqual(await ends, ['finished', 'finished']);
 });
 
-test('VESK doesn’t go on speaking when the computer wakes up, but may be paused for long', async (t) => {
+test('VESK doesn’t go on speaking when the computer wakes up, but after a long pause or question', async (t) => {
   const files = await servePageFiles();
   t.after(files.stop);
   const page = await browser.newPage({ serviceWorkers: 'block' });
@@ -63,20 +63,25 @@ test('VESK doesn’t go on speaking when the computer wakes up, but may be pause
     const bytes = Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0));
     const { started, ended } = playRecording(new Blob([bytes], { type: 'audio/wav' }));
     await started;
-    const [audio] = played;
-    const goesOn = new Promise((resolve) => {
-      audio?.addEventListener('play', () =>
-        audio.addEventListener('timeupdate', () => setTimeout(resolve, 0, 'goes on')),
-      );
-    });
-    const isPaused = new Promise((resolve) => audio?.addEventListener('pause', resolve));
-    audio?.pause();
-    await isPaused;
+    const audio = played[0] as HTMLMediaElement;
+    const next = (type: string) => new Promise((resolve) => audio.addEventListener(type, resolve));
+    const goesOn = () => {
+      const reported = next('timeupdate').then(() => new Promise((resolve) => setTimeout(resolve)));
+      return Promise.race([ended, reported.then(() => 'goes on')]);
+    };
+    audio.pause();
+    await next('pause');
     hours += 1;
-    await audio?.play();
-    const afterPause = await Promise.race([ended, goesOn]);
+    audio.currentTime = 1;
+    const afterWinding = await goesOn();
+    void audio.play();
+    const afterPause = await goesOn();
+    // A page that waits for an answer to `confirm` hears nothing of the recording that plays on.
+    hours += 0.01;
+    audio.currentTime += 36;
+    const afterQuestion = await goesOn();
     hours += 1;
-    return [afterPause, await ended];
-  }, tone(5).toString('base64'));
-  assert.deepEqual(ends, ['goes on', 'stopped']);
+    return [afterWinding, afterPause, afterQuestion, await goesOn()];
+  }, tone(60).toString('base64'));
+  assert.deepEqual(ends, ['goes on', 'goes on', 'goes on', 'finished']);
 });

@@ -699,6 +699,10 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   await press('Tap to talk to VESK');
   await recognize(page, `VESK, ${QUESTION}`);
   await shows(page, 'veskReply', 'administrator must authorize VESK execution');
+  await page.locator('#voiceWave').dispatchEvent('click');
+  await recognize(page, 'VESK, start monitoring');
+  await shows(page, 'replyUnanswered', 'start monitoring');
+  assert.equal(await page.locator('#replyAdvice').textContent(), '');
   await press('Close VESK voice HUD');
   await shows(page, 'voiceMode', 'VESK microphone muted');
   const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]));
