@@ -81,9 +81,10 @@ const HOW_TO_STOP = 'To end all that VESK does by itself, say “Stop everything
 
 /** VESK answers from what it was taught, and knows neither today's tasks nor what waits. */
 export function adviceOnQuestion(question: string): string {
-  if (concernsStop(question)) return HOW_TO_STOP;
   // An order that has failed needs no word on how to give it.
-  const elsewhere = managerIntentOf(question) ? '' : whereToHear(question);
+  if (managerIntentOf(question)) return '';
+  if (concernsStop(question)) return HOW_TO_STOP;
+  const elsewhere = whereToHear(question);
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
 

@@ -103,7 +103,3 @@ export function managerIntentOf(utterance: unknown): ManagerIntent | null {
   const intent = classifyVESKManagerIntent(request.replaceAll(/\bmissions\b/gi, 'mission'));
   return intent === 'status' && ABOUT_WORK.test(request) ? intent : plainOrderIn(request);
 }
-
-/** Whether it orders something, and doesn't only ask. Whoever is refused that need not be told how to say it. */
-export const isManagerOrder = (request: string): boolean =>
-  !['status', null].includes(managerIntentOf(request));

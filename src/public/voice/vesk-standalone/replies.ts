@@ -3,7 +3,6 @@
 import { messageOf } from '../../common/text.js';
 import { adviceOnQuestion, toldUnanswered } from '../next-steps.js';
 import { setupAdviceFor } from '../spoken-answers.js';
-import { isManagerOrder } from '../vesk-manager-intent.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { adviceBelow, whySilent } from './advice.js';
 import type { Display } from './display.js';
@@ -105,7 +104,7 @@ export function createReplies(session: HudSession, display: Display, typed: Type
       display.showReply(messageOf(error));
       display.showNote(setupAdviceFor(messageOf(error)));
       display.showUnanswered(`${told} ${toldUnanswered(unanswered)}`.trim());
-      display.showAdvice(isManagerOrder(request) ? '' : adviceOnQuestion(request));
+      display.showAdvice(adviceOnQuestion(request));
       display.showPanel(true);
       typed.showUnsent(request);
     },

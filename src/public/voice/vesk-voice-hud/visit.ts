@@ -14,7 +14,6 @@ import { createNarrator, silenceVESK } from '../narration.js';
 import { adviceOnQuestion, answerWithoutStop, ONLY_SILENT, toldUnanswered } from '../next-steps.js';
 import { choiceNamedIn, declines, type OpenQuestion, stopOrderIn } from '../request-destination.js';
 import { setupAdviceFor } from '../spoken-answers.js';
-import { isManagerOrder } from '../vesk-manager-intent.js';
 import { advice, destinationQuestion, orderAgain, unansweredLine } from './answers.js';
 import { examplesFor } from './examples.js';
 import { createDialogMicrophone } from './microphone.js';
@@ -200,8 +199,7 @@ export function beginVisit(
       if (!isLatest()) return 'overtaken';
       tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
       report(withAdvice(FAILED, error), 'failure');
-      const next = isManagerOrder(text) ? '' : adviceOnQuestion(text);
-      show(answerArea, html`${unansweredLine(tellUnanswered())}${advice(next)}`);
+      show(answerArea, html`${unansweredLine(tellUnanswered())}${advice(adviceOnQuestion(text))}`);
       return 'unanswered';
     }
   }
