@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { openDatabase } from '../../../node-runtime/telk-runtime/missions/durable-graph/sqlite.js';
@@ -239,6 +239,23 @@ test('the files are the owner’s alone, and after closing the main one holds ev
   const copy = createTELKDurableGraph({ path: `${path}.copy` });
   t.after(() => copy.close());
   assert.equal(copy.list(asker).length, 1);
+});
+
+test('a file from a backup can take the place of the one that a killed node has left', (t) => {
+  const { path, asker, submit } = openGraph(t);
+  const submitMany = () => Array.from({ length: 30 }, () => submit([step(), step()]).missionId);
+  const backedUp = submitMany();
+  copyFileSync(path, `${path}.backup`);
+  submitMany();
+  // A kill leaves the files as they are now.
+  const left = graphPath(temporaryRoot(t));
+  mkdirSync(dirname(left));
+  for (const ending of ['', '-wal', '-shm']) copyFileSync(path + ending, left + ending);
+  copyFileSync(`${path}.backup`, left);
+  const restored = createTELKDurableGraph({ path: left });
+  t.after(() => restored.close());
+  const restoredIds = restored.list(asker).map(({ missionId }) => missionId);
+  assert.deepEqual(restoredIds, backedUp.toReversed());
 });
 
 test('a node has no database until its first mission', (t) => {

@@ -47,6 +47,21 @@ export function openDatabase(path: string, schema: string): Database {
   const connection = withPath(path, () => attach(path, schema));
   const statements = new Map<string, Sqlite.StatementSyncInstance>();
 
+  /**
+   * Moves what was committed from SQLite's log into the file itself. A killed node leaves its log behind, and
+   * SQLite applies that to whatever file stands beside it later. It would ruin one from a backup.
+   */
+  function emptyLog(): void {
+    try {
+      // Without waiting for another program that is reading, since the whole node would wait too.
+      connection.exec('PRAGMA busy_timeout = 0; PRAGMA stored.wal_checkpoint(TRUNCATE)');
+    } catch {
+      // What was committed is safe in the log, and the next transaction tries again.
+    } finally {
+      connection.exec(PATIENCE);
+    }
+  }
+
   return {
     query<Row>(sql: string, ...values: readonly Value[]) {
       return withPath(path, () => {
@@ -61,6 +76,7 @@ export function openDatabase(path: string, schema: string): Database {
       try {
         const answer = work();
         connection.exec('COMMIT');
+        emptyLog();
         return answer;
       } catch (error) {
         // After some failures, such as a full disk, SQLite has rolled back by itself.
