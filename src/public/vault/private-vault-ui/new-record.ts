@@ -2,7 +2,7 @@
 
 import { toBase64 } from '../../common/base64url.js';
 import { fieldsOf } from '../../common/fields.js';
-import { attempt, onSubmit } from '../../ui/dialogs.js';
+import { attempt } from '../../ui/dialogs.js';
 import { askUntilDone } from '../../ui/leaving.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
@@ -16,6 +16,7 @@ import {
 import { loadRecords } from './record-list.js';
 import {
   contentField,
+  onSave,
   openVaultDialog,
   STATUS_LINE,
   titleField,
@@ -92,7 +93,7 @@ export function newRecord(vault: VaultAccess): void {
     form(contentField(), 'Data classification', 'Encrypt for my account'),
   );
   dialog.part('input', HTMLInputElement).focus();
-  onSubmit(dialog.part('form', HTMLFormElement), dialog.say, async () => {
+  onSave(dialog, async () => {
     await create({
       title: valueOf(dialog, 'title'),
       content: valueOf(dialog, 'content'),
@@ -156,7 +157,7 @@ export function newProtectedFile(vault: VaultAccess): void {
     vault.changed('Protected file encrypted with individual access control');
   }
 
-  onSubmit(element, dialog.say, async () => {
+  onSave(dialog, async () => {
     const file = choice.files?.[0];
     const name = file?.name ?? '';
     // Another name doesn't help a file whose size is refused.

@@ -6,7 +6,7 @@ import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
 import { compareTexts, messageOf } from '../../common/text.js';
 import { contestedFields, createConflictQuestion } from '../../ui/conflict.js';
-import { attempt, CLOSE_ACTION, onSubmit } from '../../ui/dialogs.js';
+import { attempt, CLOSE_ACTION } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import type { Texts } from '../../ui/drafts.js';
@@ -14,6 +14,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import { PrivateAttachment } from '../record-rules.js';
 import {
   contentField,
+  onSave,
   openVaultDialog,
   STATUS_LINE,
   titleField,
@@ -50,6 +51,8 @@ function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly
     .filter(({ id }) => !sharedWithUserIds.includes(id))
     .toSorted((a, b) => compareTexts(a.displayName, b.displayName));
   const none = candidates.length === 0 && html`disabled`;
+  // With somebody chosen from the start, whoever presses the button too soon shares with the wrong person.
+  const first = none ? 'No further members' : candidates.length > 1 && 'Choose a member';
   const revokeButtons = sharedWithUserIds.map((userId) => {
     const name = others.find(({ id }) => id === userId)?.displayName ?? 'member';
     return html`<button type="button" class="small" data-icon="close" data-record-action="revoke" value="${userId}">Revoke ${name}</button>`;
@@ -58,8 +61,8 @@ function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly
     <legend>Share only with approved individual members</legend>
     <div class="toolbar">
       <select name="recipient" data-passing aria-label="Private record recipient" ${none}>
+        ${first && html`<option value="">${first}</option>`}
         ${candidates.map(({ id, displayName, role }) => html`<option value="${id}">${displayName} (${role})</option>`)}
-        ${none && html`<option value="">No further members</option>`}
       </select>
       <button type="button" data-icon="invite" data-record-action="grant" ${none}>Grant individual access</button>
     </div>
@@ -148,6 +151,8 @@ function wire(
   }
 
   async function grant(): Promise<void> {
+    const userId = valueOf(dialog, 'recipient');
+    if (userId === '') throw new Error('Choose the member who may read this record');
     if (!isSaved()) throw new Error('Save your changes first; others would read the earlier text');
     const now = textsOf(readRecord(await vault.request(path)));
     if (JSON.stringify(now) !== JSON.stringify(before)) {
@@ -155,7 +160,6 @@ function wire(
         'This record was changed on another device. Open it again to see what others would read',
       );
     }
-    const userId = valueOf(dialog, 'recipient');
     await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
   }
 
@@ -195,7 +199,7 @@ function wire(
     return isAgreed ? { ...now, ...changes } : null;
   }
 
-  onSubmit(form, dialog.say, async () => {
+  onSave(dialog, async () => {
     const revised = await revision();
     if (!revised) return false;
     await change('', 'PUT', revised, 'Private record updated and re-encrypted');

@@ -1,8 +1,9 @@
 // What the vault's dialogs have in common. None of them outlives its closing, so that nothing of
 // a record stays in the page.
 
-import { createDialog, lineWriter, type PageDialog } from '../../ui/dialogs.js';
+import { createDialog, lineWriter, onSubmit, type PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import type { AccountApi, Say } from '../../ui/page.js';
 import { LONGEST_CONTENT, TITLE_LENGTH } from '../record-rules.js';
 
@@ -45,6 +46,21 @@ export function openVaultDialog(title: string, content: Markup): VaultDialog {
     ...dialog,
     say: (message) => lineWriter(dialog.part('[role="alert"]', HTMLElement))(message),
   };
+}
+
+/**
+ * Saves a record whenever its form is submitted. After a new sign-in nothing brings the typed text back, and
+ * what the page says about that stands behind the dialog.
+ */
+export function onSave(dialog: VaultDialog, save: () => Promise<unknown>): void {
+  onSubmit(dialog.part('form', HTMLFormElement), dialog.say, () =>
+    save().catch((error: unknown) => {
+      if (statusOf(error) !== 401) throw error;
+      throw new Error(
+        'Your session has ended. Copy what you have typed, then reload this page and sign in again.',
+      );
+    }),
+  );
 }
 
 /** The browser neither remembers what is typed here nor sends it away to have it checked. */

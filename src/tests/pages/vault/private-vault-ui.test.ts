@@ -142,6 +142,24 @@ test('what the owner has added on another device is not written over', async (t)
   assert.deepEqual((await node.call('GET', path, token)).sharedWithUserIds, []);
 });
 
+test('a record goes to nobody whom its owner hasn’t chosen', async (t) => {
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri', 'Cem Kaya');
+  const [{ token }, , cem] = people;
+  const records = `/api/private/orgs/${orgId}/records`;
+  const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
+  const path = `${records}/${String((await node.call('POST', records, token, note)).id)}`;
+  const { dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const readers = async () => (await node.call('GET', path, token)).sharedWithUserIds;
+  await press(VIEW);
+  await press('Grant individual access');
+  await shows('Choose the member who may read this record');
+  assert.deepEqual(await readers(), []);
+  await dialog.getByLabel('Private record recipient').selectOption('Cem Kaya (editor)');
+  await press('Grant individual access');
+  await shows('Individual access granted');
+  assert.deepEqual(await readers(), [cem.id]);
+});
+
 test('whoever comes back to the page sees what was shared meanwhile', async (t) => {
   const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;
@@ -220,6 +238,19 @@ test('a record whose answer got lost is not made a second time', async (t) => {
   await content.fill('Wasps\nPenicillin');
   await press('Encrypt for my account');
   await eventually(made, 2);
+});
+
+test('whoever writes a record when their session ends reads how to keep the text', async (t) => {
+  const { node, people } = await startTeam(t, 'Ada Byron');
+  const [ada] = people;
+  const { dialog, press, shows } = await openVaultPage(t, node.address, ada);
+  await press('+ New private record');
+  await dialog.getByLabel('Title').fill('My will');
+  await dialog.getByLabel('Private content').fill('The house goes to Ben');
+  await node.call('POST', '/api/auth/logout', ada.token, {});
+  await press('Encrypt for my account');
+  await shows('Copy what you have typed, then reload this page');
+  assert.equal(await dialog.getByLabel('Private content').inputValue(), 'The house goes to Ben');
 });
 
 test('a file of the greatest size comes back byte for byte', async (t) => {
