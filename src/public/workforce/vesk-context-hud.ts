@@ -8,6 +8,7 @@ import { cutText, messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
+import { withPlace } from '../ui/node-calls.js';
 import type { HttpMethod, Say } from '../ui/page.js';
 import { elementOf } from '../ui/render.js';
 import { useStyles } from '../ui/styles.js';
@@ -213,7 +214,7 @@ export function mountVESKContextHUD({
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;
     } catch (error) {
-      notify(`VESK review not assigned: ${cutText(messageOf(error), 160)}`, 'failure');
+      notify(`VESK review not assigned: ${withPlace(cutText(messageOf(error), 160))}`, 'failure');
     }
   }
 

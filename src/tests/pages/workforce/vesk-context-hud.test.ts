@@ -59,6 +59,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const requests: unknown[] = [];
   const answers = [
     { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },
+    { status: 403, json: { error: 'VESK manager requires the owner-local node' } },
     { status: 202, json: { manager: { organizationId: 'another' } } },
     {
       status: 202,
@@ -84,6 +85,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const ask = onPage.getByRole('button', { name: 'Request specialist review' });
   for (const outcome of [
     'VESK review not assigned: VESK_MANAGER: Stopped by the owner',
+    /VESK review not assigned: .* owner-local node\. .*docs\/service\.md/,
     'VESK review not assigned: Organization context mismatch',
     'VESK organized the work and employee roles. An active authorized execution node or approved source is still needed.',
   ]) {
@@ -92,9 +94,9 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   }
   await noticed(page, /^Nothing of this has begun/);
   await onPage.waitFor({ state: 'detached' });
-  assert.equal(requests.length, 4);
-  assert.match(JSON.stringify(requests[3]), /without review\. \(.*\d{4}\)"/);
-  assert.deepEqual(requests[2], {
+  assert.equal(requests.length, 5);
+  assert.match(JSON.stringify(requests[4]), /without review\. \(.*\d{4}\)"/);
+  assert.deepEqual(requests[3], {
     action: 'work',
     objective:
       'Review document "Regatta" for the signed-in organization. Assess missing purpose, source evidence, reviewer. Prepare internal recommendations only; do not modify or publish without review.',
