@@ -15,14 +15,14 @@ const POLITE = `(?:${[
 ].join('|')})(?:[\\s,.!]+|$)`;
 
 /** "Can we move it", "Is it possible to move it" and "Why don't you move it" may be orders. */
-const MAY_ORDER = '\\b(?:can|could|will|would|may|mind|possible|ok|okay|dont|about)\\b';
+const MAY_ORDER = '\\b(?:can|could|will you|would|may|mind|possible|ok|okay|dont|about)\\b';
 /** Not "What a mess", "Do the dishes" and "When he comes, tell him". */
 const QUESTION =
   `(?!when|how about|what about|why dont|what an?\\b)${QUESTION_WORD} |when(?:s| ${HELPING_VERB}) |` +
-  `(?!.*${MAY_ORDER})(?:(?:is|are|was|were|does|did|should|(?:do|have) (?:i|we|you|they)) |.*\\?$)`;
+  `(?!.*${MAY_ORDER})(?:(?:is|are|was|were|does|did|should|will|(?:do|have) (?:i|we|you|they)) |.*\\?$)`;
 const WISH =
   '(?:(?:can|could|will|would) you (?:please )?)?' +
-  '(?:(?:tell|show) (?:me|us)|explain(?! to)|describe|suggest|translate|write (?:me |us )?an?)' +
+  '(?:(?:tell|show) (?:me|us)|give (?:me|us)(?= .*\\b(?:advice|examples?|ideas?|recipes?|tips?)\\b)|explain(?! to)|describe|suggest|translate|write (?:me |us )?an?)' +
   '(?!.* (?:and|then|when|send|e-?mail|message|reminder)\\b) ';
 
 const ONLY_WORDS = new RegExp(`^(?:${POLITE})*(?:$|(?=[^.,:;!?]*[.!?]*$)(?:${QUESTION}|${WISH}))`);

@@ -199,8 +199,8 @@ const PLACE = new RegExp(
     `(?!(?:${ARTICLE}|stop)\\b)[\\p{L}\\p{N}]+`,
   'gu',
 );
-/** "In the bakery, prepare a price list", but not "Prepare a letter for new members" beside a "New Choir". */
-const PLACE_OF_WORK = new RegExp(`${BEGINNING}(?:in|at|for) [^,]*,`);
+/** "In the bakery, prepare a price list", but neither "For the school fair, …" nor "Prepare a letter for new members". */
+const PLACE_OF_WORK = new RegExp(`${BEGINNING}(?:in|at|for) [^,]*?([\\p{L}\\p{N}]+),`, 'u');
 
 /**
  * The organizations that an order names for short. Questions go to the present one then, but such an order would
@@ -214,8 +214,9 @@ function orderedForShort(
   const intent = managerIntentOf(request);
   if (intent === null || intent === 'status') return [];
   const text = plain(request);
-  const where = intent === 'work' ? PLACE_OF_WORK.exec(text)?.[0] : text;
-  const places = new Set(where?.match(PLACE));
+  const places = new Set(
+    intent === 'work' ? PLACE_OF_WORK.exec(text)?.slice(1) : text.match(PLACE),
+  );
   const present = memberships.filter(({ id }) => id === currentId);
   return memberships.filter((each) => shortNamesOf(each, present).some((name) => places.has(name)));
 }

@@ -179,7 +179,7 @@ function stopAloneIn(part: string): RegExpExecArray | null {
 function setsStopApart(request: unknown): boolean {
   const text = textOf(request).normalize('NFKC');
   const [, before = '', mark, rest = ''] =
-    /^(.*)([?.,;!])(?! (?:and )?then )(.*\p{L}.*)$/su.exec(text) ?? [];
+    /^(.*)([?.,;!])(?! (?:and )?then )(.*\p{L}.*)$/isu.exec(text) ?? [];
   const last = stopAloneIn(rest);
   const [first = ''] = text.split(/[.!]/);
   if (last?.[0] === 'stop' || stopAloneIn(first)?.[0] === 'stop') return true;

@@ -87,9 +87,12 @@ export function classifyVESKManagerIntent(utterance: unknown): ManagerIntent | n
   return RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? null;
 }
 
-/** Not "What is our mission?" and "Show me the employee handbook", which VESK answers from what it was taught. */
+/**
+ * "Show me the employees", but not "What is our mission?" and "Show me the employee handbook", which VESK answers
+ * from what it was taught.
+ */
 const ABOUT_WORK =
-  /\b(?:how(?:['\u2019]s| is| are)|status|progress|workforce|missions|assigned work|work done)\b/i;
+  /\b(?:how(?:['\u2019]s| is| are)|status|progress|workforce|missions|(?:check the|current) mission|assigned work|work done|employees? (?:doing|working)|(?:check|list|show)\b.* employees(?=\W*$))\b/i;
 
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and only plain orders begin something.

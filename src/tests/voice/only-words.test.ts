@@ -6,6 +6,7 @@ test('an order is not taken for a question because it begins like one', () => {
   const orders = [
     'Can we move practice to six?',
     'Could Ben be invited to the picnic?',
+    'Will you send it to Ben?',
     'Is it possible to book the room for Monday',
     'Why don\u2019t you just send it?',
     'How about you send it to Ben',
@@ -33,6 +34,8 @@ test('a question, a wish for a text and a greeting want only words', () => {
     'Can you tell me who the treasurer is',
     'Show us the rules for the raffle.',
     'Any ideas for the raffle?',
+    'Give us three ideas for the raffle',
+    'Will the clubhouse be open on Sunday?',
     'Thank you so much, VESK!',
   ];
   assert.deepEqual(

@@ -147,6 +147,7 @@ test('an order waits for an answer also when it names another organization for s
     ['Please monitor our club automatically', 'club'],
     ['In the bakery, prepare a price list', 'bakery'],
     ['Prepare a list for the blue room', undefined],
+    ['For the bakery opening, prepare a list', undefined],
     ['Start monitoring our family', undefined],
     ['Stop everything', undefined],
     ['Stop everything for the weekend', undefined],

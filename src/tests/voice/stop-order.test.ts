@@ -106,6 +106,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Could you write a poem? End it with a joke.',
     'Write a poem. End it with a joke.',
     'Write one page, then stop',
+    'Explain the rule. Then stop.',
     'What is on tomorrow, cancel that',
     'Where do we meet, stop at the bakery?',
     'stop sign rules in ontario',
