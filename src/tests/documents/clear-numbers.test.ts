@@ -32,11 +32,6 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     // A comma beside semicolons can only be in a number.
     ['=SUM(A1;2,5)', '=SUM(A1, 2.5)', '=SUM(A1, 2.5)'],
     ['=IF(A1>2;5;0,5)', '=IF(A1>2;5;0,5)'],
-    // In a sum, "1.250" is what it is in a cell. A cell may be multiplied by 1.125.
-    ['=1.250+A1-45,50', '=1250+A1-45.50'],
-    ['=1.250*12', '=1250*12'],
-    ['=A1*1.250', '=A1*1250'],
-    ['=1.250,50*A1', '=1250.50*A1'],
     ['=A1*1.125', '=A1*1.125'],
     ['7,5', '7,5'],
     ['1,250', '1,2500'],
@@ -73,19 +68,32 @@ test('whoever corrects a colleague’s formula goes on with its commas', () => {
     ['=MAX(B3-40;0,5)', '=MAX(B2-40,0)', '=MAX(B3-40, 0.5)'],
     ['=MAX(B3-40, 0)', '=MAX(B2-40, 0)', '=MAX(B3-40, 0)'],
     ['=SUM(A1*7,5%)', '1,250', '=SUM(A1*0.075)'],
-    ['=A1+1.125+2,5', '=A1+1.125', '=A1+1.125+2.5'],
-    // The rate of exchange was 1,085.
-    ['=A1*1.090+1.250', '=A1*1.085', '=A1*1.090+1250'],
-    ['=95*1.090', '=120*1.085', '=95*1.090'],
-    ['=1.125+2.350', '=1.125+2.250', '=1.125+2.350'],
-    // Another sum takes its place, or is added to it.
-    ['=1.250+980', '=120*1.085', '=1250+980'],
-    ['=120*1.085+1.250', '=120*1.085', '=120*1.085+1250'],
-    ['=SUM(A1*7,5)', '=120*1.085', '=SUM(A1*7.5)'],
-    // The member has looked up the second amount in another window, and the page has saved the first.
-    ['=1.250+980', '=1.250+', '=1250+980'],
+    ['=SUM(10,20)+1.250', '=SUM(10,20)', '=SUM(10,20)+1250'],
   ] as const) {
     assert.equal(typed(text, 'de-DE', seen), expected);
+  }
+});
+
+test('points that a German types into a formula divide thousands, and those that stood there do not', () => {
+  for (const [seen, text, expected] of [
+    ['', '=1.250+A1-45,50', '=1250+A1-45.50'],
+    ['', '=MAX(A1;1.250)/12', '=MAX(A1, 1250)/12'],
+    ['', '=12*1.250', '=12*1250'],
+    ['', '=1.250,50*A1', '=1250.50*A1'],
+    ['', '=A1*1.250', '=A1*1250'],
+    ['', '=SUM($A$1*1.035)*1.125', '=SUM(A1*1.035)*1.125'],
+    // The member has looked up the second amount in another window, and the page has saved the first.
+    ['', '=1.250+', '=1250+'],
+    ['', '=> 192.168.178.100', '=> 192.168.178.100'],
+    ['1.250+980', '=1.250+980', '=1250+980'],
+    ['=120*1.08', '=120*1.085', '=120*1.085'],
+    ['=120*1.085', '=95*1.085', '=95*1.085'],
+    ['=A1/25.125', '=A1/24.980', '=A1/24.980'],
+    ['=12.50+40', '=1.250+40', '=1250+40'],
+    ['=A1*1.19', '=A1*1.19+1.250', '=A1*1.19+1250'],
+    ['=120*1.085', '=1.250+980', '=1250+980'],
+  ] as const) {
+    assert.equal(typed(text, 'de-DE', seen), expected, `${seen} ${text}`);
   }
 });
 

@@ -37,43 +37,12 @@ function withoutPoints(text: string): string {
  */
 const COMMA_IN_NUMBER = /\b(?!SUM\()[A-Z]+\([^():;,]*,[^():;,]*\)|(?<=\d),(?=\d)/gi;
 
-/** A thousand or more in a formula, unless it is a percentage, with the sign that makes a factor of it, or a comma. */
-const POINTS_IN_FORMULA =
-  /([*/×÷]\s*)?(?<![\w.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\w.%])(?=(\s*[*/×÷])?(,\d)?)/g;
-const CELL = /[A-Z]\d/i;
-
-/** What stays of a formula in which somebody changes only digits: "=0*0.000" of "=120*1.085". */
-const shapeOf = (formula: string): string =>
-  formula.replace(/(\.\d+)|\d+/g, (_, decimals?: string) => decimals?.replace(/\d/g, '0') ?? '0');
-
-/**
- * "=1.250+980" becomes "=1250+980", and not 981.25. But what multiplies or divides a cell may be 1.125, as English
- * instructions have it, and numbers that stood in the formula before it was changed are clear already, unless it
- * was unfinished.
- */
-function withoutPointsIn(formula: string, seen: string): string {
-  const hasCell = CELL.test(formula);
-  const clear = seen.startsWith('=') && isCalculable(enteredText(seen)) ? seen : '';
-  if (shapeOf(formula) === shapeOf(clear)) return formula;
-  const hadDecimals = /\.\d{3}/.test(clear);
-  return formula.replaceAll(
-    POINTS_IN_FORMULA,
-    (found, signBefore?: string, number = '', signAfter?: string, comma?: string) => {
-      const isFactor = (signBefore ?? signAfter) !== undefined;
-      // Who means 1.25 doesn't write "1.250", unless they change 1.245, such as a rate of exchange.
-      const isMaybeDecimal =
-        hasCell && isFactor && !comma && (hadDecimals || !number.endsWith('0'));
-      return clear.includes(number) || isMaybeDecimal ? found : found.replaceAll('.', '');
-    },
-  );
-}
-
 /**
  * "=SUM(A1*1,19)" becomes "=SUM(A1*1.19)". As it stands, it would add 19. "=MAX(A1;0,5)" becomes "=MAX(A1, 0.5)",
  * whose blank keeps "=MAX(A1-40;0)" from being read as "40,0" when it is changed later.
  */
-function withClearFormula(text: string, seen: string, signs: Signs): string {
-  const clear = (signs.hasPointsInThousands ? withoutPointsIn(text, seen) : text)
+function withClearFormula(text: string): string {
+  const clear = text
     .replaceAll(COMMA_IN_NUMBER, (found) => (found === ',' ? '.' : found))
     .replaceAll(/;\s*/g, ', ');
   return text.startsWith('=') && isCalculable(enteredText(clear)) ? clear : text;
@@ -99,11 +68,8 @@ const signsOf = (language: string): Signs => ({
 /** How a text is made clear, and whether its writer's signs ask for it. */
 function ruleFor(text: string, signs: Signs) {
   if (text.startsWith('=')) {
-    return {
-      clear: (formula: string, seen = '') => withClearFormula(formula, seen, signs),
-      // Semicolons stand between values where commas stand in numbers.
-      isDue: signs.hasDecimalComma || text.includes(';'),
-    };
+    // Semicolons stand between values where commas stand in numbers.
+    return { clear: withClearFormula, isDue: signs.hasDecimalComma || text.includes(';') };
   }
   if (text.includes(',')) return { clear: withClearComma, isDue: signs.hasDecimalComma };
   const isDue = signs.hasPointsInThousands || (signs.hasPointsInAmounts && CURRENCY.test(text));
@@ -114,13 +80,40 @@ function ruleFor(text: string, signs: Signs) {
 function clearText(text: string, signs: Signs, seen = ''): string {
   const { clear, isDue } = ruleFor(text, signs);
   // Whoever corrects a colleague's "1,250" or "1.759" goes on with its sign as it is meant there.
-  const goesOn = clear(seen, seen) !== seen && isCalculable(enteredText(text));
-  return isDue && !goesOn ? clear(text, seen) : text;
+  const goesOn = clear(seen) !== seen && isCalculable(enteredText(text));
+  return isDue && !goesOn ? clear(text) : text;
+}
+
+/** "1.250" in a formula, unless it is a percentage. */
+const THOUSANDS_IN_FORMULA = /(?<=[-−+*/×÷=(;]\s*|, )[1-9]\d{0,2}(?:\.\d{3}){1,2}(?![\w.%])/g;
+/** "A1*1.125" and "SUM(A1:A9)*1.035" multiply by a rate, which many take from English instructions. */
+const RATE = /(?:[A-Z]\$?\d+|\))\s*[*/×÷]\s*1\.\d\d[1-9]$/i;
+
+/**
+ * "=1.250+980" becomes "=1250+980", and not 981.25. But a formula shows its decimals with points, and whoever changes
+ * one goes on with its point, as from "=120*1.08" to "=120*1.085".
+ */
+function withoutTypedPoints(formula: string, seen: string): string {
+  const former = seen.startsWith('=') ? seen : '';
+  return formula.replaceAll(THOUSANDS_IN_FORMULA, (number: string, at: number) => {
+    const before = formula.slice(0, at);
+    const replaced = former.startsWith(before) ? former.slice(at) : '';
+    const isDecimal =
+      former.includes(number) ||
+      replaced.startsWith(number.slice(0, number.indexOf('.') + 1)) ||
+      // An amount such as "12.50" makes way for one of thousands, but a rate or a weight for another.
+      /^\d+\.\d{3}/.test(replaced) ||
+      RATE.test(before + number);
+    return isDecimal ? number : number.replaceAll('.', '');
+  });
 }
 
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
-export const withClearNumber = (text: string, seen: string, language: string): string =>
-  clearText(text, signsOf(language), seen);
+export function withClearNumber(text: string, seen: string, language: string): string {
+  const signs = signsOf(language);
+  const mayHaveThousands = text.startsWith('=') && signs.hasPointsInThousands;
+  return clearText(mayHaveThousands ? withoutTypedPoints(text, seen) : text, signs, seen);
+}
 
 /** "12,50", "0,125", "1.200,5" or "1.126.329", in which the comma can only be the decimal sign. */
 const CERTAIN_COMMA =

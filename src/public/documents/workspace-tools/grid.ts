@@ -69,8 +69,8 @@ const GRID = html`<form class="formula-bar">
 const isAllSelected = ({ value, selectionStart, selectionEnd }: HTMLInputElement): boolean =>
   selectionStart === 0 && selectionEnd === value.length;
 
-/** The cell's text that was last copied or cut. In another cell, and in another sheet, it means the same. */
-let copied = '';
+/** The text that was last copied or cut here, and how a sheet stores it. It means the same in every cell. */
+let copied = { text: '', stored: '' };
 
 export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   append(host, GRID);
@@ -100,7 +100,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
   let texts: SheetTexts = {};
   /** The selected cell's text as the member last saw it. While they type, others may write there. */
   let seen = '';
-  /** The copied text that the member has pasted over it. Its signs mean what they did where it was copied. */
+  /** The copied text or the formula that the member has pasted over it, as a sheet stores it. */
   let pasted: string | null = null;
   let calculator = makeSheetCalculator(texts);
   const widths = createColumnWidths(host);
@@ -161,16 +161,19 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (selected.field.typed() === null && bar.typed() === null) restore();
   }
 
+  /** How the sheet stores what the member has typed or pasted into the selected cell. */
+  const storedText = (typed: string): string =>
+    typed === copied.text
+      ? copied.stored
+      : withClearNumber(typed, pasted ?? seen, navigator.language);
+
   function flush(): void {
     const typed = typedText();
     if (typed === null) return;
     // Marks the text as written first, because writing it may call this function again.
     showIn(selected, typed);
     bar.show(typed);
-    // Formulas are copied to the next row, and name its cells before they are saved.
-    const from = pasted ?? seen;
-    const text = typed === copied ? typed : withClearNumber(typed, from, navigator.language);
-    sheet.write(selected.address, text, seen);
+    sheet.write(selected.address, storedText(typed), seen);
     update();
   }
 
@@ -277,8 +280,9 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
 
   for (const type of ['copy', 'cut']) {
     host.addEventListener(type, () => {
-      // What the member is typing is still to be read as they mean it.
-      copied = typedText() === null ? selectedText() : '';
+      const typed = typedText();
+      const text = typed ?? selectedText();
+      copied = { text, stored: typed === null ? text : storedText(typed) };
     });
   }
 
@@ -287,9 +291,13 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
       event.clipboardData?.getData(type),
     );
     const { input } = selected.field;
-    const field = event.target === barInput ? barInput : input;
-    if (text === copied && isAllSelected(field)) pasted = text;
-    if (event.target !== input || !/[\t\n]/.test(text)) return;
+    if (event.target !== input || !/[\t\n]/.test(text)) {
+      if (!isAllSelected(event.target === barInput ? barInput : input)) return;
+      const isFormula = text.startsWith('=');
+      if (text === copied.text) pasted = copied.stored;
+      else if (isFormula) pasted = pastedRows(text, html, navigator.language)[0]?.[0] ?? null;
+      return;
+    }
     // Other programs end a single cell with a line break too. Somebody who writes puts its text into theirs.
     const isLine = !/[\t\n]/.test(text.replace(/\r?\n$/, ''));
     if (isLine && !isAllSelected(input)) return;

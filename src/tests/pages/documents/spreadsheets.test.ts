@@ -177,8 +177,21 @@ test('what a German types and pastes counts for everybody as it is meant', async
   await keys('Control+c', 'Enter', 'Control+v');
   await page.keyboard.type('-B2');
   await keys('Enter');
-  // What is typed elsewhere afterwards has nothing to do with it.
+  // What is typed elsewhere afterwards has nothing to do with it, and is copied as it is meant.
   await page.keyboard.type('=1.250+980');
+  await keys('Control+a', 'Control+c', 'Enter', 'Control+v', 'Enter');
+  // Instructions have decimal points.
+  await page.evaluate(() => {
+    const { activeElement } = document;
+    const instructions = document.body.appendChild(document.createElement('textarea'));
+    instructions.value = '=1.125*2+SUM(1*7,5)';
+    instructions.select();
+    document.execCommand('copy');
+    instructions.remove();
+    if (activeElement instanceof HTMLElement) activeElement.focus();
+  });
+  await keys('Control+a', 'Control+v');
+  await page.keyboard.type('+1.000');
   await keys('Enter');
   const inA = ['A1 1.126', 'A2 1200', 'A3 7,5', 'A4 1,2500', 'A5 12.5', 'A6 2,5', 'A7 1000'];
   const inB = ['B1 1300', 'B3 ', 'B2 1.759'];
@@ -194,6 +207,8 @@ test('what a German types and pastes counts for everybody as it is meant', async
       'F2 =7.5*2',
       'G2 =B1*1.090-B2',
       'G3 =1250+980',
+      'G4 =1250+980',
+      'G5 =1.125*2+SUM(1*7.5)+1000',
     ].map((text) => `budget:${text}`),
   );
 });
