@@ -51,6 +51,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
   let browser: Promise<Browser> | undefined;
   let isQuitting = false;
   let onPageGone: (window: DesktopWindow) => void = () => {};
+  let seeToNode = async (): Promise<unknown> => undefined;
 
   function startBrowser(): Promise<Browser> {
     const program = findBrowser(environment);
@@ -95,13 +96,16 @@ export function createProgram(name: string, applicationId: string, options: Prog
 
   /**
    * Runs `life` and quits when it is over. When another instance of the program is running already,
-   * that one brings `getWindow`'s window forward instead. Completes with the exit code.
+   * that one brings `getWindow`'s window forward instead. Whoever starts the program again may do so because
+   * its node has ended, so that one also starts the node if none answers. Completes with the exit code.
    */
   async function run(getWindow: GetWindow, life: () => Promise<number>): Promise<number> {
     const unlock = await takeInstanceLock(userData, () => {
-      getWindow()
-        ?.raise()
-        .catch(() => undefined);
+      const window = getWindow();
+      if (window && !isQuitting) {
+        window.raise().catch(() => undefined);
+        seeToNode().catch((error: unknown) => console.error(messageOf(error)));
+      }
       return !isQuitting;
     });
     if (!unlock) return 0;
@@ -125,6 +129,25 @@ export function createProgram(name: string, applicationId: string, options: Prog
     }
   }
 
+  async function ensureNode(
+    requiredAssets: readonly string[],
+    requiredFeatures: readonly string[] = [],
+  ) {
+    seeToNode = () => ensureNode(requiredAssets, requiredFeatures);
+    await clearAbandonedLaunch(dataRoot);
+    const node = await ensureWoventLocalNode({
+      appRoot: INSTALLATION_ROOT,
+      dataRoot,
+      port: nodePort,
+      environment,
+      requireStandalone: true,
+      requiredAssets,
+      requiredFeatures,
+    });
+    await requireOwnNode(dataRoot, nodePort);
+    return node;
+  }
+
   return {
     port,
     nodePort,
@@ -137,20 +160,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
     wakeAudio: createWakeAudio({ userData, environment }),
     installVoice,
     onQuit: lifecycle.onClose,
-    async ensureNode(requiredAssets: readonly string[], requiredFeatures: readonly string[] = []) {
-      await clearAbandonedLaunch(dataRoot);
-      const node = await ensureWoventLocalNode({
-        appRoot: INSTALLATION_ROOT,
-        dataRoot,
-        port: nodePort,
-        environment,
-        requireStandalone: true,
-        requiredAssets,
-        requiredFeatures,
-      });
-      await requireOwnNode(dataRoot, nodePort);
-      return node;
-    },
+    ensureNode,
     run,
   };
 }

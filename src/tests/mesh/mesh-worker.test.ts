@@ -33,7 +33,11 @@ test('the command takes a machine from init to a result, and a restart frees it 
   const { identityFile, ...keys } = JSON.parse((await runWorker('init', folder)).output);
   const identity = await readFile(identityFile, 'utf8');
   if (process.platform !== 'win32') assert.equal((await stat(identityFile)).mode & 0o777, 0o600);
-  assert.equal((await runWorker('init', folder)).status, 1);
+  const again = await runWorker('init', folder);
+  assert.equal(again.status, 1);
+  // Whoever enrolls the worker anew needs its keys again, and never the private ones.
+  assert.ok(Object.values<string>(keys).every((key) => again.errors.includes(key)));
+  assert.doesNotMatch(again.errors, /PRIVATE/);
   assert.equal(await readFile(identityFile, 'utf8'), identity);
 
   const enrolment = await node.call('POST', `${base}/nodes`, owner, {

@@ -1,7 +1,9 @@
 // A worker's two key pairs. Only the public halves ever leave its machine.
 
 import { resolve } from 'node:path';
+import { fieldsOf } from '../../../public/common/fields.js';
 import { type Infer, is, read } from '../../../public/common/shapes.js';
+import { textOf } from '../../../public/common/text.js';
 import { hasErrorCode, publishFile, readJsonFile } from '../../common/files.js';
 import { workerIdentity } from '../mesh-crypto.js';
 
@@ -17,13 +19,22 @@ export type WorkerIdentity = Omit<Infer<typeof isIdentity>, 'schema'>;
 
 const fileIn = (folder: string): string => resolve(folder, 'worker-identity.json');
 
+/** A worker is enrolled anew every week, with the keys that its operator saw when it was made. */
+async function existsAlready(identityFile: string): Promise<Error> {
+  const identity = fieldsOf(await readJsonFile(identityFile).catch(() => null));
+  const keys = ['signingPublicKey', 'encryptionPublicKey'].map(
+    (name) => `\n${name}: ${textOf(identity[name]) || 'missing'}`,
+  );
+  return new Error(`${identityFile} exists already. Its public keys:${keys.join('')}`);
+}
+
 /** Never replaces an identity. */
 export async function initializeWorker(folder: string) {
   const identityFile = fileIn(folder);
   const identity = workerIdentity();
   await publishFile(identityFile, JSON.stringify({ schema: SCHEMA, ...identity })).catch(
-    (error: unknown) => {
-      throw hasErrorCode(error, 'EEXIST') ? new Error(`${identityFile} exists already`) : error;
+    async (error: unknown) => {
+      throw hasErrorCode(error, 'EEXIST') ? await existsAlready(identityFile) : error;
     },
   );
   const { signingPublicKey, encryptionPublicKey } = identity;

@@ -89,6 +89,16 @@ function adviceOn({ status, createdAt, dueAt }: JobView): string {
   return '';
 }
 
+/** The newest jobs, behind those that are still open: however old, such a one holds up its worker. */
+function shownJobs(jobs: readonly JobView[]): readonly JobView[] {
+  const isOpen = ({ status }: JobView): boolean => status === 'queued' || status === 'leased';
+  const newestFirst = jobs.toReversed();
+  return [...newestFirst.filter(isOpen), ...newestFirst.filter((job) => !isOpen(job))].slice(
+    0,
+    SHOWN_JOBS,
+  );
+}
+
 const jobRow = (job: JobView): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
@@ -148,13 +158,13 @@ export function listingContent(
     <details class="fold" data-key="dispatch">
       <summary>Dispatch an approved AI assignment</summary>
       <form class="stack" data-mesh-form="dispatch">
-        <label class="field"><span>Worker</span><select name="nodeId" required><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
-        <label class="field"><span>Existing assignment</span><select name="assignmentId" required>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
+        <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
+        <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>
     </details>
-    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(jobs.slice(-SHOWN_JOBS).reverse().map(jobRow), 'No remote worker jobs yet.')}</section>
+    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(shownJobs(jobs).map(jobRow), 'No remote worker jobs yet.')}</section>
   </div>`;
 }

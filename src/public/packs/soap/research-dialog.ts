@@ -57,6 +57,10 @@ export function openResearchDialog(context: ResearchContext, content: ResearchFo
   const isSameMember = rememberMember(context);
   const form = dialog.part('form', HTMLFormElement);
   const output = dialog.part('.output', HTMLElement);
+  // Somebody may weigh out alkali by what stands there, and print it beside other oils.
+  form.addEventListener('input', () => {
+    if (!output.classList.contains('error')) output.textContent = '';
+  });
 
   return {
     form,

@@ -97,11 +97,16 @@ test(
     const shell = await machine.start('shell', { hasStore: false });
     const { page } = shell;
 
-    await t.test('a second start opens nothing', async () => {
-      assert.equal(await machine.run('shell').exitCode, 0);
-      assert.equal(shell.windows().length, 1);
-      assert.deepEqual(await page.evaluate(() => [outerWidth, outerHeight]), [1380, 900]);
-    });
+    await t.test(
+      'a second start opens nothing, and brings back a node that has ended',
+      async () => {
+        await endProcesses(await nodesOn(machine.dataRoot));
+        assert.equal(await machine.run('shell').exitCode, 0);
+        await until(() => fetch(`${machine.base}/api/health`).catch(() => null));
+        assert.equal(shell.windows().length, 1);
+        assert.deepEqual(await page.evaluate(() => [outerWidth, outerHeight]), [1380, 900]);
+      },
+    );
 
     await t.test('the bridge is frozen, for the top page alone, and carries refusals', async () => {
       const seen = await page.evaluate(async () => {

@@ -131,6 +131,12 @@ test('an assignment goes to a worker, outlasts its kill, and comes back for ever
   await dispatch();
   await notice('Signed private AI work job queued');
   await newestJobIs('queued');
+  const questions: string[] = [];
+  club.page.on('dialog', (question) => void questions.push(question.message()));
+  await dialog.getByRole('button', { name: 'Close' }).click();
+  await dialog.waitFor({ state: 'hidden' });
+  assert.deepEqual(questions, [], 'What was ordered is not lost');
+  await club.press('Private AI worker nodes');
   await dispatch();
   await notice('Private worker action: Assignment already dispatched');
   assert.doesNotMatch(await readFile(registryPath(node.root), 'utf8'), /boat/i);
@@ -218,7 +224,10 @@ test('what no worker will do any more says so, and how to go on', () => {
     const job = { id: 'q', assignmentId: 'a', status: 'queued', createdAt, dueAt: createdAt };
     const expiresAt = Date.parse(createdAt) + 7 * 24 * HOUR_MS;
     const node = { id: 'n', status: 'active', fingerprint: '', capabilities: [], expiresAt };
-    const listing = { nodes: [node], jobs: [job, { ...job, id: 'l', status: 'leased' }] };
+    // Another worker has gone on meanwhile.
+    const later = Array.from({ length: 20 }, (_, id) => ({ ...job, id, status: 'interrupted' }));
+    const jobs = [job, { ...job, id: 'l', status: 'leased' }, ...later];
+    const listing = { nodes: [node], jobs };
     return markupText(
       listingContent(listing as unknown as Listing, workspace as LocalWorkspace, true),
     );

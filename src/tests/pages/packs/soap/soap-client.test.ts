@@ -77,6 +77,8 @@ test('the client calculates a recipe, and saves only a scent that was validated 
     [recipe.actualAlkaliToWeighGrams, recipe.waterToWeighGrams],
     [428.8222, 870.6389],
   );
+  await oils.fill('Olive | 1000 | 0.135 | Sheet 1');
+  assert.equal(await dialog.locator('.output').textContent(), '', 'No alkali for other oils');
   await press('Close calculation');
   await eventually(() => page.locator('.research-dialog').count(), 0);
 
