@@ -52,7 +52,10 @@ function accountFile(root: string): RememberedFile<Readonly<AccountDatabase>> {
   return file;
 }
 
-/** The accounts as of the last completed change. Only the account service changes them. */
+/**
+ * The accounts as of the last completed change. Only the account service changes them, so it alone refuses to
+ * take a file that has vanished for an empty one. Whoever only reads finds nobody to work for.
+ */
 export const readAccounts = async (root: string): Promise<Readonly<AccountDatabase>> =>
   (await accountFile(root).read()) ?? EMPTY;
 
