@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ListedMission } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
+import { runOfflineTool } from '../../../tools/wovent-offline-revoke-member.js';
 import { SOUND_CELLS } from '../../support/checked-work.js';
 import { startCheckedWork } from '../../support/checked-work-node.js';
 import { runProgram } from '../../support/program.js';
@@ -21,14 +22,15 @@ test('a node killed within a step lets a member be removed, and repeats nothing'
         (await runProgram('tests/support/dying-node', settings, [path])).output,
         /Dying/,
       );
-      const { status, errors } = await runProgram('tools/wovent-offline-revoke-member', {}, [
+      const removal = [
         `--root=${root}`,
         '--action=revoke',
         `--org=${organizationId}`,
         `--member=${member}`,
         `--confirm=REVOKE:${organizationId}:${member}`,
-      ]);
-      assert.equal(status, 0, errors);
+      ];
+      // Otherwise the tool would refuse while any program on this machine listens on a node's usual port.
+      await runOfflineTool(removal, async () => false);
     });
   }
 
