@@ -44,7 +44,7 @@ export function adviceOnOrder(order: string, manager: Reply): string {
 
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
-  /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?)\b/i;
+  /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?|today|tonight|tomorrow|this week)\b/i;
 
 /** "Are you done?" and "Who is working on the budget?", but not "What has to be done?" */
 const ABOUT_PROGRESS = /\b(?:(?<!\bbe )done|finished|stuck|failed?|working on)\b/i;

@@ -47,9 +47,12 @@ const ONE_THING = oneOf(
 const ONLY_VERB = oneOf(
   'assign|automate|coordinate|create|delegate|develop|generate|hire|implement|investigate|organi[sz]e|prepare|recruit',
 );
-/** "Draft invitations to the parents" and "Research how others do it", but not "Research shows …" */
+/**
+ * "Draft invitations to the parents" and "Research how others do it", but neither "Research shows …" nor "Make sure
+ * nobody knows about the party"
+ */
 const SEVERAL_THINGS =
-  '(?:draft|make|research) (?!(?:is|was|has|says|shows|goes|comes) )(?:\\S+ ){0,2}\\S+s (?:for|to|of|from|about|on|near|in)\\b|' +
+  '(?:draft|make|research) (?!(?:is|was|has|says|shows|goes|comes|sure|it|them|this|that|these|those) )(?:\\S+ ){0,2}\\S+s (?:for|to|of|from|about|on|near|in)\\b|' +
   'research (?:how|what|where|which|who) \\S';
 /** "Make sure that the totals are right", but not "Make sure that nobody is hired" */
 const ASSURANCE = `make sure (?:that )?(?!.*(?:n't|\\b(?:dont|never|no|nobody|none|not|nothing))\\b)(?:${ONE_THING}|every\\S+) `;

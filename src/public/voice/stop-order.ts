@@ -29,7 +29,7 @@ const END = `(?= (?:$|${oneOf(
   'here|there|at the moment|all the time|anymore|again|until|till|before|because|since|as|or|if|dont',
   `for (?:now|today|tonight|good)|${PERIOD}`,
   'i|im|ive|ill|we|weve|you|he|she|it|its|they|thats|theres',
-  `(?:the|my|our|this|that|there|some(?:body|one)) (?:\\S+ )?${HELPING_VERB}`,
+  `(?:the|my|our|this|that|there|some(?:body|one)) (?:\\S+ )?${HELPING_VERB}(?:nt)?`,
 )} ))`;
 
 const STOP = oneOf(
@@ -43,7 +43,7 @@ const STOP = oneOf(
 const STOP_ALL = oneOf(
   '(?<= (?:want|need|make sure) .*)stopped|(?<= make sure .*)stops|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
   '(?:i|we) (?:dont|no longer) (?:want|need)(?= (?:any|more|these|those|(?:the |this |your )?monitoring) )',
-  '(?:(?:i|we) )?(?:dont|do not) (?:want you to )?(?:do|continue|go on|carry on|work)',
+  '(?:(?:i|we) )?(?:dont|do not) (?:(?:want|need) you to )?(?:do|continue|go on|carry on|work|monitor)',
   '(?:finish|remove|get rid of)(?= (?:(?:the|this|your) )?monitoring )',
   `${oneOf(
     '(?:(?:thats|that is|that will be|this is|its|(?:i|we)(?:ve| have) had|you(?:ve| have) done|enough is) )?' +
@@ -72,6 +72,8 @@ const WATCHING =
   '(?:manag|look|watch|check|review|read|hir|bother|bugg|disturb|annoy|spy|spamm|fill)ing';
 const READING_ALOUD = 'reading(?: (?:it|this|that|the report|out|loud|aloud|to me|to us))*';
 
+const EXCEPT = '(?:except|apart from|other than|everything but)';
+
 /** What is to stop, by the words behind the order; the first that fits decides. */
 const OBJECTS: readonly (readonly [words: RegExp, object: StopOrder | null])[] = (
   [
@@ -79,7 +81,7 @@ const OBJECTS: readonly (readonly [words: RegExp, object: StopOrder | null])[] =
     [' .*from \\S+ing ', null],
     [' (?:talking|speaking) ', 'speech'],
     [`(?: the)? (?:audio|voice|sound|speech|${READING_ALOUD})(?: off)?${END}`, 'speech'],
-    [' .*(?:except|apart from|other than|everything but) ', 'one thing'],
+    [` .*${EXCEPT} `, 'one thing'],
     [
       ' (?:.* )?(?:everything|monitoring|automatic|autonomous|continuous|workflows?) ',
       'everything',
@@ -160,7 +162,9 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   // everything, write to the members".
   const isOrder =
     INTERRUPTS.test(before) || !(ASKS_OTHERWISE.test(words) || ORDERS_MORE.test(behind));
-  return stop && isOrder && object === 'everything' ? object : null;
+  // "I'd like to end the monitoring" is as clear as "I'd like to stop".
+  const isClear = stop || /^ (?:(?:the|this|your) )?monitoring /.test(behind);
+  return isClear && isOrder && object === 'everything' ? object : null;
 }
 
 /** The order by which a part of a request tells VESK to stop everything. */
@@ -187,10 +191,15 @@ function setsStopApart(request: unknown): boolean {
   return Boolean(last && mark === '?' && isClear);
 }
 
-/** "Stop, wrong club" and "No, stop: too expensive". Any reason can stand behind the mark. */
+const BEGINNING = new RegExp(
+  `^.*?\\bsto+p+\\b.*?(?=(?:[.,:;!?\u2013\u2014]| -)(?! ${EXCEPT}\\b)|$)`,
+  'isu',
+);
+
+/** "Stop, wrong club" and "Stop that: nobody needs it". Any reason can stand behind the mark. */
 function beginsWithStop(request: unknown): boolean {
   const text = textOf(request).normalize('NFKC');
-  const [beginning = ''] = /^.*?\bsto+p+\b.*?(?=[.,:;!?\u2013\u2014]| -|$)/isu.exec(text) ?? [];
+  const [beginning = ''] = BEGINNING.exec(text) ?? [];
   return stopAloneIn(beginning)?.[0] === 'stop';
 }
 
@@ -199,7 +208,9 @@ export function stopIn(request: unknown): StopOrder | null {
   if (words.length > MAX_LENGTH) return null;
   const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
   if (orders.includes('everything') || setsStopApart(request)) return 'everything';
-  return orders.find(Boolean) ?? (beginsWithStop(request) ? 'everything' : null);
+  // "Stop, be quiet" and "Stop, cancel the letter" say themselves what is to end.
+  const saysMore = orders.slice(1).some(Boolean);
+  return !saysMore && beginsWithStop(request) ? 'everything' : (orders.find(Boolean) ?? null);
 }
 
 /** Whether a request that is no order to stop everything may have been meant as one. */

@@ -24,6 +24,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Monitoring off, please',
     'get rid of the monitoring',
     'disable the continuous monitoring of the organization',
+    'I’d like to end the monitoring',
     'Stop all open tasks in our company',
     'put all of it on hold',
     'tell the employees to stop working',
@@ -37,6 +38,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Stop sending me checklists',
     "We don't want any more reviews",
     'I don’t want monitoring anymore',
+    'Please don’t monitor us anymore',
     'Stop working on the newsletter and on everything else',
     // A reason before the order, or behind it.
     'we’re on holiday stop everything',
@@ -45,7 +47,9 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'stop all the work it’s late put the rest off to monday',
     'stop why are you doing that',
     'stop is this costing money',
+    'stop the board hasn’t agreed',
     'Stop, wrong club!',
+    'Stop that, nobody asked for it',
     'No, stop \u2013 too expensive',
     // After something else was begun.
     'what are you doing stop',
@@ -74,6 +78,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
   speech: [
     'can you stop talking for a minute',
     'okay okay stop reading that out please',
+    'Stop, shut up',
     'shut up vesk',
     'be quiet the baby is sleeping',
     'mute the sound',

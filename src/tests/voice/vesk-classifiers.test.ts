@@ -173,6 +173,7 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['Review everything we have written', 'work'],
     ['Make sure that the totals are right', 'work'],
     ['Make sure the AI never writes to the members', null],
+    ['Make sure nobody knows about the surprise party', null],
     ['Please draft a letter to the bank?', 'work'],
     ['Draft a letter to the bank, okay?', 'work'],
     ['Would you draft a letter to the bank', 'work'],

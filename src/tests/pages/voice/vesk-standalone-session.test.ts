@@ -97,6 +97,7 @@ test('below an answer that can’t help stand the words that do', () => {
     ['Are you done?', '“Status”'],
     ['Who is working on the budget?', '“Status”'],
     ['Which tasks are due?', '“Give me the briefing”'],
+    ['What do I have to do today?', '“Give me the briefing”'],
     ['Please don\u2019t hire any more people', '“Stop everything”'],
     ['Create fewer tasks', '“Stop everything”'],
   ];
