@@ -272,7 +272,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   document.addEventListener('keydown', (event) => {
     if (!isSendKey(event) || !isComposeField(event.target)) return;
     event.preventDefault();
-    sendDraft().catch(report);
+    event.target.form?.requestSubmit();
   });
   document.addEventListener(
     'scroll',

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
+import { startMessengerClub } from '../support/messenger-club.js';
 import { addTask, openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -37,4 +38,19 @@ test('the browser is asked to keep its data when a member first saves something,
   await addTask(page, 'Lamp');
   assert.equal(asked, 1);
   assert.deepEqual(faults, []);
+});
+
+test('whoever only chats, and sends with the Enter key, has the keys of their chats kept too', async (t) => {
+  const { open, enrol, ada, ben } = await startMessengerClub(t, browser);
+  await enrol(ben);
+  const { page, startChat, send } = await open(ada, {
+    prepare: (opened) =>
+      opened.addInitScript(() => {
+        navigator.storage.persist = async () => document.body.toggleAttribute('data-asked', true);
+      }),
+  });
+  await startChat(ben);
+  assert.equal(await page.locator('[data-asked]').count(), 0);
+  await send('See you at the boathouse');
+  await page.locator('[data-asked]').waitFor();
 });
