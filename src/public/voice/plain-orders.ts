@@ -42,7 +42,7 @@ const THIS_ALONE =
  */
 const ONE_THING = oneOf(
   "an?|the|this|that|these|those|my|our|his|her|its|their|(?:(?:last|next) )?\\S+'s|all|some|any|every|each|both|new",
-  'two|three|four|five|\\d+|(?:every|some)thing (?:about|for|that|we)',
+  '(?:two|three|four|five|\\d+)(?= \\p{L})|(?:every|some)thing (?:about|for|that|we)',
 );
 const ONLY_VERB = oneOf(
   'assign|automate|coordinate|create|delegate|develop|generate|hire|implement|investigate|organi[sz]e|prepare|recruit',

@@ -100,6 +100,9 @@ test('below an answer that can’t help stand the words that do', () => {
     ['What do I have to do today?', '“Give me the briefing”'],
     ['Please don\u2019t hire any more people', '“Stop everything”'],
     ['Create fewer tasks', '“Stop everything”'],
+    ['Leave it', '“Stop everything”'],
+    ['Hör auf', '“Stop everything”'],
+    ['I need a list of suppliers', 'say it as an order'],
   ];
   for (const [request, words] of cases) {
     assert.ok(adviceOnAnswer(request).includes(words), request);
