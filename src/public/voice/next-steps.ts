@@ -90,27 +90,22 @@ export function adviceOnQuestion(question: string): string {
 
 /** What may have been meant as an order, such as "By Friday, prepare the accounts", but doesn't plainly say so. */
 const MAY_ORDER_WORK = new RegExp(
-  `^(?!.*\\bmonitor).*\\b(?:${WORK}|analy[sz]e|begin|compare|find|plan|start|summari[sz]e)\\b`,
+  `^(?!.*\\bmonitor).*\\b(?:${WORK}|analy[sz]e|begin|compare|find|look into|need|plan|put together|start|summari[sz]e|write)\\b`,
   'is',
 );
 const HOW_TO_ORDER =
   'To have AI employees work on something, say it as an order, such as “Prepare a plan for the summer party”.';
 
-/** In words. */
-const LONGEST_SHOUT = 4;
-/**
- * For what VESK hasn't understood: there are more ways to say stop than it knows, such as "Leave it", and more
- * orders, such as "I need a list of suppliers".
- */
-const anyNextStep = (request: string): string =>
-  request.trim().split(/\s+/).length <= LONGEST_SHOUT ? HOW_TO_STOP : HOW_TO_ORDER;
+/** "Leave it" or "Hör auf". There are more ways to say stop than VESK knows. */
+const isShout = (request: string): boolean => request.trim().split(/\s+/).length <= 3;
 
 /** Below VESK's own answer. */
 export function adviceOnAnswer(request: string): string {
   if (wantsOnlyWords(request)) return adviceOnQuestion(request);
   const elsewhere = MAY_ORDER_WORK.test(request) ? HOW_TO_ORDER : whereToHear(request);
-  const next = concernsStop(request) ? HOW_TO_STOP : elsewhere || anyNextStep(request);
-  return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`;
+  const isStop = concernsStop(request) || (elsewhere === '' && isShout(request));
+  const next = isStop ? HOW_TO_STOP : elsewhere;
+  return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`.trim();
 }
 
 /** Names a request that has given way to another without an answer, so that nobody has to write it again. */
