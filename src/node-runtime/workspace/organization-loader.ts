@@ -70,7 +70,7 @@ export interface LoadedOrganization {
 /** Fails with the code ENOENT when the organization has no room yet. */
 export type LoadOrganization = (organizationId: string) => Promise<LoadedOrganization>;
 
-/** A copy of one record, or null when there is none or it was deleted. */
+/** One record, or null when there is none or it was deleted. */
 export function liveRecord(
   { ops }: Pick<LoadedOrganization, 'ops'>,
   type: EntityType,

@@ -3,12 +3,7 @@
 import { cutText, textOf } from '../common/text.js';
 import { recordsOf } from '../log/core.js';
 import type { Page } from '../ui/page.js';
-import {
-  lookUpOnce,
-  placeOfCell,
-  type ReplacedText,
-  type ReplacedTexts,
-} from '../workspace/replaced-texts.js';
+import { placeOfCell, type ReplacedText, type ReplacedTexts } from '../workspace/replaced-texts.js';
 import type { PageModules } from './modules.js';
 
 const LONGEST_TITLE = 60;
@@ -36,7 +31,7 @@ export function showReplacedTexts(
     const texts = replaced.read({ workspace, userId });
     // A viewer can put nothing back, and may be an editor later.
     if (page.role() === 'viewer') return null;
-    const find = lookUpOnce(recordsOf(workspace.ops));
+    const find = recordsOf(workspace.ops);
     const [first, ...others] = new Set(texts.map((text) => titleOf(find, text)));
     if (first === undefined) return null;
     const more = others.length > 0 ? ` and ${others.length} more` : '';

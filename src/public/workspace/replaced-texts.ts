@@ -24,17 +24,6 @@ const KEY = 'wovent-replaced-texts-v1';
 /** Finds records, as `recordsOf` makes it: an import alone can bring thousands of texts to look for. */
 type FindRecord = ReturnType<typeof recordsOf>;
 
-/** Looks each record up once: that copies it, and an editor can give it thousands of fields. */
-export function lookUpOnce(find: FindRecord): FindRecord {
-  const found = new Map<string, MaterializedRecord | null>();
-  return (type, id) => {
-    const key = `${type}/${id}`;
-    const record = found.get(key) ?? find(type, id);
-    found.set(key, record);
-    return record;
-  };
-}
-
 /** Where a cell is. A review may have left all of its edits out of the log, but its id says it as well. */
 export function placeOfCell(
   find: FindRecord,
@@ -124,7 +113,7 @@ export function createReplacedTexts(storage: Pick<Storage, 'getItem' | 'setItem'
 
   /** The same texts with just the lines that are missing now, which may be none. */
   function compare({ workspace }: Owner, texts: readonly ReplacedText[]): ReplacedText[] {
-    const find = lookUpOnce(recordsOf(workspace.ops));
+    const find = recordsOf(workspace.ops);
     return texts.map((text) => ({ ...text, lines: missingLines(find, text) }));
   }
 
