@@ -89,7 +89,7 @@ test('a granted employee’s queued job comes back as an outside draft, from its
   assert.equal((await club.execute()).externalModelDraft, false);
   const delegated = { ...CONNECTION, scope: 'organization', allowVeskDelegation: true };
   await call('POST', `/api/ai-bridge/orgs/${club.id}/connections`, owner, delegated);
-  await assert.rejects(club.execute(), /not enrolled/);
+  await assert.rejects(club.execute(), /the owner disconnects it there/);
   assert.equal(providers.requests.length, 0);
 
   await club.grant(employeeId, ['ai.reason', 'ai.bridge.delegate']);

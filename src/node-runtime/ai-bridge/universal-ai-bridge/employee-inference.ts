@@ -6,9 +6,10 @@ import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
-import { isRefusal, refusal } from '../../common/refusal.js';
+import { isRefusal, refusal, succeeds } from '../../common/refusal.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { endedEarly } from '../../workforce/cut-marks.js';
+import type { NodeAuthority } from '../../workforce/node-authority.js';
 import {
   LONGEST_QUESTION,
   REASONING_SCHEMA,
@@ -40,6 +41,20 @@ export interface WorkforceChecks {
     readonly requester: ManagerPrincipal;
   }) => Promise<unknown>;
 }
+
+/**
+ * Asks the node's authority for the employee's grant. Its own refusal would send people to "Node permissions",
+ * where this employee has a permission already and can't get this one.
+ */
+export const delegateCheck =
+  ({ requireGrant }: Pick<NodeAuthority, 'requireGrant'>) =>
+  async (order: Omit<Parameters<typeof requireGrant>[0], 'scope'>): Promise<void> => {
+    if (await succeeds(requireGrant({ ...order, scope: 'ai.bridge.delegate' }))) return;
+    throw refused(
+      403,
+      'AI employees work through an AI service of the Universal AI Bridge now, and this one may not. To have them all work as before, the owner disconnects it there',
+    );
+  };
 
 const Question = is.text({ max: LONGEST_QUESTION });
 

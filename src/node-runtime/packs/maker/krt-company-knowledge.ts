@@ -20,7 +20,6 @@ import { type EvidenceItem, LONGEST_QUESTION } from '../../workforce/reasoning.j
 import type { CompanyReference } from '../../workforce/signed-result.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { type CorpusEntry, rankCorpus } from './krt-company-knowledge/corpus.js';
-
 import { bestPart } from './krt-company-knowledge/scoring.js';
 
 export { scoreKRTChunk } from './krt-company-knowledge/scoring.js';

@@ -88,6 +88,15 @@ function mayBeSlowModel({ error, coordination, status }: PageState): boolean {
   );
 }
 
+/**
+ * A provider's refusal is only shown as a number. The usual reasons are a new account without credit, and a
+ * model's everyday name in place of its ID.
+ */
+const REFUSED = html`<p class="message">The AI service has refused the request. Check there that the API key is valid, that the model has exactly the ID that was entered here, and that your account for the API has credit. A subscription to its chat doesn’t pay for the API.</p>`;
+
+const wasRefused = ({ error, coordination }: PageState): boolean =>
+  [{ error }, ...(coordination?.failures ?? [])].some((each) => / HTTP 4\d\d$/.test(each.error));
+
 /** What an approval for VESK means for the employees. They only learn that something is missing. */
 function delegationMarkup(connected: readonly ListedConnection[]): Markup | false {
   const [first, ...others] = connected.filter(({ allowVeskDelegation }) => allowVeskDelegation);
@@ -95,7 +104,7 @@ function delegationMarkup(connected: readonly ListedConnection[]): Markup | fals
   if (others.length > 0) {
     return html`<p class="message error">VESK can use only one connection. While several are approved for it, AI employees get no work done. Disconnect the others, or save them again without that approval.</p>`;
   }
-  return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate. The others get no work done. “Node permissions” doesn’t give this one; docs/ai-bridge.md says how.</p>`;
+  return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate. The others get no work done. “Node permissions” doesn’t give this one; docs/ai-bridge.md says how. To have all of them work as before, disconnect this service.</p>`;
 }
 
 function connectedMarkup({ status }: PageState): Markup {
@@ -175,6 +184,7 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
     </div>
     ${busy && TURNS}
     ${!busy && mayBeSlowModel(state) && SLOW_MODEL}
+    ${!busy && wasRefused(state) && REFUSED}
   </section>`;
 }
 

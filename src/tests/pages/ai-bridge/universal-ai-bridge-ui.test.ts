@@ -255,6 +255,7 @@ test('VESK asks up to three providers, and their combined draft goes to Corra', 
   await page.locator('#bridgeCorraDraft').check();
   await press(COORDINATE);
   await page.getByText('Incomplete provider work: Gemini: Provider returned HTTP 429').waitFor();
+  await page.getByText('your account for the API has credit').waitFor();
   assert.deepEqual(
     providers.requests.map(({ body }) => /Purpose: (\w+)/.exec(JSON.stringify(body))?.[1]),
     ['research', 'review', 'research'],
