@@ -153,3 +153,21 @@ test('a pasted table adds up as where it was written, in every browser', () => {
     }
   }
 });
+
+test('days, times and numbered lines leave a German’s thousands alone', () => {
+  for (const [table, amounts] of [
+    ['24.12\t1.250\n12.11\t89,90', ['1250', '89,90']],
+    ['18.30\t1.250\n19.45\t2.400', ['1250', '2400']],
+    ['1.1\t1.250\n1.2\t980', ['1250', '980']],
+    // Prices and weights of another country
+    ['45.90\t1.250\n12.50\t2.400', ['1.250', '2.400']],
+    ['12.50\t1,250\n18.30\t980', ['1,250', '980']],
+  ] as const) {
+    const rows = pastedRows(table, '', 'de-DE');
+    assert.deepEqual(
+      rows.map((row) => row[1]),
+      amounts,
+      table,
+    );
+  }
+});
