@@ -82,6 +82,7 @@ export function createInvitations(page: Page): void {
 
   byId('invitationAddress', HTMLElement).textContent = location.origin;
   byId('invitationAddressNote', HTMLElement).hidden = isOnThisComputer();
+  byId('invitationLocalNote', HTMLElement).hidden = !isOnThisComputer();
 
   function showEmailCode(code: string): void {
     emailCodeBox.value = code;

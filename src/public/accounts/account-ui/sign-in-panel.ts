@@ -38,12 +38,22 @@ const REMEMBER_BOX = html`<label class="check">
   <span>Keep me signed in on this device (${IS_WINDOWS ? 'Windows-protected' : 'protected'} session; no saved password)</span>
 </label>`;
 
-/** The panel asks for a sign-in at first, also those who have followed an invitation and are new here. */
+/**
+ * What to do after a refusal, by its status. The panel asks for a sign-in at first, also those who have followed
+ * an invitation and are new here. Whoever has forgotten their password must not take their way: a second account
+ * has none of the first one's memberships.
+ */
+const ADVICE: ReadonlyMap<number, string> = new Map([
+  [
+    401,
+    'If you have forgotten your password, ask whoever runs Wovent’s node for a recovery code. If you don’t have an account here yet, choose “Create account” under “Access”.',
+  ],
+  [409, 'If it is yours, choose “Sign in” under “Access”.'],
+]);
+
 function explainRefused(error: unknown): never {
-  if (statusOf(error) !== 401) throw error;
-  throw new Error(
-    `${messageOf(error)}. If you don’t have an account here yet, choose “Create account” under “Access”.`,
-  );
+  const advice = ADVICE.get(statusOf(error));
+  throw advice === undefined ? error : new Error(`${messageOf(error)}. ${advice}`);
 }
 
 export function createSignInPanel({
@@ -112,8 +122,8 @@ export function createSignInPanel({
         password: password.value,
         displayName: name.value.trim(),
       };
-      if (mode.value === 'register') await signIn(credentials, 'register');
-      else await signIn(credentials, 'login').catch(explainRefused);
+      const access = mode.value === 'register' ? 'register' : 'login';
+      await signIn(credentials, access).catch(explainRefused);
     },
   );
 

@@ -625,6 +625,7 @@ test('a temporary password is changed before anything else, and a forgotten one 
     await dialog.getByLabel('Email', { exact: true }).inputValue(),
     'Viewer@Example.org',
   );
+  await dialog.getByText('Ask whoever runs Wovent’s node').waitFor();
   const code = dialog.getByLabel('One-time email recovery code');
   await code.focus();
   // As a phone's keyboard pastes it.

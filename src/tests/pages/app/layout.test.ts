@@ -44,19 +44,27 @@ after(async () => {
   await rm(root, { recursive: true });
 });
 
+/** What is cut off or lies over something else in the rail, and whether the page is wider than its window. */
+const faultsAcross = (shown: Page): Promise<string[]> =>
+  shown.evaluate(() => {
+    const found: string[] = [];
+    if (document.documentElement.scrollWidth > innerWidth) found.push('the page is too wide');
+    let edge = 0;
+    for (const control of document.querySelectorAll('#hudRail :is(button, .monogram)')) {
+      const { left, right, width } = control.getBoundingClientRect();
+      if (width < 24 || left < edge - 0.5 || right > innerWidth) found.push(control.outerHTML);
+      edge = right;
+    }
+    return found;
+  });
+
 test('at every width the rail and the drawer show each control whole, and the page fits', async () => {
   await page.getByRole('button', { name: 'More' }).click();
   for (const width of WIDTHS) {
     await page.setViewportSize({ width, height: 900 });
+    assert.deepEqual(await faultsAcross(page), [], `${width} px`);
     const faults = await page.evaluate(() => {
       const found: string[] = [];
-      if (document.documentElement.scrollWidth > innerWidth) found.push('the page is too wide');
-      let edge = 0;
-      for (const control of document.querySelectorAll('#hudRail :is(button, .monogram)')) {
-        const { left, right, width } = control.getBoundingClientRect();
-        if (width < 24 || left < edge - 0.5 || right > innerWidth) found.push(control.outerHTML);
-        edge = right;
-      }
       for (const entry of document.querySelectorAll('#hudDrawer, #hudDrawer button')) {
         const wraps = entry.matches('button') && entry.clientHeight > 36;
         if (wraps || entry.scrollWidth > entry.clientWidth) found.push(entry.textContent);
@@ -168,6 +176,24 @@ test('on a phone, a long dialog can be closed from its end', async () => {
   const { x, y, width, height } = (await close.boundingBox()) ?? assert.fail();
   await page.mouse.click(x + width / 2, y + height / 2);
   assert.equal(await page.getByRole('dialog').count(), 0);
+});
+
+test('on a phone with texts of twice the size, the rail shows each control whole, and pages fit', async () => {
+  const token = await page.evaluate(() => sessionStorage.getItem('wovent-session-v1') ?? '');
+  // The stylesheets' widths follow this setting, as they do for whoever chooses it in their browser.
+  const enlarged = await launchBrowser('--blink-settings=defaultFontSize=32');
+  try {
+    const address = `http://127.0.0.1:${node.port}`;
+    const { page: phone } = await openWorkspacePage(enlarged, address, { token });
+    await phone.setViewportSize({ width: 390, height: 844 });
+    await phone.getByText('Signed in: Alexandra').waitFor();
+    assert.deepEqual(await faultsAcross(phone), []);
+    await phone.locator('[data-page="messenger"]').first().dispatchEvent('click');
+    await phone.getByRole('button', { name: 'Start a meeting' }).waitFor();
+    assert.deepEqual(await faultsAcross(phone), []);
+  } finally {
+    await enlarged.close();
+  }
 });
 
 test('enlarged to 400 % on a laptop, the page, its menu and its dialogs have room', async () => {
