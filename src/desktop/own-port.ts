@@ -44,7 +44,8 @@ async function nodeOn(port: number) {
   }
 }
 
-const folderOn = async (port: number): Promise<string | null> => (await nodeOn(port)).folder;
+/** The desktop folder that the node on a port serves, or null when no such node answers there. */
+export const folderOn = async (port: number): Promise<string | null> => (await nodeOn(port)).folder;
 
 /**
  * A user's pages have the usual port, unless another user's node was there when this user first started.

@@ -15,7 +15,7 @@ import { type Browser, launchBrowser } from './browser.js';
 import { createChannels } from './channels.js';
 import { takeInstanceLock } from './instance-lock.js';
 import { ensureWoventLocalNode } from './local-node-launcher.js';
-import { ownPorts, requireOwnNode } from './own-port.js';
+import { folderOn, ownPorts, requireOwnNode } from './own-port.js';
 import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
 import { installVESKDesktopASR } from './vesk-desktop-asr.js';
 import { installVESKLiveWave } from './vesk-live-wave.js';
@@ -135,6 +135,9 @@ export function createProgram(name: string, applicationId: string, options: Prog
   ) {
     seeToNode = () => ensureNode(requiredAssets, requiredFeatures);
     await clearAbandonedLaunch(dataRoot);
+    // A node outlives its windows. Of one from before an update, the launcher only says that people should exit
+    // its program, which they have done.
+    if ((await folderOn(nodePort)) !== null) await requireOwnNode(dataRoot, nodePort);
     const node = await ensureWoventLocalNode({
       appRoot: INSTALLATION_ROOT,
       dataRoot,

@@ -38,6 +38,9 @@ export async function connect(acting: Acting): Promise<void> {
   if (!isLocalProvider(entered.bridgeProvider) && entered.bridgeKey.trim() === '') {
     throw new Error('Paste an API credential before saving the connection');
   }
+  if (!entered.bridgeConnectConsent) {
+    throw new Error('Tick “I authorize storing this credential…” before saving the connection');
+  }
   await call('connections', 'POST', {
     provider: entered.bridgeProvider,
     model: entered.bridgeModel.trim(),

@@ -1,7 +1,6 @@
 // The markup of the page. Every field is drawn with the draft's value, except the credential's.
 
 import { html, type Markup } from '../../ui/markup.js';
-import { isOnThisComputer } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { foldedOnPhone } from '../../ui/phone.js';
 import {
@@ -12,6 +11,7 @@ import {
   type Purpose,
 } from '../bridge-answers.js';
 import { UNIVERSAL_AI_PROVIDERS } from '../provider-table.js';
+import { adviceOn, placed } from './advice.js';
 import { COORDINATION_BOX, type Draft, type FieldId } from './draft.js';
 import { briefingMarkup, receiptMarkup } from './results-markup.js';
 import { keyOf, type PageState } from './state.js';
@@ -30,10 +30,6 @@ const WORK_TYPES: readonly (readonly [Purpose, string])[] = [
   ['training', 'Employee lesson proposal'],
   ['review', 'Independent review'],
 ];
-
-/** Ollama runs where the node does, and to that computer a phone sends what it is asked. */
-const placed = (text: string): string =>
-  isOnThisComputer() ? text : text.replace(/\bthis (?:computer|device)\b/, 'the node’s computer');
 
 const list = (draft: Draft, id: FieldId, label: string, choices: readonly Choice[]): Markup =>
   html`<label class="field">
@@ -75,27 +71,6 @@ const WAY_OUT = html`<div class="spread">
 </div>`;
 
 const TURNS = html`<p class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</p>`;
-
-const SLOW_MODEL = html`<p class="message">${placed('Wovent waits 35 seconds for an answer. A model that runs on this computer with Ollama gets ready in time when it is smaller, or when it was started shortly before. A shorter request helps too.')}</p>`;
-
-/** Whether a model on this computer may have been too slow. */
-function mayBeSlowModel({ error, coordination, status }: PageState): boolean {
-  const timedOut = 'Provider request timed out';
-  return (
-    coordination?.failures.some((each) => each.provider === 'ollama' && each.error === timedOut) ||
-    (error === timedOut && status?.connected.some(({ provider }) => provider === 'ollama')) ||
-    false
-  );
-}
-
-/**
- * A provider's refusal is only shown as a number. The usual reasons are a new account without credit, and a
- * model's everyday name in place of its ID.
- */
-const REFUSED = html`<p class="message">The AI service has refused the request. Check there that the API key is valid, that the model has exactly the ID that was entered here, and that your account for the API has credit. A subscription to its chat doesn’t pay for the API.</p>`;
-
-const wasRefused = ({ error, coordination }: PageState): boolean =>
-  [{ error }, ...(coordination?.failures ?? [])].some((each) => / HTTP 4\d\d$/.test(each.error));
 
 /** What an approval for VESK means for the employees. They only learn that something is missing. */
 function delegationMarkup(connected: readonly ListedConnection[]): Markup | false {
@@ -162,7 +137,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
 }
 
 function runPanel(state: PageState, connected: readonly ListedConnection[]): Markup {
-  const { draft, busy } = state;
+  const { draft, busy, asked, error } = state;
   const models = connected.map((each): Choice => {
     const whose = each.scope === 'personal' ? 'Personal' : 'Organization';
     return [keyOf(each), `${each.provider} / ${each.model} · ${whose}`];
@@ -183,8 +158,7 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
       <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" aria-busy="${String(busy)}" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
     </div>
     ${busy && TURNS}
-    ${!busy && mayBeSlowModel(state) && SLOW_MODEL}
-    ${!busy && wasRefused(state) && REFUSED}
+    ${!busy && adviceOn([{ provider: asked, error }]).map((advice) => html`<p class="message">${advice}</p>`)}
   </section>`;
 }
 

@@ -47,6 +47,7 @@ export async function run(acting: Acting): Promise<void> {
       `Shorten your request to ${LONGEST_PROMPT} characters. It has ${prompt.length}.`,
     );
   }
+  state.asked = provider;
   await whileBusy(acting, async () => {
     const answer = await call('run', 'POST', {
       provider,

@@ -5,6 +5,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
+import { adviceOn } from './advice.js';
 import { EMPLOYEE_FIELD } from './draft.js';
 import { learnersOf } from './saving.js';
 import { type Coordination, combinedDraftOf, type Speech } from './state.js';
@@ -32,6 +33,7 @@ export function briefingMarkup(
     <h3>VESK · Unified provider briefing</h3>
     ${output(voiceText)}
     ${failed && html`<p class="message error">Incomplete provider work: ${failed}</p>`}
+    ${adviceOn(failures).map((advice) => html`<p class="message">${advice}</p>`)}
     <div class="stack tight">
       ${providers.map(({ label, model, purpose, receiptId, text, textIsCutOff }) =>
         fold(

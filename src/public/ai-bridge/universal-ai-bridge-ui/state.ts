@@ -67,6 +67,8 @@ export interface PageState {
   receipt: BridgeWorkReceipt | null;
   coordination: Coordination | null;
   speech: Speech | null;
+  /** The provider that the member's own request last went to. */
+  asked: string;
   error: string;
   /** The error of the last action stays in view while the page scrolls, until the next one. */
   isErrorPinned: boolean;
@@ -90,6 +92,7 @@ const emptyState = (organizationId: string): Omit<PageState, 'draft' | 'request'
   receipt: null,
   coordination: null,
   speech: null,
+  asked: '',
   error: '',
   isErrorPinned: false,
   busy: false,

@@ -11,13 +11,19 @@ import type { Workbench } from '../workbench.js';
 
 const LEFT = 'Organization changed during execution; result not stored';
 
+const MADE_ELSEWHERE =
+  'A model service or an outside provider has written this answer, so it can’t be shown here. Assign the work to an AI employee, and order it under “Scheduled AI work”: that answer is kept for your review.';
+
 function requireLocalAndSigned(reply: SignedReply): void {
   const isLocal =
     reply.ok === true &&
     reply.externalActionsExecuted === false &&
     reply.modelCpuOnly === true &&
     reply.verifiedTenantBoundary === true;
-  if (!isLocal) throw new Error('Unverified local model response');
+  if (!isLocal) {
+    const why = reply.modelCpuOnly === false ? `. ${MADE_ELSEWHERE}` : '';
+    throw new Error(`Unverified local model response${why}`);
+  }
   const { receipt, signature } = fieldsOf(reply.nodeSignedReceipt);
   if (!reply.executionNodeSigned || reply.nodeSoftwareSigned !== true || !receipt || !signature) {
     throw new Error('Unsigned VESK node work was rejected');

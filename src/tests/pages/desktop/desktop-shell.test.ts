@@ -8,6 +8,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { FOLDER_HEADER, folderDigest } from '../../../node-runtime/common/desktop-folders.js';
 import { createFile } from '../../../node-runtime/common/files.js';
+import { NODE_PROTOCOL } from '../../../node-runtime/common/listeners.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { endProcesses, installScriptedRecognizer, nodesOn, serve } from '../../support/desktop.js';
 import { until } from '../../support/until.js';
@@ -464,5 +465,22 @@ test(
       assert.equal(await failed.exitCode, 1);
       assert.match(failed.errors(), message);
     }
+  },
+);
+
+test(
+  'whoever unpacks an update beside the old version reads how to stop the node of that one',
+  NEEDS_XVFB,
+  async (t) => {
+    const features = { veskHudStandalone: true, universalAIBridge: true };
+    const port = await serve(t, (_request, response) =>
+      response
+        .setHeader(FOLDER_HEADER, folderDigest(machine.dataRoot))
+        .end(JSON.stringify({ protocol: NODE_PROTOCOL, features })),
+    );
+    const machine = await openMachine({ port });
+    t.after(machine.close);
+    const { page } = await machine.start('shell');
+    await page.getByText('Restart the computer, or stop the node').waitFor();
   },
 );

@@ -37,7 +37,10 @@ test('an answer that is unsigned, altered or not local stores nothing', async (t
   const reply = await node.call('POST', `${ai}/execute`, owner, { employeeId, question: QUESTION });
   const signed = reply.nodeSignedReceipt as { receipt: Fields };
   const cases: readonly [Fields, string][] = [
-    [{ modelCpuOnly: false }, 'Unverified local model response'],
+    [
+      { modelCpuOnly: false },
+      'Unverified local model response. A model service or an outside provider has written this',
+    ],
     [{ nodeSignedReceipt: null }, 'Unsigned VESK node work was rejected'],
     [{ response: 'Sell the boats.' }, 'VESK work receipt was not verified against the node audit'],
     [{ question: 'Who may sell?' }, 'VESK work receipt was not verified against the node audit'],
