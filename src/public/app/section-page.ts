@@ -113,6 +113,10 @@ const members = (isBelowRecords: boolean): Markup => html`<section
     <p class="muted">
       View human names, access levels, and each person’s designation in this organization.
     </p>
+    <p class="muted">
+      Adding somebody to this page doesn’t let them into Wovent. For that, the owner or an admin presses
+      “Invite people” at the top (in a narrow window, the person with a plus).
+    </p>
   </div>
   <button type="button" data-home="members">View registered people</button>
 </section>`;

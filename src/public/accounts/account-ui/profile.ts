@@ -21,6 +21,10 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
           Your verified name follows this email login into every Wovent organization. Your job title
           and access role are set separately by each organization.
         </p>
+        <p class="muted">
+          To change your password, ask whoever runs Wovent’s node for a recovery code. Then press
+          “Switch account”, and below the sign-in “Have an email recovery code? Reset password”.
+        </p>
         <form class="stack">
           <div class="field">
             <label for="profileFullName">Full name</label>

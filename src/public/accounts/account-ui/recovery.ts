@@ -1,4 +1,4 @@
-// Setting a new password with a one-time code that came by e-mail.
+// Setting a new password with a one-time code, which whoever runs the node has made.
 
 import organizations from '../../organizations.json' with { type: 'json' };
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
@@ -12,7 +12,10 @@ const CONTENT = html`<p class="muted">
     Enter the one-time verification code delivered to your registered email. Your organization
     memberships and encrypted data remain unchanged. Codes expire and cannot be reused.
   </p>
-  <p>No code comes by itself. Ask whoever runs Wovent’s node for one.</p>
+  <p>
+    No code comes by itself. Ask whoever runs Wovent’s node for one. If you run it yourself, the file
+    docs/accounts.md in Wovent’s folder says how to make one.
+  </p>
   <form class="stack">
     <label class="field">
       <span>Email</span>

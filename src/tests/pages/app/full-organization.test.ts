@@ -75,6 +75,7 @@ test('a phone shows what people came for on its first screen, and folds the rest
 
   await open('people');
   await view.getByText('Signed-in organization members').waitFor();
+  await view.getByText('doesn’t let them into Wovent').waitFor();
   assert.equal(await view.getByText('Nothing here yet').count(), 0);
 
   // The same records in a wider window, with all their controls.
