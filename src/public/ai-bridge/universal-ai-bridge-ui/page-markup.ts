@@ -103,6 +103,8 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
     ({ id, label, available }): Choice =>
       available ? [id, placed(label)] : [id, `${label} · licensed OAuth not configured`, true],
   );
+  // If the key's field said "off", browsers would fill in the member's password for Wovent, and the AI service
+  // would get it.
   const form = html`<div class="stack">
     <div class="field-columns bridge-pair">
       ${list(draft, 'bridgeProvider', 'AI service', providers)}
@@ -115,7 +117,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
     <div class="bridge-credential">
       <label class="field">
         <span>API credential (not your website password)</span>
-        <input type="password" id="bridgeKey" maxlength="${LONGEST_CREDENTIAL}" autocomplete="off" spellcheck="false" placeholder="Paste provider API key here, or empty for Ollama" />
+        <input type="password" id="bridgeKey" maxlength="${LONGEST_CREDENTIAL}" autocomplete="new-password" spellcheck="false" placeholder="Paste provider API key here, or empty for Ollama" />
       </label>
       <button type="button" data-bridge-action="paste-key">Paste key</button>
     </div>

@@ -53,6 +53,8 @@ async function openBridgePage(t: TestContext, role: 'owner' | 'viewer', ...conne
 
 test('a credential stays out of the markup, survives a refusal and is gone once stored', async (t) => {
   const { page, key, press, notice, open, switchTo } = await openBridgePage(t, 'owner');
+  // In any other field of this kind, browsers fill in the password that they have saved for Wovent.
+  assert.equal(await key.getAttribute('autocomplete'), 'new-password');
   await press('Save connection');
   await notice('Paste an API credential before saving the connection');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
