@@ -27,6 +27,15 @@ const WHAT_TO_KEEP_OUT = html`<p>
 const CAUTION = html`<section class="panel caution standing">${SHARED} ${WHAT_TO_KEEP_OUT}</section>`;
 const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
 
+/** What people look for on a page and don't find there, with the way on. */
+const WAYS_ON: ReadonlyMap<string, string> = new Map([
+  ['files', 'To upload a file, open “More” and then “Documents”.'],
+  [
+    'approvals',
+    'Nobody is notified of a request, so tell whoever decides. They open it, write the decision under “Details”, and set “Status” to “Completed”.',
+  ],
+]);
+
 const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
 
@@ -177,10 +186,12 @@ export function renderSection(
   const atEnd = (all: readonly MaterializedRecord[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
 
+  const wayOn = WAYS_ON.get(page);
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
     <div class="lead">
       <p>${records.length} shared ${type} item(s)</p>
+      ${wayOn !== undefined && html`<p>${wayOn}</p>`}
       ${moreBelow(own, limit)}
     </div>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>

@@ -42,6 +42,14 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
     ${isOwner && member.role !== 'owner' && accessChoice(member)}
   </li>`;
 
+/** Neither leaving nor handing on the organization has a button. */
+const wayOut = (isOwner: boolean): Markup =>
+  html`<p class="muted">${
+    isOwner
+      ? 'You stay the owner. If somebody else is to take over, the file docs/accounts.md in Wovent’s folder says how to hand the organization on.'
+      : 'If you want to leave the organization, ask its owner to remove you.'
+  }</p>`;
+
 /** Makes the function that opens the members dialog; `selfChanged` runs after a change to oneself. */
 export function createMembers(
   session: Session,
@@ -86,7 +94,7 @@ export function createMembers(
           only to this organization.
         </p>
         <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
-        ${renderRemoval(organization, members)}
+        ${wayOut(isOwner)} ${renderRemoval(organization, members)}
         <footer class="dialog-footer">
           <p class="message" role="status"></p>
           <button type="button" data-dialog-action="close">Close</button>

@@ -37,6 +37,7 @@ const form = (
       ${CLASSIFICATIONS.map((name) => html`<option value="${name}">${name}</option>`)}
     </select>
   </label>
+  <p class="muted">A protected record can’t be deleted later.</p>
   <div class="actions">
     <button type="button" class="quiet" data-dialog-action="cancel">Cancel</button>
     <button class="primary">${submitLabel}</button>

@@ -159,9 +159,9 @@ async function report({ organization: { name }, onReport, say }: Turn): Promise<
   say(`Preparing a source-backed report from ${name}`);
   await onReport();
   return {
-    answer: lines(
+    answer: html`${lines(
       `VESK reports are now available for ${beforeStop(name)}. Open the report and choose Listen to VESK for approved voice playback.`,
-    ),
+    )}${advice('Close this dialog to read it. No menu leads to the reports: to see them again later, ask for the briefing.')}`,
     status: 'Organization-specific report created or opened',
   };
 }

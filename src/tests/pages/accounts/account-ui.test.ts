@@ -98,6 +98,7 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   // The owner sees her and gives her a designation and other rights; she can change neither.
   await account.click();
   await dialog.getByRole('button', { name: 'Members & roles' }).click();
+  await dialog.getByText('how to hand the organization on').waitFor();
   const designation = dialog.getByLabel('Grace Hopper job designation');
   await designation.fill('  Treasurer ');
   await designation.press('Enter');
@@ -135,6 +136,7 @@ test('somebody registers, founds an organization, and a friend joins it with a c
     .waitFor();
   await friend.dialog.getByRole('button', { name: 'Members & roles' }).click();
   assert.ok(await friend.dialog.getByLabel('Grace Hopper job designation').isDisabled());
+  await friend.dialog.getByText('ask its owner to remove you').waitFor();
   assert.equal(await friend.dialog.getByRole('button').count(), 1);
   await friend.page.keyboard.press('Escape');
 

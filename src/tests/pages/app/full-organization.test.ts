@@ -78,6 +78,12 @@ test('a phone shows what people came for on its first screen, and folds the rest
   await view.getByText('doesn’t let them into Wovent').waitFor();
   assert.equal(await view.getByText('Nothing here yet').count(), 0);
 
+  // Two pages have no control for what their names promise, and say what to do.
+  await open('files');
+  await view.getByText('To upload a file').waitFor();
+  await open('approvals');
+  await view.getByText('tell whoever decides').waitFor();
+
   // The same records in a wider window, with all their controls.
   await page.setViewportSize({ width: 1280, height: 844 });
   await open('tasks');

@@ -40,6 +40,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await shows(NONE);
   await press('+ New private record');
   await dialog.getByText('At least 3 characters').waitFor();
+  await dialog.getByText('can’t be deleted').waitFor();
   await dialog.getByLabel('Title').fill('No');
   await dialog.getByLabel('Private content').fill('Penicillin');
   await press('Encrypt for my account');

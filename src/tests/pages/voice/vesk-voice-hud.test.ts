@@ -311,6 +311,7 @@ test('a request that names another organization switches to it, and reports from
 
   await ask('Rowing club, what are the reports today?');
   await says('Organization-specific report created or opened');
+  await dialog.getByText('Close this dialog to read it').waitFor();
   await press('Close VESK');
   await page.getByRole('heading', { name: 'VESK Reports' }).waitFor();
   await eventually(async () => (await node.records('ai-report')).length, 1);
