@@ -13,18 +13,21 @@ import { managerIntentOf } from './vesk-manager-intent.js';
 const ONLY_WRITES = 'VESK only writes texts.';
 
 /** The first that an order speaks of decides. */
-const BY_HAND: readonly (readonly [order: RegExp, advice: string])[] = [
+const BY_HAND: readonly (readonly [order: RegExp, notDone: string, how: string])[] = [
   [
     /\b(?:schedule|meetings?|appointments?|events?|calendar|book)\b/i,
-    'It has put nothing into the calendar. To do that, open Calendar and press “+ Event”.',
+    'It has put nothing into the calendar.',
+    'To add an event, open Calendar and press “+ Event”.',
   ],
   [
     /\b(?:reminders?|remind|to-?dos?|(?:an?|new|the) tasks?)\b/i,
-    'It has added no task. To do that, open Tasks and press “+ Add task”.',
+    'It has added no task.',
+    'To add a task, open Tasks and press “+ Add task”.',
   ],
   [
     /\b(?:send|e-?mails?|mail|invite|notify|messages?)\b/i,
-    'It has sent nothing. To write to somebody, press Email or open the messenger.',
+    'It has sent nothing.',
+    'To write to somebody, press Email or open the messenger.',
   ],
 ];
 const WHERE_TEXTS_ARE =
@@ -35,12 +38,25 @@ const WHERE_TEXTS_ARE =
  * something is missing.
  */
 export function adviceOnOrder(order: string, manager: Reply): string {
-  const byHand = BY_HAND.find(([pattern]) => pattern.test(order))?.[1];
-  const places = [manager.mission && WHERE_TEXTS_ARE, byHand].filter(Boolean);
+  const [, ...byHand] = BY_HAND.find(([pattern]) => pattern.test(order)) ?? [];
+  const places = [manager.mission && WHERE_TEXTS_ARE, ...byHand].filter(Boolean);
   return [places.length > 0 && ONLY_WRITES, ...places, whyNotBegun(manager)]
     .filter(Boolean)
     .join(' ');
 }
+
+/** "Add a task", "Remind me to call Ben" and "Send an e-mail about the meeting", which no set-up makes VESK do. */
+const WANTS_DONE = new RegExp(
+  `^${ADDRESS}${LEAD_IN}((?:add|put|enter|book)\\b.*|remind|send|e-?mail|mail|invite|notify|message)\\b`,
+);
+function howByHand(request: string): string {
+  const wanted = WANTS_DONE.exec(plain(request))?.[1] ?? '';
+  return BY_HAND.find(([pattern]) => pattern.test(wanted))?.[2] ?? '';
+}
+
+/** Below the manager's answer to "Start monitoring", which says only what VESK may do now. */
+export const WHAT_MONITORING_DOES =
+  'AI employees now review your open tasks, and what you write from now on. You find their reviews under More, AI Workforce, among the receipts. To end this, say “Stop monitoring”.';
 
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
@@ -84,6 +100,8 @@ export function adviceOnQuestion(question: string): string {
   // An order that has failed needs no word on how to give it.
   if (managerIntentOf(question)) return '';
   if (concernsStop(question)) return HOW_TO_STOP;
+  const byHand = howByHand(question);
+  if (byHand) return `${ONLY_WRITES} ${byHand}`;
   const elsewhere = whereToHear(question);
   return elsewhere && `VESK answers from what it was taught. ${elsewhere}`;
 }
@@ -102,7 +120,8 @@ const isShout = (request: string): boolean => request.trim().split(/\s+/).length
 /** Below VESK's own answer. */
 export function adviceOnAnswer(request: string): string {
   if (wantsOnlyWords(request)) return adviceOnQuestion(request);
-  const elsewhere = MAY_ORDER_WORK.test(request) ? HOW_TO_ORDER : whereToHear(request);
+  const elsewhere =
+    howByHand(request) || (MAY_ORDER_WORK.test(request) ? HOW_TO_ORDER : whereToHear(request));
   const isStop = concernsStop(request) || (elsewhere === '' && isShout(request));
   const next = isStop ? HOW_TO_STOP : elsewhere;
   return `${ONLY_WRITES} It has changed nothing in Wovent, and sent nothing. ${next}`.trim();

@@ -1,5 +1,6 @@
 // The head of the reports page, the member's reports, and one of them in full.
 
+import { findVeskDesktop } from '../../common/desktop-bridge.js';
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
@@ -59,6 +60,12 @@ function reportCard({ id, values }: MaterializedRecord): Markup {
   </article>`;
 }
 
+/** On the desktop the button at the top opens the voice window, which doesn't lead to this page. */
+const wayToVesk = (): string =>
+  findVeskDesktop()
+    ? 'open More, Universal AI Bridge, press “Speak to VESK about AI providers”'
+    : 'press VESK at the top of the page';
+
 export const reportsSection = (
   reports: readonly MaterializedRecord[],
   longList: DrawLongList,
@@ -69,6 +76,7 @@ export const reportsSection = (
       <h2>My organization reports</h2>
       <p class="muted">${reports.length} saved briefings</p>
     </header>
+    <p class="muted">This page is in no menu. To come back to your reports, ${wayToVesk()} and ask for the briefing.</p>
     <p class="message error" id="${MISSING_BRIEFING}" role="status">${missing}</p>
     ${
       reports.length > 0

@@ -1,6 +1,11 @@
 // What the voice window says beside a result: why it can't be heard, and what it leaves to the member.
 
-import { adviceOnAnswer, adviceOnHearing, adviceOnOrder } from '../next-steps.js';
+import {
+  adviceOnAnswer,
+  adviceOnHearing,
+  adviceOnOrder,
+  WHAT_MONITORING_DOES,
+} from '../next-steps.js';
 import { wantsOnlyWords } from '../only-words.js';
 import { whyNotSpoken } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
@@ -21,6 +26,7 @@ export async function adviceBelow(session: HudSession, result: HudTurnResult, re
       advice = `${await session.lackOfModel()} ${adviceOnOrder(request, result.manager)}`.trim();
     }
     if (result.intent === 'stop') advice = await session.adviceOnStop(result.manager);
+    if (result.intent === 'monitor') advice = WHAT_MONITORING_DOES;
   }
   const isHeard = result.type === 'report' || (result.type === 'answer' && !whySilent(result));
   const hearing = isHeard ? adviceOnHearing(result.text) : '';

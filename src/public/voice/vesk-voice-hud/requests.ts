@@ -15,6 +15,7 @@ import {
   adviceOnStop,
   adviceOnSwitch,
   answerWithoutStop,
+  WHAT_MONITORING_DOES,
 } from '../next-steps.js';
 import {
   type OpenQuestion,
@@ -145,6 +146,7 @@ async function adviceBelow(
   manager: Reply,
 ): Promise<string> {
   if (intent === 'stop') return adviceOnStop(request, manager);
+  if (intent === 'monitor') return WHAT_MONITORING_DOES;
   return intent === 'work' ? adviceOnOrder(text, manager) : '';
 }
 

@@ -128,6 +128,7 @@ function accessRow(access: Access, isOwner: boolean, isMarked: boolean): Markup 
       }
       ${isScanner && html`<small class="muted">KELVO requires local reasoning + fixed read-only WOVENT diagnostics.</small>`}
       ${isScheduler && html`<small class="muted">Internal calendar drafting is separate from owner-only confirmation. No external invitations or bookings are granted.</small>`}
+      ${isScheduler && !lacks(access, CALENDAR) && html`<small class="muted">While VESK’s monitoring is on, ${name} may propose meetings for events with a date and time.</small>`}
     </div>
     ${isOwner && html`<div class="cluster">${buttons}</div>`}
   </li>`;

@@ -9,6 +9,7 @@ import { shownAs } from '../../ui/reveal.js';
 import { byOrigin } from '../ordered-work.js';
 import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import { colleagueLine } from '../taught-colleague.js';
+import { BEGINS_LATER } from '../why-not-asked.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -221,6 +222,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   const dialog = panel.shell('Delegate approved AI work');
   dialog.show(
     form(
+      html`<p>${BEGINS_LATER}</p>`,
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member' })}

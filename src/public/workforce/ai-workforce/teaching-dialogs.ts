@@ -13,6 +13,7 @@ import {
   withoutGaps,
 } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
+import { BEGINS_LATER } from '../why-not-asked.js';
 import {
   actions,
   badge,
@@ -160,6 +161,8 @@ function employeeRecordDialog(
   chosen: string | undefined,
   kind: {
     readonly title: string;
+    /** What the member would otherwise wait for in vain. */
+    readonly lead: string;
     readonly fields: readonly Markup[];
     readonly button: string;
     readonly type: 'ai-knowledge' | 'ai-assignment';
@@ -176,6 +179,7 @@ function employeeRecordDialog(
   const dialog = page.shell(kind.title);
   dialog.show(
     form(
+      html`<p>${kind.lead}</p>`,
       choiceField('Employee', 'employeeId', choices, { chosen, isGiven: true }),
       kind.fields,
       actions(submitButton(kind.button)),
@@ -197,6 +201,7 @@ function employeeRecordDialog(
 export const addReference = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Add an organizational knowledge reference',
+    lead: 'This only notes where a source is. AI employees can’t open it. To teach them what it says, press “Train” on their card.',
     fields: [
       textField('Source title', 'title', { required: true, max: 180 }),
       textField('Wovent document ID / approved path / source URL', 'reference', {
@@ -219,6 +224,7 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
 export const assign = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Assign AI work',
+    lead: BEGINS_LATER,
     fields: [
       textField('Assignment', 'title', { required: true, max: 180, autofocus: true }),
       textField('Deliverables and acceptance criteria', 'description', {

@@ -107,6 +107,19 @@ test('below an answer that can’t help stand the words that do', () => {
   for (const [request, words] of cases) {
     assert.ok(adviceOnAnswer(request).includes(words), request);
   }
+  // An organization that hasn't set VESK up gets to read only that it can. It would do so for nothing.
+  const byHand: readonly (readonly [request: string, words: string])[] = [
+    ['VESK, add a task: order roses for Friday', 'press “+ Add task”'],
+    ['Could you remind me of the meeting tomorrow?', 'press “+ Add task”'],
+    ['Put the fair into the calendar', 'press “+ Event”'],
+    ['Send an e-mail about the meeting', 'press Email'],
+  ];
+  for (const [request, words] of byHand) {
+    for (const advice of [adviceOnQuestion(request), adviceOnAnswer(request)]) {
+      assert.match(advice, /^VESK only writes texts/, request);
+      assert.ok(advice.includes(words), request);
+    }
+  }
   assert.equal(adviceOnAnswer('What has to be done before a regatta?'), '');
 });
 
