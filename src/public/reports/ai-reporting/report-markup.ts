@@ -76,7 +76,6 @@ export const reportsSection = (
       <h2>My organization reports</h2>
       <p class="muted">${reports.length} saved briefings</p>
     </header>
-    <p class="muted">This page is in no menu. To come back to your reports, ${wayToVesk()} and ask for the briefing.</p>
     <p class="message error" id="${MISSING_BRIEFING}" role="status">${missing}</p>
     ${
       reports.length > 0
@@ -92,6 +91,7 @@ export const reportsSection = (
             No reports created yet. Generate your first briefing from synchronized organization records.
           </p>`
     }
+    <p class="muted">This page is in no menu. To come back to your reports, ${wayToVesk()} and ask for the briefing.</p>
   </section>`;
 
 /** The sections of which a report counts all records, with the names of their counts. */

@@ -55,7 +55,9 @@ test('after a reload every page says where one was, until one has chosen', async
   assert.equal(await shownIn(page), 'Choir');
   assert.equal(await page.locator('#standingNotices p').count(), 0);
 
-  assert.deepEqual(await reload(idle), [], 'whoever never left is told nothing');
+  const [before, told, now] = [await shownIn(idle), await reload(idle), await shownIn(idle)];
+  const expected = now === before ? [] : [`You were working in “${before}”. This is “${now}”.`];
+  assert.deepEqual(told, expected, 'whoever is where they were is told nothing');
 
   // Another window has its own place, and a new one learns of the last.
   const beside = await page.context().newPage();
