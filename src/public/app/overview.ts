@@ -14,7 +14,7 @@ import { fieldOf, renderRow } from './cards.js';
 import { byTimeOfDay } from './day-order.js';
 import { CONNECTION_TILES, type Tile, toolTiles } from './tiles.js';
 import { nextEvent } from './undated-events.js';
-import { dueNext, isOpen } from './work-state.js';
+import { dueNext, isOpen, NO_DATE } from './work-state.js';
 
 const UPCOMING_EVENTS = 3;
 const SHOWN_TASKS = 8;
@@ -49,7 +49,7 @@ export const openTasks = (tasks: readonly MaterializedRecord[]): MaterializedRec
     .sort(
       (a, b) =>
         severityOf(a) - severityOf(b) ||
-        compareDates(fieldOf(a, 'date', '9999-99-99'), fieldOf(b, 'date', '9999-99-99')),
+        compareDates(fieldOf(a, 'date', NO_DATE), fieldOf(b, 'date', NO_DATE)),
     );
 
 /** Tasks that are long overdue may take up all the places of the short list. */

@@ -15,7 +15,7 @@ import type { Piece } from '../ui/render.js';
 import { creditsIn } from '../workforce/credit.js';
 import { fieldOf, type Look, renderCard, renderRow } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
-import { isOpen, isOverdue } from './work-state.js';
+import { isOpen, isOverdue, NO_DATE } from './work-state.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
@@ -77,9 +77,6 @@ function overdueBelow(
         })}
       </section>`;
 }
-
-/** Stands behind every date. */
-const NO_DATE = '9999-99-99';
 
 /** The types whose records somebody waits for until they are finished. */
 const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);

@@ -9,6 +9,8 @@ import type { IconName } from '../ui/icons.js';
 const DUE: ReadonlySet<string> = new Set(['task', 'project']);
 /** Other devices may have written anything as a date. */
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
+/** Stands behind every date, for work without one. */
+export const NO_DATE = '9999-99-99';
 
 /** Whether a piece of work still waits for somebody. */
 export const isOpen = ({ values }: MaterializedRecord): boolean => !isFinished(values.status);

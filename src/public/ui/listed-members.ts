@@ -1,7 +1,7 @@
 // The members of an organization, as the node lists them, each with a name that is theirs alone.
 
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
-import { oneLine, textOf } from '../common/text.js';
+import { compareTexts, oneLine, textOf } from '../common/text.js';
 
 /** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
 const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
@@ -48,6 +48,12 @@ function looksOf(name: string): readonly string[] {
     text.toLowerCase().replace(/./gu, (character) => LOOKALIKES.get(character) ?? character),
   );
 }
+
+/** The order in which people look for somebody in a long list. */
+export const byName = (
+  a: { readonly displayName: string },
+  b: { readonly displayName: string },
+): number => compareTexts(a.displayName, b.displayName);
 
 /**
  * Members of the same name are numbered in the order in which they have joined. Father and son may share

@@ -1,8 +1,8 @@
 // The conversations, and beside them the selected one with its compose form.
 
-import { compareTexts } from '../../common/text.js';
 import { localTime, timeMarkup } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
+import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
 import { LONGEST_TEXT, MOST_RECIPIENTS } from '../message-format.js';
@@ -48,8 +48,7 @@ function memberChoice(session: Session | null): Markup {
   if (others.length === 0)
     return html`<p class="muted">No other registered organization members loaded yet.</p>`;
   // A large organization's list shows only a few at a time, and nobody knows who joined when.
-  const byName = others.toSorted((a, b) => compareTexts(a.displayName, b.displayName));
-  const boxes = byName.map(
+  const boxes = others.toSorted(byName).map(
     ({ id, displayName, position }) => html`<label class="check" data-key="${id}">
       <input type="checkbox" name="member" value="${id}" />
       <span class="truncate">${displayName} <small class="muted">${position}</small></span>

@@ -4,12 +4,13 @@
 import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
-import { compareTexts, messageOf } from '../../common/text.js';
+import { messageOf } from '../../common/text.js';
 import { contestedFields, createConflictQuestion } from '../../ui/conflict.js';
 import { attempt, CLOSE_ACTION } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import type { Texts } from '../../ui/drafts.js';
+import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { PrivateAttachment } from '../record-rules.js';
 import {
@@ -47,9 +48,7 @@ const Changed = is.object({ version: is.integer() });
 const textsOf = ({ title, content }: OpenedRecord): Texts => ({ title, content });
 
 function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
-  const candidates = others
-    .filter(({ id }) => !sharedWithUserIds.includes(id))
-    .toSorted((a, b) => compareTexts(a.displayName, b.displayName));
+  const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id)).toSorted(byName);
   const none = candidates.length === 0 && html`disabled`;
   // With somebody chosen from the start, whoever presses the button too soon shares with the wrong person.
   const first = none ? 'No further members' : candidates.length > 1 && 'Choose a member';
