@@ -86,11 +86,11 @@ function orderBehind(names: string, request: string, text: string, isAddressed: 
   // The text has lost its apostrophes, so the same words are taken from the request.
   const words = request.trim().split(/\s+/);
   if (order) return words.slice(-order.split(/\s+/).length).join(' ');
-  // "Start monitoring Choir" orders no more than "Start monitoring".
-  const start = new RegExp(`^(.*\\bstart monitoring) (?:the )?${names}${KIND}${END}`, 's').exec(
-    text,
-  );
-  return start?.[1] ? words.slice(0, start[1].split(/\s+/).length).join(' ') : request;
+  // "Start monitoring at Choir again" orders no more than "Start monitoring".
+  const place = `(?: (?:at|for|in))? (?:the )?${names}${KIND}(?: again)?${END}`;
+  const start = new RegExp(`^(.*\\bmonitoring(?: back)?(?: on)?)${place}`, 's').exec(text)?.[1];
+  const begun = start && words.slice(0, start.split(/\s+/).length).join(' ');
+  return begun && managerIntentOf(begun) === 'monitor' ? begun : request;
 }
 
 const ASKS = new RegExp(
@@ -101,7 +101,7 @@ const isQuestion = (text: string): boolean =>
 
 /** "Who reads the reports?" and "Write a summary of our rules" have the words, and want no briefing on the tasks. */
 const WANTS_NO_BRIEFING = new RegExp(
-  `${BEGINNING}(?:how|why|who|whose|when|where|did|does|explain|translate|write .* (?:about|of|on))\\b`,
+  `${BEGINNING}(?:how(?! about)|why|who|whose|when|where|did|does|explain|translate|write .* (?:about|of|on))\\b`,
 );
 
 /**

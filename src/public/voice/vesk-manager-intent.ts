@@ -92,7 +92,7 @@ export function classifyVESKManagerIntent(utterance: unknown): ManagerIntent | n
  * from what it was taught.
  */
 const ABOUT_WORK =
-  /\b(?:how(?:['\u2019]s| is| are)|status|progress|workforce|missions|(?:check the|current) mission|assigned work|work done|employees? (?:doing|working)|(?:check|list|show)\b.* employees(?=\W*$))\b/i;
+  /\b(?:how(?:['\u2019]s| is| are)|status|progress|workforce|missions|(?:check the|current) mission|assigned work|work done|employees? (?:doing|working)|(?:check|list|show)\b.* employees(?=\W*(?:please\W*)?$))\b/i;
 
 /**
  * The same, for what a person says: every ordinary way to say stop counts, and only plain orders begin something.

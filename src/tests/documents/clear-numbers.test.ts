@@ -106,6 +106,7 @@ test('what is typed stays as it is, but for numbers that are others elsewhere', 
     '+49.171.123',
     'DE02 1203 0000',
     '192.168.178.100',
+    'R 2.114',
   ];
   for (const language of ['de-DE', 'de-CH', 'fr-FR', 'pl-PL', 'en-GB', 'en-IN']) {
     for (const code of codes) assert.equal(withClearNumber(code, '', language), code, language);

@@ -74,6 +74,7 @@ test('a request that clearly addresses an organization goes there, and a questio
     ['choir what tasks are there', 'choir', 'ask'],
     ['Choir: give me the briefing', 'choir', 'report'],
     ['Choir, who reads the reports?', 'choir', 'ask'],
+    ['How about a briefing?', 'family', 'report'],
     ['Write a summary of our rules', 'family', 'ask'],
     ['Switch to our scouts', 'scouts', 'switch'],
     ['Switch to Хор 2', 'russian', 'switch'],
@@ -108,6 +109,8 @@ test('what is wanted is told from the words behind the address', () => {
     ['Family, draft a plan for the choir', 'draft a plan for the choir', 'family'],
     ['Choir, enough of this', 'enough of this', 'choir'],
     ['Please start monitoring the choir!', 'Please start monitoring', 'choir'],
+    ['Turn on monitoring at Choir again', 'Turn on monitoring', 'choir'],
+    ['Draft a note on monitoring at Choir', 'Draft a note on monitoring at Choir', 'choir'],
     ['Family run on Sunday: who comes?', 'Family run on Sunday: who comes?', 'family'],
     ['Draft a budget for the choir', 'Draft a budget for the choir', 'choir'],
   ];

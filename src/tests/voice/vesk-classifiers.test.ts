@@ -133,7 +133,7 @@ test('everyday words start and stop the manager, and what speaks of it doesn’t
     ['What is our mission?', null],
     ['Show me the employee handbook', null],
     ['What is our discount for employees?', null],
-    ['Show me the AI employees', 'status'],
+    ['Show me the AI employees, please', 'status'],
     ['What is the new employee working on?', 'status'],
     ['What\u2019s the status of the missions?', 'status'],
     ['Now please begin monitoring our family', 'monitor'],

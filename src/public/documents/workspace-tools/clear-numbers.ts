@@ -10,10 +10,11 @@ import type { Rows } from './sheet-cells.js';
 const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
 /**
  * "192.168.178.100" is no number but a computer's address. "2.500.000.000" is the price of a house in Vietnam.
- * "+1.250" stands beside "-980", and "+49.171.123" is a telephone number.
+ * "+1.250" stands beside "-980", and "+49.171.123" is a telephone number. "R 2.114" is a room, since nobody writes
+ * rand like that.
  */
 const THOUSANDS =
-  /^([^\d+]{0,5}|\+ ?(?=\d+\.\d+$))([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
+  /^(?!R ?\d)([^\d+]{0,5}|\+ ?(?=\d+\.\d+$))([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
 
 /** "1,250" becomes "1,2500". */
 function withClearComma(text: string): string {
