@@ -121,7 +121,7 @@ export async function startNode(environment: Environment = process.env): Promise
 /** What an operator reads when the node can't start. Only an unforeseen error needs its stack. */
 function failureText(error: unknown): unknown {
   if (hasErrorCode(error, 'EADDRINUSE')) {
-    return 'Another program uses this port; is Wovent running already?';
+    return 'Another program uses this port; is Wovent running already? If not, choose another one with the setting PORT. The file docs/settings.md says how.';
   }
   // The system's own errors already name their file in the message. Others don't, so it is added
   // here.

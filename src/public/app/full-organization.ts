@@ -16,7 +16,7 @@ export function noticeOfFullness(workspace: WorkspaceState | null): StandingNoti
   const room = (Math.ceil(left / 100) * 100).toLocaleString('en');
   const text =
     left > 0
-      ? `“${workspace.name}” is nearly full: about ${room} more changes fit in. What people write after that reaches nobody else. Create a new organization before then, and go on there.`
-      : `“${workspace.name}” is full. What you write here stays on this device and reaches nobody else. Create a new organization, and go on there.`;
+      ? `“${workspace.name}” is nearly full: about ${room} more changes fit in. What people write after that reaches nobody else. Before then, one of you has to create a new organization and invite the others there.`
+      : `“${workspace.name}” is full. What you write here stays on this device and reaches nobody else. One of you has to create a new organization and invite the others there.`;
   return { text };
 }

@@ -21,7 +21,9 @@ function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
     return 'Wovent is open in another window or tab of this browser. Close that one and press the button again.';
   }
   const { removed, kept } = outcome;
-  if (kept === 0) return 'Removed. When you sign in here again, everything is fetched anew.';
+  if (kept === 0) {
+    return 'Removed. When you sign in here again, it is fetched anew. Chat messages and unfinished texts are still in this browser. If they must go too, delete the browser’s data for Wovent’s address.';
+  }
   const waiting =
     'changes wait there that weren’t sent yet, or on which somebody has yet to decide';
   // The node may never take them: it may have lost the organization, or their author has left it.

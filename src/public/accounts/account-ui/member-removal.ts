@@ -69,6 +69,7 @@ export function renderRemoval(
     <p class="muted">
       The organization gets a new key, so that nothing written afterwards opens for them. This
       happens on the node’s machine while the node is stopped; docs/remove-a-member.md says how.
+      If somebody else runs the node, send them the command.
       The command names the data folder of
       ${findDesktopLogin() ? 'the desktop program' : html`<code>npm start</code>`}; change that if
       the node was started in another way.

@@ -39,20 +39,22 @@ const REMEMBER_BOX = html`<label class="check">
 </label>`;
 
 /**
- * What to do after a refusal, by its status. The panel asks for a sign-in at first, also those who have followed
- * an invitation and are new here. Whoever has forgotten their password must not take their way: a second account
- * has none of the first one's memberships.
+ * What to do after a refusal, by what was chosen and the status. A gateway may ask newcomers for a password, and
+ * then refuses with 401 too, in words of its own.
+ *
+ * The panel asks for a sign-in at first, also those who have followed an invitation and are new here. Whoever has
+ * forgotten their password must not take their way: a second account has none of the first one's memberships.
  */
-const ADVICE: ReadonlyMap<number, string> = new Map([
+const ADVICE: ReadonlyMap<string, string> = new Map([
   [
-    401,
+    'login 401',
     'If you have forgotten your password, ask whoever runs Wovent’s node for a recovery code. If you don’t have an account here yet, choose “Create account” under “Access”.',
   ],
-  [409, 'If it is yours, choose “Sign in” under “Access”.'],
+  ['register 409', 'If it is yours, choose “Sign in” under “Access”.'],
 ]);
 
-function explainRefused(error: unknown): never {
-  const advice = ADVICE.get(statusOf(error));
+function explainRefused(error: unknown, access: 'login' | 'register'): never {
+  const advice = ADVICE.get(`${access} ${statusOf(error)}`);
   throw advice === undefined ? error : new Error(`${messageOf(error)}. ${advice}`);
 }
 
@@ -123,7 +125,7 @@ export function createSignInPanel({
         displayName: name.value.trim(),
       };
       const access = mode.value === 'register' ? 'register' : 'login';
-      await signIn(credentials, access).catch(explainRefused);
+      await signIn(credentials, access).catch((error: unknown) => explainRefused(error, access));
     },
   );
 
