@@ -45,7 +45,7 @@ export async function connect(acting: Acting): Promise<void> {
     provider: entered.bridgeProvider,
     model: entered.bridgeModel.trim(),
     scope: draft.bridgeScope,
-    apiKey: entered.bridgeKey,
+    apiKey: entered.bridgeKey.trim(),
     enabledForMembers: entered.bridgeShare,
     allowVeskDelegation: entered.bridgeVesk,
     consent: entered.bridgeConnectConsent,

@@ -70,6 +70,9 @@ const WAY_OUT = html`<div class="spread">
   <button type="button" data-bridge-action="disconnect">Disconnect</button>
 </div>`;
 
+const WHERE_FROM =
+  'You find the model ID and the API key on the AI service’s website for developers, where the API is paid for separately. Ollama (from ollama.com) runs on this computer and needs no key: type “ollama list” in a terminal to see its models.';
+
 const TURNS = html`<p class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</p>`;
 
 /** What an approval for VESK means for the employees. They only learn that something is missing. */
@@ -113,6 +116,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
         <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${draft.bridgeModel}" />
       </label>
     </div>
+    <small class="muted">${placed(WHERE_FROM)}</small>
     ${list(draft, 'bridgeScope', 'Connection', SCOPES)}
     <div class="bridge-credential">
       <label class="field">

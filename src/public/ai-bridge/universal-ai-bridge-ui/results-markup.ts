@@ -18,6 +18,10 @@ const output = (text: string): Markup => html`<div class="output" tabindex="0">$
 /** Below an answer whose end is missing, which often can't be seen from its words. */
 const CUT_OFF = html`<p class="muted" data-icon="warning">The AI service stopped before the end of this answer.</p>`;
 
+/** Nothing keeps what a provider has answered, and phones load a page again that was out of sight for a while. */
+const PASSING = html`<small class="muted">An answer stays here only until the next one comes, or until this page is closed or loaded again. Save or copy what you need.</small>`;
+const NOBODY_ASKED = html`<small class="muted">Saving asks nobody for a review, not even Corra. Tell whoever is to do it.</small>`;
+
 const fold = (summary: string, text: string, isCutOff = false): Markup =>
   html`<details class="fold"><summary>${summary}</summary>${output(text)}${isCutOff && CUT_OFF}</details>`;
 
@@ -49,6 +53,8 @@ export function briefingMarkup(
       <button type="button" class="${!speech?.isHeard && 'quiet'}" data-icon="stop" data-bridge-action="stop-vesk">Stop VESK audio</button>
       ${draft && canSave && html`<button type="button" data-bridge-action="corra-review-draft">Save draft for Corra review</button>`}
     </div>
+    ${PASSING}
+    ${draft && canSave && NOBODY_ASKED}
     <p class="message" role="status">${speech && (speech.isHeard ? 'VESK is reading out this briefing.' : 'Preparing VESK’s voice…')}</p>
     ${speech?.isHeard === false && html`<progress aria-label="Preparing VESK’s voice"></progress>`}
     <small class="muted">No provider voice impersonation. All provider conclusions remain unverified until reviewed.</small>
@@ -78,6 +84,7 @@ const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
       <button type="button" data-bridge-action="save-task">Create review task</button>
       <button type="button" data-bridge-action="save-training">Submit lesson for review</button>
     </div>
+    ${NOBODY_ASKED}
   </div>`;
 
 export const receiptMarkup = (
@@ -92,6 +99,7 @@ export const receiptMarkup = (
     </header>
     ${output(text || 'Model returned a tool proposal without standalone prose.')}
     ${textIsCutOff && CUT_OFF}
+    ${PASSING}
     ${proposals.map(proposalMarkup)}
     ${canSave ? saveMarkup(learnersOf(workspace)) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
   </section>`;

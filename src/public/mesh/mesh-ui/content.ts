@@ -61,6 +61,7 @@ export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =
       `One-time challenge: ${challenge}`,
       `Activate: ${WORKER_COMMAND} activate <worker-identity-folder> ${node.id} ${gateway ?? location.origin} ${challenge}`,
     ].join('\n')}</pre>
+    <p>Type the command in Wovent’s folder on that computer, with the folder of the worker’s keys in place of &lt;worker-identity-folder&gt;. Then type it again with “serve” in place of “activate”: the worker takes work only while that runs.</p>
   </section>`;
 
 const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
@@ -73,7 +74,7 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
       </div>
       <label class="field"><span>Ed25519 public signing key</span><textarea name="signingPublicKey" required rows="2" spellcheck="false"></textarea></label>
       <label class="field"><span>X25519 public encryption key</span><textarea name="encryptionPublicKey" required rows="2" spellcheck="false"></textarea></label>
-      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent.</small>
+      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent. The file docs/mesh.md in Wovent’s folder has the command for this, and says what a worker on another computer needs to reach the node.</small>
       <div class="cluster"><button class="primary">Enroll worker for AI reasoning</button></div>
     </form>
   </details>`;
@@ -161,7 +162,7 @@ export function listingContent(
         <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
         <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
-        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution.</small>
+        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer and finds a language model there. The file docs/mesh.md in Wovent’s folder has the commands.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>
     </details>

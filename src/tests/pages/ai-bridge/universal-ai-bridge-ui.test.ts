@@ -74,7 +74,11 @@ test('a credential stays out of the markup, survives a refusal and is gone once 
   assert.equal(await key.inputValue(), API_KEY);
   assert.ok(!(await page.content()).includes(API_KEY));
   await page.getByLabel('Exact model ID').fill(' model-1 ');
+  // Some services refuse a key with a blank before it.
+  await key.fill(` ${API_KEY} `);
+  const stored = page.waitForRequest((request) => request.method() === 'POST');
   await press('Save connection');
+  assert.equal(fieldsOf((await stored).postDataJSON()).apiKey, API_KEY);
   await page.getByText('openai · model-1 · organization · shared').waitFor();
   assert.equal(await key.inputValue(), '');
   assert.equal(await page.locator('#bridgeConnectConsent').isChecked(), false);
