@@ -105,6 +105,8 @@ export function renderCard(
     credit,
   );
   const thing = spokenName(record, title);
+  // The footer has room for one of the two.
+  const owner = fieldOf(record, 'date') && fieldOf(record, 'owner');
   const rarerActions = html`<button
       type="button"
       class="quiet"
@@ -128,7 +130,7 @@ export function renderCard(
     ${fieldBadge(record)}
     <div class="record-text">
       <h3>${title}</h3>
-      <p class="card-text">${body}</p>
+      <p class="card-text">${owner && html`<bdi>${owner}</bdi> · `}${body}</p>
       ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
       ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>

@@ -30,6 +30,8 @@ const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
 const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
 const CHANGED_SINCE =
   'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
+const FILE_STAYS =
+  '\n\nThe uploaded file itself stays under “Documents”. The owner or an admin can delete it there while it is a draft.';
 export const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
 
 interface Editing {
@@ -227,12 +229,14 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     await hearOfOthers(page.catchUp);
     if (editing !== current || !dialog.open) return;
     const { workspace, type, id, opened } = current;
-    const now = itemTexts(getRecord(workspace.ops, type, id)?.values ?? {});
+    const { values = {} } = getRecord(workspace.ops, type, id) ?? {};
+    const now = itemTexts(values);
     if (Object.entries(now).some(([name, text]) => text !== opened[name])) {
       refuse(CHANGED_SINCE);
       return;
     }
-    if (!confirm('Delete this item for everyone in the shared workspace?')) return;
+    const staying = values.documentId ? FILE_STAYS : '';
+    if (!confirm(`Delete this item for everyone in the shared workspace?${staying}`)) return;
     write(workspace, { entityType: type, entityId: id, deleted: true }, 'Item deleted locally');
   }
 

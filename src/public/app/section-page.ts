@@ -29,6 +29,7 @@ const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
 
 /** What people look for on a page and don't find there, with the way on. */
 const WAYS_ON: ReadonlyMap<string, string> = new Map([
+  ['tasks', 'Nobody is notified or reminded of a task, so tell whoever is to do it.'],
   ['files', 'To upload a file, open “More” and then “Documents”.'],
   [
     'approvals',
@@ -121,7 +122,8 @@ const members = (isBelowRecords: boolean): Markup => html`<section
     </p>
     <p class="muted">
       Adding somebody to this page doesn’t let them into Wovent. For that, the owner or an admin presses
-      “Invite people” at the top (in a narrow window, the person with a plus).
+      “Invite people” at the top (in a narrow window, the person with a plus). Deleting somebody here doesn’t
+      shut them out either. The owner does that under “View registered people”.
     </p>
   </div>
   <button type="button" data-home="members">View registered people</button>

@@ -79,7 +79,7 @@ function liveRows({
   search,
   allVersions,
 }: PageState): ControlledDocumentEntry[] {
-  const { titleOf } = linkedWork(workspace);
+  const { titleOf, activityOf } = linkedWork(workspace);
   const wanted = comparable(search);
   // The store keeps "Smith & Sons.pdf" as "Smith _ Sons.pdf".
   const wantedName = comparable(safeName(search));
@@ -87,7 +87,8 @@ function liveRows({
     const { name, recordType = '', recordId = '' } = entry;
     return (
       comparable(`${name} ${recordType} ${recordId}`).includes(wantedName) ||
-      comparable(titleOf(entry)).includes(wanted)
+      comparable(titleOf(entry)).includes(wanted) ||
+      comparable(activityOf(entry)).includes(wanted)
     );
   });
   if (allVersions) return matching;
@@ -204,7 +205,7 @@ function uploadSection({ workspace, activity, classification, reports }: PageSta
 }
 
 export function documentsMarkup(state: PageState, drawList: DrawLongList): Markup {
-  const { documents, isLoading, failure, search, allVersions } = state;
+  const { documents, isLoading, failure, search, allVersions, isReviewer } = state;
   const rows = liveRows(state);
   const items = new Set(documents.map(logicalKeyOf)).size;
   return html`<header class="introduction">
@@ -236,6 +237,13 @@ export function documentsMarkup(state: PageState, drawList: DrawLongList): Marku
             </p>`
       }
     </section>
+    <small class="muted">
+      ${
+        isReviewer
+          ? 'An archived version can’t be changed or deleted any more.'
+          : 'To have a document approved or a draft deleted, ask the owner or an admin.'
+      }
+    </small>
     <small class="muted">
       Document approval identifies an organization reviewer; it is not a legal signature, retention certification or professional attestation. A new version is a separate, hash-verified encrypted document entry.
     </small>`;

@@ -31,7 +31,10 @@ const FORM = html`<form class="stack">
     <textarea id="templateBody" name="body" rows="10" maxlength="60000" aria-describedby="templateBodyHint" required></textarea>
     <small id="templateBodyHint">At least ${SHORTEST_BODY} characters</small>
   </div>
-  <small class="muted">Shared with members of this organization only. Do not include restricted records.</small>
+  <small class="muted">
+    Shared with members of this organization only. Do not include restricted records. Everybody can use the
+    template at once, without a review. It can’t be changed or deleted later.
+  </small>
   <div class="actions">
     <p class="message error" role="alert"></p>
     <button type="button" class="quiet" data-dialog-action="close">Close</button>

@@ -13,7 +13,7 @@ const browser = await sharedBrowser();
 test('a card is printed and saved as a document, of which the coach is told', async (t) => {
   const { owner, write, openWindow, records } = await openOrganization(t, browser);
   await write(['task', randomUUID(), { title: 'Varnish the oars' }]);
-  const { page, dialog, press } = await openWindow(owner, 'tasks', (opened) =>
+  const { page, dialog, open, press } = await openWindow(owner, 'tasks', (opened) =>
     opened.addInitScript('window.print = () => {}'),
   );
 
@@ -29,6 +29,14 @@ test('a card is printed and saved as a document, of which the coach is told', as
   assert.deepEqual(await noticesOf(page), [
     'Saved Wovent-task-Varnish-the-oars.json to Document Control v1',
   ]);
+
+  // Whoever deletes its entry in the list of files must not believe that nobody can open it any more.
+  await open('files');
+  await press('Open');
+  const asked = page.waitForEvent('dialog');
+  await press('Delete');
+  assert.match((await asked).message(), /stays under “Documents”/);
+  await eventually(() => records('file'), []);
 });
 
 test('advice on a sheet arrives without moving the cell that is being typed in', async (t) => {

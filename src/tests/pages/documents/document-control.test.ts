@@ -405,6 +405,9 @@ test('a file goes only where it was meant to go', async (t) => {
   await page.getByText('1 controlled items · 1 file revisions').waitFor();
   await page.getByText('Linked activity: Regatta').waitFor();
 
+  // The event doesn't list its files, so this is how people find them.
+  await page.getByLabel('Search documents').fill('regatta');
+  assert.deepEqual(await rows(), ['Course.pdf']);
   await page.getByLabel('Search documents').fill('course');
   await choose(UPLOAD, 'Late.pdf', 'x', () => switchTo('Choir'));
   await notice('Organization changed; document upload cancelled');
