@@ -8,7 +8,7 @@ import { tryPasswordForms } from '../common/password-forms.js';
 import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
 import { maySignOut } from '../ui/leaving.js';
-import { statusOf } from '../ui/node-calls.js';
+import { howToStart, statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
 import { stylesLoaded } from '../ui/styles.js';
 import { showWaiting } from '../ui/waiting.js';
@@ -260,7 +260,7 @@ export function setupAccounts({
     await showWaiting(ready());
     const account = await restoreAccount(session, () => {
       panel.say(
-        'Wovent’s node isn’t answering yet. You will be signed in as soon as it does.',
+        `Wovent’s node isn’t answering yet. You will be signed in as soon as it does.${howToStart()}`,
         'news',
       );
       panel.setOpen(true);

@@ -174,6 +174,7 @@ export function makeOrganizationHierarchyUI({
         await request(`${hierarchy}/handoffs`, 'POST', readHandoffForm(form));
         form.reset();
         await redraw(id);
+        return 'Wovent doesn’t notify the recipient’s owner. Ask them to open “Organization hierarchy & VESK” and answer.';
       },
       'accept-handoff': decide('handoffs', 'accept'),
       'reject-handoff': decide('handoffs', 'reject'),

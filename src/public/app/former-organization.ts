@@ -3,7 +3,7 @@
 // every page says so, until the member has chosen.
 
 import { fieldsOf, textOrEmpty } from '../common/fields.js';
-import { parseJson } from '../common/text.js';
+import { isSameName, parseJson } from '../common/text.js';
 import type { Page } from '../ui/page.js';
 import type { PageStore } from '../workspace/store.js';
 
@@ -66,11 +66,17 @@ export function watchFormerOrganization(
     };
     const former = store.workspaces().find(({ id }) => id === formerId);
     if (former) {
+      // Whoever founded an organization before joining the one that was meant often has two of a name.
+      const isNamesake = isSameName(former.name, active.name);
       return {
-        text: `You were working in “${former.name}”. This is “${active.name}”.`,
+        text: isNamesake
+          ? `You were working in another organization named “${former.name}”. What you add here doesn’t appear there.`
+          : `You were working in “${former.name}”. This is “${active.name}”.`,
         action: {
           label:
-            former.name.length > LONGEST_ON_BUTTON ? 'Go back there' : `Back to ${former.name}`,
+            isNamesake || former.name.length > LONGEST_ON_BUTTON
+              ? 'Go back there'
+              : `Back to ${former.name}`,
           run: () => switchTo(formerId),
         },
         otherwise: stay,

@@ -189,8 +189,10 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   }
 
   async function revoke(deviceId: string): Promise<void> {
-    if (!confirm(`Revoke “${deviceName(deviceId)}”? It will no longer send or receive messages.`))
-      return;
+    const question = `Revoke “${deviceName(deviceId)}”? It will no longer send or receive messages.`;
+    const caution =
+      'If it was lost or stolen, also change your password: Wovent may still be open there. “My profile” says how.';
+    if (!confirm(`${question}\n\n${caution}`)) return;
     await (await connection.session()).relay.revoke(deviceId);
     await connection.refresh(true);
   }

@@ -15,6 +15,12 @@ export const statusOf = (error: unknown): number =>
 export const isOnThisComputer = (): boolean =>
   ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 
+/** A hint for whoever sits at the computer of a node that doesn't answer: nobody else starts it. */
+export const howToStart = (): string =>
+  isOnThisComputer()
+    ? ' Perhaps it isn’t running: the file README.md in Wovent’s folder says how to start it.'
+    : '';
+
 /**
  * Without a network, `navigator.onLine` is false, but a node on the same machine can still be
  * reached.
@@ -36,7 +42,7 @@ export function withPlace(refusal: string): string {
   return `${refusal}. ${advice}`;
 }
 
-const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
+export const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
 /** What a gateway answers while the node behind it doesn't. */
 const WITHOUT_NODE: ReadonlySet<number> = new Set([502, 503, 504]);
 const UNANSWERED =

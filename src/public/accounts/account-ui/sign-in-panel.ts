@@ -4,7 +4,7 @@ import { messageOf } from '../../common/text.js';
 import { onSubmit } from '../../ui/dialogs.js';
 import { byId } from '../../ui/elements.js';
 import { html } from '../../ui/markup.js';
-import { statusOf } from '../../ui/node-calls.js';
+import { howToStart, statusOf, UNREACHABLE } from '../../ui/node-calls.js';
 import { elementOf } from '../../ui/render.js';
 
 export interface Credentials {
@@ -54,8 +54,10 @@ const ADVICE: ReadonlyMap<string, string> = new Map([
 ]);
 
 function explainRefused(error: unknown, access: 'login' | 'register'): never {
+  const message = messageOf(error);
+  if (message === UNREACHABLE) throw new Error(message + howToStart());
   const advice = ADVICE.get(`${access} ${statusOf(error)}`);
-  throw advice === undefined ? error : new Error(`${messageOf(error)}. ${advice}`);
+  throw advice === undefined ? error : new Error(`${message}. ${advice}`);
 }
 
 export function createSignInPanel({
@@ -83,6 +85,7 @@ export function createSignInPanel({
   function applyMode(): void {
     const isNew = mode.value === 'register';
     nameGroup.hidden = !isNew;
+    byId('signInEmailHint', HTMLElement).hidden = !isNew;
     name.required = isNew;
     rememberBox.hidden = isNew || !canRemember;
     password.autocomplete = isNew ? 'new-password' : 'current-password';

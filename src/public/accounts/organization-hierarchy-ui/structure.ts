@@ -80,7 +80,7 @@ const parentRequest = (
   <p class="muted">
     ${
       open
-        ? html`Your request to ${nameOf(open.exchange.to)} is still open. You can’t ask anybody else until its owner has answered.`
+        ? html`Your request to ${nameOf(open.exchange.to)} is still open. Wovent doesn’t notify its owner: ask them to open “Organization hierarchy & VESK” and answer. Until then you can’t ask anybody else.`
         : 'You can ask one organization at a time, and can’t take the request back. Until its owner has answered, you can’t ask anybody else.'
     }
   </p>

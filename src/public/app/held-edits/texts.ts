@@ -56,7 +56,7 @@ export const DIALOGS: Readonly<Record<WaitingKind, DialogTexts>> = {
   unshared: {
     title: (count) => `${changes(count)} only on this device`,
     explanation:
-      'Viewers can’t share changes, so the others read something else here. Once the owner makes you an editor, yours can be shared. Drop yours to see what they see.',
+      'Viewers can’t share changes, so the others read something else here. Drop yours to see what they see. To have yours shared, ask the organization’s owner to make you an editor.',
     keep: 'Keep',
     discard: {
       label: 'Drop my changes',

@@ -77,6 +77,20 @@ test('after a reload every page says where one was, until one has chosen', async
   assert.deepEqual(faults, []);
 });
 
+test('whoever was in another organization of the same name learns that this is not it', async (t) => {
+  const node = await startTestNode(t);
+  const { owner } = await node.foundOrganization();
+  await node.call('POST', '/api/orgs', owner, { name: 'Rowing Club' });
+  const { page } = await openWorkspacePage(browser, node.address, { token: owner });
+  await page.getByText('Signed in:').waitFor();
+  await choose(page, 'Rowing Club');
+  assert.deepEqual(await reload(page), [
+    'You were working in another organization named “Rowing Club”. What you add here doesn’t appear there.',
+  ]);
+  await press(page, 'Go back there');
+  assert.equal(await shownIn(page), 'Rowing Club');
+});
+
 test('the next member of the browser isn’t told, and a removed one learns that they can’t go back', async (t) => {
   const node = await startTestNode(t);
   const { owner, editor } = await node.foundOrganization();
