@@ -3,11 +3,14 @@
 import { byId } from '../ui/elements.js';
 import type { Say } from '../ui/page.js';
 
-const SHOWN_FOR_MS = 2400;
+const LEAST_MS = 2400;
+/** For slow readers, since some messages also say what to do next. */
+const MS_PER_CHARACTER = 60;
 
 export function createStatusLine(): Say {
   const line = byId('statusLine', HTMLParagraphElement);
   let clearing: ReturnType<typeof setTimeout> | undefined;
+  let shownAt = 0;
 
   /**
    * Shows the line above everything else. It is moved into the open dialog, if there is one,
@@ -34,12 +37,22 @@ export function createStatusLine(): Say {
     true,
   );
 
+  // Whoever goes on has read it, and may look for what it covers.
+  document.addEventListener(
+    'click',
+    () => {
+      if (line.textContent !== '' && performance.now() - shownAt > LEAST_MS) hide();
+    },
+    true,
+  );
+
   return (message, outcome) => {
     clearTimeout(clearing);
+    shownAt = performance.now();
     place();
     if (outcome === 'failure') line.dataset.icon = 'error';
     else delete line.dataset.icon;
     line.textContent = message;
-    clearing = setTimeout(hide, SHOWN_FOR_MS);
+    clearing = setTimeout(hide, Math.max(LEAST_MS, message.length * MS_PER_CHARACTER));
   };
 }

@@ -5,6 +5,12 @@ import { itemsByType, type MaterializedRecord } from '../log/core.js';
 import type { LocalWorkspace } from '../ui/page.js';
 import { rightfulOnes } from '../workforce/vouched.js';
 
+/** Stands behind each confirmation of such a task. Whoever reads only that would wait for Corra. */
+export const PEOPLE_REVIEW = 'Corra doesn’t do this herself: ask a member to review it.';
+/** Stands behind the refusal while the organization has no Corra. */
+export const WITHOUT_CORRA =
+  'People do the review, so you can simply ask a member. To have it listed as Corra’s task, first hire her from the AI Employee Directory.';
+
 const isCorra = ({ values }: MaterializedRecord): boolean =>
   values.name === 'Corra' && values.templateId === 'document-controller';
 

@@ -32,6 +32,7 @@ export interface MessengerIdentity extends DeviceRegistration {
 
 export const RECIPIENT_NOT_ENROLLED = 'Recipient has not enrolled an encrypted messaging device';
 export const SENDER_NOT_ENROLLED = 'Your device must be registered before sending';
+export const FOR_ANOTHER_DEVICE = 'Message was encrypted for another device';
 export const UNVERIFIABLE = 'Encrypted message cannot be verified on this device';
 
 export const BOX_KEY = { name: 'ECDH', namedCurve: 'P-256' } as const;
@@ -222,7 +223,7 @@ export async function openMessengerMessage(options: {
     throw new Error('Sender signature verification failed');
   }
   const envelope = payload.envelopes.find(({ deviceId }) => deviceId === identity.deviceId);
-  if (!envelope) throw new Error('Message was encrypted for another device');
+  if (!envelope) throw new Error(FOR_ANOTHER_DEVICE);
   const context = contextOf(payload, identity.deviceId);
   const plain = await crypto.subtle.decrypt(
     { name: 'AES-GCM', iv: fromBase64url(envelope.iv), additionalData: context },

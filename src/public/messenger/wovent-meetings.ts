@@ -39,6 +39,10 @@ interface Meeting {
 const missing = (kind: string): string =>
   kind === 'audio' ? 'No microphone connected' : 'No camera connected';
 
+/** Browsers also hide a device that they were told not to lend, and none comes into a meeting later. */
+const JOIN_AGAIN =
+  'Connect what is missing, or allow it for this page in the browser. Then join the meeting again';
+
 function requireCallsPossible(): void {
   if (!navigator.onLine)
     throw new Error('Live calls require a network; text messages remain available offline');
@@ -146,11 +150,11 @@ export function createWoventMeetings(options: Surroundings) {
       update();
       // Together, because one plug can hold both, and the page shows one notice at a time.
       lost.push(missing(kind));
-      notify(lost.join('. '), 'failure');
+      notify([...lost, JOIN_AGAIN].join('. '), 'failure');
     });
     const isViewOnly = local.getTracks().length === 0;
     const notices = isViewOnly
-      ? ['Camera and microphone unavailable; joining in view-only mode']
+      ? [`Camera and microphone unavailable; joining in view-only mode. ${JOIN_AGAIN}`]
       : [];
     attachLocal();
 
@@ -227,7 +231,7 @@ export function createWoventMeetings(options: Surroundings) {
   function toggle(kind: 'audio' | 'video'): void {
     const tracks = current?.local?.getTracks().filter((track) => track.kind === kind) ?? [];
     if (!current || tracks.length === 0) {
-      throw new Error(missing(kind));
+      throw new Error(`${missing(kind)}. ${JOIN_AGAIN}`);
     }
     const mark = kind === 'audio' ? 'isMuted' : 'isCameraOff';
     current[mark] = !current[mark];

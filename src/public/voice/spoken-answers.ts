@@ -5,7 +5,13 @@ import { textOf } from '../common/text.js';
 import { isForNodesComputer } from '../ui/node-calls.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
-import { lacksGrant, WHERE_TO_ASK, WHO_MAY_ASK, withReason } from '../workforce/why-not-asked.js';
+import {
+  failureAdvice,
+  lacksGrant,
+  WHERE_TO_ASK,
+  WHO_MAY_ASK,
+  withReason,
+} from '../workforce/why-not-asked.js';
 import type { ManagerIntent } from './vesk-manager-intent.js';
 import { SPOKEN_ANSWER_LENGTH, TO_VESK } from './voice-terms.js';
 
@@ -104,8 +110,8 @@ const HOW_LONG =
 
 /**
  * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
- * ask or order, or not from where they are, and for one who listens too late. Empty for any other refusal,
- * and for one that says its reason.
+ * ask or order, or not from where they are, for one who listens too late, and for work that fails.
+ * Empty for any other refusal, and for one that says its reason.
  */
 export function setupAdviceFor(refusal: string): string {
   if (TOO_LATE.test(refusal)) return HOW_LONG;
@@ -114,7 +120,7 @@ export function setupAdviceFor(refusal: string): string {
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)
     ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
-    : '';
+    : failureAdvice(refusal);
 }
 
 /** The manager takes no more, and says of a longer order only that a concrete one is required. */

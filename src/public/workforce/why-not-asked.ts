@@ -11,7 +11,7 @@ export const WHO_MAY_ASK =
   'Only the owner and the admins of this organization can ask AI employees. Tell one of them what you need.';
 
 /** The node says no more than "Owner-local VESK node only" to an owner who asks from their phone. */
-export const WHERE_TO_ASK = `Only the owner and the admins can ask AI employees, and give them work or permissions. ${ONLY_AT_NODE} If the node refuses it there too, docs/service.md in Wovent’s folder says how to allow it.`;
+export const WHERE_TO_ASK = `Only the owner and the admins can ask AI employees and give them work, and only the owner gives them permissions. ${ONLY_AT_NODE} If the node refuses it there too, docs/service.md in Wovent’s folder says how to allow it.`;
 
 /** An employee whose permission has run out and was neither renewed nor taken back. */
 export interface EndedWeek {
@@ -92,7 +92,7 @@ export function missedForPermission(
 }
 
 export const MISSED =
-  'The week of this employee’s permission was over. Renew it under “Node permissions”, and schedule the work again.';
+  'The week of this employee’s permission was over. The owner renews it under “Node permissions”. Then schedule the work again.';
 
 type Request = (path: string) => Promise<unknown>;
 
@@ -156,13 +156,45 @@ export async function withReason<Answer>(
 
 const WHO_GRANTS = 'The owner gives this permission in AI Workforce under “Node permissions”.';
 
-/** Runs an order, and says what to do when the node refuses it for want of a permission. */
+/** What helps where the node only names the kind of a failure, most often of its language model. */
+const FAILURE_ADVICE: readonly (readonly [failure: RegExp, advice: string])[] = [
+  [
+    /CPU inference (?:cannot allocate|.*\(RuntimeError\))/,
+    'The node’s computer may have too little free memory for its language model. Close other programs there before you try again.',
+  ],
+  [
+    /CPU inference (?:timed out|.*\(TimeoutError\))/,
+    'The node’s computer is too slow or too busy for its language model. Try again later, or ask for less.',
+  ],
+  [
+    /failed source-grounded professional execution/,
+    'Reviewing a draft needs a language model. If there is one already, describe the work in other words. Otherwise type this in Wovent’s folder on the node’s computer: npm run setup -- model',
+  ],
+  [
+    /CPU inference .*\(Model\w+\)/,
+    'The language model has to be set up again. In Wovent’s folder on the node’s computer, type: npm run setup -- model',
+  ],
+  [
+    /legal compliance guard/,
+    'Wovent goes by single words here. If this isn’t what you want done, put it in other words.',
+  ],
+  [
+    /confidential or unbounded data/,
+    'An AI service gets no task with a telephone number, or with a word such as “password”. Leave them out.',
+  ],
+];
+
+export const failureAdvice = (refusal: string): string =>
+  FAILURE_ADVICE.find(([failure]) => failure.test(refusal))?.[1] ?? '';
+
+/** Runs an order, and says what to do when a permission is missing or the work fails. */
 export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<Answer> {
   try {
     return await order();
   } catch (error) {
     const refusal = messageOf(error);
-    throw lacksGrant(refusal) ? new Error(`${refusal}. ${WHO_GRANTS}`, { cause: error }) : error;
+    const advice = lacksGrant(refusal) ? WHO_GRANTS : failureAdvice(refusal);
+    throw advice ? new Error(`${refusal.replace(/\.$/, '')}. ${advice}`, { cause: error }) : error;
   }
 }
 

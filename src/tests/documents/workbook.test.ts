@@ -11,6 +11,8 @@ import { sheetCsv } from '../../public/documents/workspace-tools/csv-files.js';
 import { fillMatrix } from '../../public/documents/workspace-tools/sheet-cells.js';
 
 const SHEET = 'book/tabs/first.xml';
+const NOT_XLSX =
+  'This file is not an XLSX workbook, or it has a password. Save it as XLSX without one';
 
 const relationships = (...entries: readonly (readonly [string, string])[]): string =>
   `<Relationships>${entries
@@ -328,12 +330,9 @@ test('a damaged or hostile file is refused with a plain reason', async () => {
   changed.write('4712', changed.indexOf('4711'));
   const fileOf = (bytes: Uint8Array) => new Blob([new Uint8Array(bytes)]);
   for (const [file, message] of [
-    [fileOf(randomBytes(5000)), 'This file is not an XLSX workbook'],
-    [new Blob([]), 'This file is not an XLSX workbook'],
-    [
-      zip({ ...partsOf(''), 'book/main.xml': '<w:document/>' }),
-      'This file is not an XLSX workbook',
-    ],
+    [fileOf(randomBytes(5000)), NOT_XLSX],
+    [new Blob([]), NOT_XLSX],
+    [zip({ ...partsOf(''), 'book/main.xml': '<w:document/>' }), NOT_XLSX],
     [zip({ ...partsOf(''), 'book/main.xml': '<workbook/>' }), 'Workbook has no sheets'],
     [fileOf(good.subarray(0, -30)), 'Workbook is damaged'],
     [fileOf(good.subarray(40)), 'Workbook is damaged'],

@@ -179,6 +179,7 @@ function coordinationPanel(
   });
   return html`<section class="panel stack">
     ${heading('VESK coordinates AI providers', 'Select one to three permitted providers. VESK will speak the attributed results using the existing VESK voice only. The full provider responses remain available in writing, and Corra review is a separate human-approved step.')}
+    ${boxes.length > 0 && html`<p class="muted">VESK sends them the request that stands under “Run an AI assignment”, once you have ticked the box below it.</p>`}
     <div class="stack tight">
       ${boxes.length > 0 ? boxes : html`<p class="message">Connect your authorized AI services above before assigning them to VESK.</p>`}
     </div>

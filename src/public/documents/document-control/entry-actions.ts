@@ -7,11 +7,20 @@ import { offerDownload } from '../../ui/downloads.js';
 import { readReply } from '../../ui/node-calls.js';
 import { roleIn } from '../../ui/roles.js';
 import { nameToSave } from '../controlled-document-mime.js';
-import { findCorra, hasReview } from '../corra-review.js';
+import { findCorra, hasReview, PEOPLE_REVIEW, WITHOUT_CORRA } from '../corra-review.js';
 import { lifecycleOf } from '../document-entry.js';
 import type { DocumentControlOptions } from './options.js';
 import { type Register, readEntry } from './register.js';
 import type { Transfers } from './transfers.js';
+
+/** What helps when the store refuses a state. It only says that there is no way to it. */
+const WAYS_ON: readonly (readonly [refusal: RegExp, way: string])[] = [
+  [
+    /lifecycle transition/,
+    'A draft has to be “in-review” before it can be “approved”. To change what is approved, upload a new version.',
+  ],
+  [/is immutable/, 'To use it again, download it and upload it anew.'],
+];
 
 export function createEntryActions(
   options: DocumentControlOptions,
@@ -57,7 +66,9 @@ export function createEntryActions(
       // An approval supersedes the revision that was approved before.
       if (lifecycle === 'approved') await register.refresh();
     } catch (error) {
-      notify(messageOf(error), 'failure');
+      const refusal = messageOf(error);
+      const [, way] = WAYS_ON.find(([pattern]) => pattern.test(refusal)) ?? [];
+      notify(way ? `${refusal}. ${way}` : refusal, 'failure');
       const stored = register.find(id);
       if (stored) select.value = lifecycleOf(stored);
     }
@@ -79,14 +90,17 @@ export function createEntryActions(
     if (!entry || !isReviewer()) throw new Error('Owner/admin Document Control review required');
     const corra = findCorra(workspace());
     if (!corra) {
-      notify('Corra document-control employee not yet enrolled for this organization', 'failure');
+      notify(
+        `Corra document-control employee not yet enrolled for this organization. ${WITHOUT_CORRA}`,
+        'failure',
+      );
       options.setPage('workforce');
       return;
     }
     const { name, sha256 } = entry;
     const templateReviewKey = `controlled-doc:${id}:${sha256}`;
     if (hasReview(workspace(), templateReviewKey)) {
-      throw new Error('Corra review already assigned for this exact version');
+      throw new Error(`Corra review already assigned for this exact version. ${PEOPLE_REVIEW}`);
     }
     const saved = await options.commit('ai-assignment', crypto.randomUUID(), {
       employeeId: corra.id,
@@ -101,7 +115,11 @@ export function createEntryActions(
       externalActionsAuthorized: false,
       createdAt: new Date().toISOString(),
     });
-    if (saved) notify('Corra document review assigned; actual contents remain access controlled');
+    if (saved) {
+      notify(
+        `Corra document review assigned; actual contents remain access controlled. ${PEOPLE_REVIEW}`,
+      );
+    }
   }
 
   return { isReviewer, open, printControlled, review, remove, assignCorraToDocument };

@@ -197,6 +197,7 @@ function uploadSection({ workspace, activity, classification, reports }: PageSta
       </div>
     </details>
     <button type="button" class="primary" data-document-action="upload">+ Upload document</button>
+    <small class="muted">PDF, DOCX, XLSX, JPEG, PNG and JSON files of up to 12 MB. Save others as PDF first.</small>
     <div class="upload-reports" role="status" aria-atomic="false">${reports.map(
       ({ text, outcome }) =>
         html`<p class="message ${outcome === 'failed' && 'error'}">${text}</p>`,

@@ -145,7 +145,9 @@ export function createTransfers(
     const bytes = await crypto.subtle
       .decrypt({ name: 'AES-GCM', iv: fromBase64url(entry.iv) }, await options.getKey(), ciphertext)
       .catch(() => {
-        throw new Error("This document cannot be opened with the organization's key");
+        throw new Error(
+          "This document cannot be opened with the organization's key. Reload the page, and try again",
+        );
       });
     requireCurrent();
     return { entry, bytes, session };

@@ -4,11 +4,10 @@ import { isFeatureOrganization, MAKER_ORGANIZATION } from '../../common/feature-
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { cutText } from '../../common/text.js';
 import { roleIn } from '../../ui/roles.js';
-import { findCorra, hasReview } from '../corra-review.js';
+import { findCorra, hasReview, PEOPLE_REVIEW, WITHOUT_CORRA } from '../corra-review.js';
 import type { TemplateLibraryOptions } from './options.js';
 
-const CREATED =
-  'Corra review task created in this organization; source release needs human approval';
+const CREATED = `Corra review task created in this organization; source release needs human approval. ${PEOPLE_REVIEW}`;
 
 interface ReviewSource {
   readonly title: string;
@@ -30,7 +29,7 @@ export function createCorraAssignment(options: TemplateLibraryOptions): CorraAss
     const corra = findCorra(workspace);
     if (!corra) {
       notify(
-        'Corra is not enrolled in this organization. Add Document Control AI through AI Workforce.',
+        `Corra is not enrolled in this organization. Add Document Control AI through AI Workforce. ${WITHOUT_CORRA}`,
         'failure',
       );
       setPage('workforce');
@@ -42,7 +41,10 @@ export function createCorraAssignment(options: TemplateLibraryOptions): CorraAss
     }
     const templateReviewKey = `${sourceKind}:${sourceId}:${sha256}`;
     if (hasReview(workspace, templateReviewKey)) {
-      notify('Corra already has an assignment for this source revision', 'failure');
+      notify(
+        `Corra already has an assignment for this source revision. ${PEOPLE_REVIEW}`,
+        'failure',
+      );
       return false;
     }
     void commit('ai-assignment', crypto.randomUUID(), {

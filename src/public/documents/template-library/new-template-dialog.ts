@@ -71,7 +71,8 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
     dialog.close();
     options.setPage('templates');
     const isSaved = await saving;
-    if (isSaved) notify('Organization template saved for review');
+    // Its state stays "draft", since no page reviews templates.
+    if (isSaved) notify('Organization template saved for review. Everybody can use it already');
     return isSaved;
   }
 

@@ -74,7 +74,8 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
       </div>
       <label class="field"><span>Ed25519 public signing key</span><textarea name="signingPublicKey" required rows="2" spellcheck="false"></textarea></label>
       <label class="field"><span>X25519 public encryption key</span><textarea name="encryptionPublicKey" required rows="2" spellcheck="false"></textarea></label>
-      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent. The file docs/mesh.md in Wovent’s folder has the command for this, and says what a worker on another computer needs to reach the node.</small>
+      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent. The file docs/mesh.md in Wovent’s folder says what a worker on another computer needs to reach the node.</small>
+      <small>In Wovent’s folder there, type: <code>${WORKER_COMMAND} init ~/wovent-worker</code></small>
       <div class="cluster"><button class="primary">Enroll worker for AI reasoning</button></div>
     </form>
   </details>`;

@@ -6,6 +6,7 @@ import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
 import { LONGEST_TEXT, MOST_RECIPIENTS } from '../message-format.js';
+import { FOR_ANOTHER_DEVICE } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import {
   type Conversation,
@@ -45,8 +46,10 @@ export interface Chat {
 
 function memberChoice(session: Session | null): Markup {
   const others = session?.members.filter(({ id }) => id !== session.userId) ?? [];
-  if (others.length === 0)
-    return html`<p class="muted">No other registered organization members loaded yet.</p>`;
+  if (others.length === 0) {
+    return html`<p class="muted">No other registered organization members loaded yet.</p>
+      ${session?.members.length === 1 && html`<p>You are the only member so far. The owner or an admin lets people in with “Invite people” at the top.</p>`}`;
+  }
   // A large organization's list shows only a few at a time, and nobody knows who joined when.
   const boxes = others.toSorted(byName).map(
     ({ id, displayName, position }) => html`<label class="check" data-key="${id}">
@@ -124,14 +127,27 @@ function lateNote(session: Session, shown: Conversation): Markup | null {
   return html`<p class="message">Arrived late, so it stands further up: ${sender} · ${timeMarkup(late.payload.createdAt)}</p>`;
 }
 
+/** On a new phone, a chat that shows nothing but encrypted messages looks as if all were lost. */
+function earlierNote({ opened }: Session, shown: Conversation, oldest: string | null) {
+  const isEarlier = ({ payload }: MessageRecord): boolean => {
+    const outcome = opened.get(payload.id);
+    return Boolean(outcome && 'failure' in outcome && outcome.failure === FOR_ANOTHER_DEVICE);
+  };
+  return (
+    shownMessages(shown, oldest).some(isEarlier) &&
+    html`<p class="message">The encrypted messages above were written before you used this device. Read them on the devices that you used then.</p>`
+  );
+}
+
 function composeForm(
-  { session, selected, draft, failure, isInMeeting }: Chat,
+  { session, selected, draft, failure, isInMeeting, oldest }: Chat,
   shown: Conversation | undefined,
 ): Markup {
   const idle = !selected && html`disabled`;
   const reason = (session && selected && unreachable(session, selected)) || failure;
   // The parser drops a text area's first line break, so the draft's own must come second.
   return html`<form id="${COMPOSE_FORM}" class="chat-compose" data-key="${selected?.id}">
+    ${session && shown && earlierNote(session, shown, oldest)}
     ${session && shown && lateNote(session, shown)}
     <p id="composeReason" class="message ${reason && failure !== null && 'error'}">${reason}</p>
     <textarea name="text" rows="1" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"

@@ -20,7 +20,12 @@ import {
   workList,
 } from './later-work.js';
 
-const NO_MANAGER = 'Missions need the manager VESK, whom this organization has not enrolled.';
+const NO_MANAGER =
+  'Missions need the manager VESK, whom this organization has not enrolled. It appears once the owner signs in.';
+
+/** Whoever has assigned something to VESK, at first the only employee, has an assignment all the same. */
+const ONLY_VESKS =
+  'A mission needs an assignment for another employee than VESK. What VESK is to do itself, choose under “Scheduled AI work”.';
 
 const missionForm = (choices: Choices, missing: string | false): Markup =>
   form(
@@ -149,7 +154,8 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
       const choices = assignmentChoices(eligible, ({ id, values }) =>
         label(values.employeeId, id, ['Employee', 'Assigned work']),
       );
-      const missing = manager ? eligible.length === 0 && NO_ASSIGNMENT : NO_MANAGER;
+      const none = assignments.length > 0 ? ONLY_VESKS : NO_ASSIGNMENT;
+      const missing = manager ? eligible.length === 0 && none : NO_MANAGER;
       dialog.show(html`${missionForm(choices, missing)}${missions}`);
       const fields = dialog.part('form', HTMLFormElement);
       const words = followChoices(fields, () => panel.roster().assignments);

@@ -4,6 +4,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { elementOf } from '../../ui/render.js';
+import { failureAdvice } from '../why-not-asked.js';
 import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
 import { badge, MARKED, MESSAGE_LINE, pressButton } from '../workbench/markup.js';
 import { assignmentTitle, nameOf, type Records, withId } from '../workbench/roster.js';
@@ -49,7 +50,8 @@ export function workList(
     .filter(({ status }, place) => place < list.most || status === 'queued')
     .map((entry, place) => {
       const [label, ...details] = list.describe(entry);
-      const line = [...details, textOf(entry.error)].filter(Boolean).join(' · ');
+      const error = textOf(entry.error);
+      const line = [...details, error, failureAdvice(error)].filter(Boolean).join(' · ');
       return html`<li class="row" data-id="${textOf(entry.id)}" ${list.hasNew && place === 0 && MARKED}>
         <span><b>${label}</b><small class="muted">${badge(textOf(entry.status))} · ${line}</small></span>
         ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger', label)}

@@ -10,7 +10,7 @@ import { WHERE_TO_ASK } from '../why-not-asked.js';
 import { assignedWords } from '../workbench/chosen-words.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { actions, caution, entered, form, submitButton, textField } from '../workbench/markup.js';
-import { nameOf, withId } from '../workbench/roster.js';
+import { activeGrants, isGranted, nameOf, withId } from '../workbench/roster.js';
 import { required, type Workbench } from '../workbench.js';
 import type { Execution } from './execution.js';
 
@@ -141,6 +141,16 @@ const WAITING: Markup = html`<div class="stack tight" data-waiting hidden>
   <progress aria-hidden="true"></progress>
 </div>`;
 
+const GOES_OUTSIDE = 'ai.bridge.delegate';
+/** The dialog's own text says that the question goes to an engine on this computer. */
+const OUTSIDE: Markup = html`<p class="panel caution" data-outside hidden>This employee may work through an AI service that your organization has connected. Then your question goes there, and the answer can’t be shown here. Assign the work instead, and order it under “Scheduled AI work”.</p>`;
+
+async function warnOfOutside(dialog: OpenDialog, employeeId: string): Promise<void> {
+  const nodes = await dialog.call('nodes').catch(() => null);
+  if (!dialog.isShown() || !isGranted(activeGrants(nodes), employeeId, GOES_OUTSIDE)) return;
+  dialog.part('[data-outside]', HTMLElement).hidden = false;
+}
+
 /**
  * Shows that the node works and for how long. Meanwhile only Escape leaves the dialog. It doesn't ask
  * then, since the answer comes all the same, and a question that isn't answered is kept as a draft.
@@ -203,12 +213,16 @@ export function openTaskDialog(
           rows: 5,
           autofocus: true,
         }),
+      question && OUTSIDE,
       WAITING,
       kind.caution && caution(kind.caution),
       actions(submitButton(kind.button)),
     ),
   );
-  if (question) dialog.keepDraft(`question/${employeeId}`);
+  if (question) {
+    dialog.keepDraft(`question/${employeeId}`);
+    void warnOfOutside(dialog, employeeId);
+  }
   dialog.onSubmit(
     async (data) => {
       const task: Task = assignmentId

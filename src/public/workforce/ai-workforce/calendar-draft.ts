@@ -78,7 +78,7 @@ const draftMarkup = (draft: Answer, conflicts: number, mayConfirm: boolean): Mar
     sourceLine(
       draft,
       'Original event source is still current.',
-      'Original event changed. Review again before accepting this draft.',
+      'Original event changed. Review again before accepting this draft. It can’t be confirmed any more: to hold the meeting all the same, plan it in the calendar yourself.',
     ),
     html`<fieldset class="stack tight">
       ${mayConfirm && html`<legend>Owner approval</legend>`}

@@ -201,7 +201,7 @@ function employeeRecordDialog(
 export const addReference = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Add an organizational knowledge reference',
-    lead: 'This only notes where a source is. AI employees can’t open it. To teach them what it says, press “Train” on their card.',
+    lead: 'This only counts a source: no page shows it again, and AI employees can’t open it. To keep it for your colleagues, write a note. To teach AI employees what it says, press “Train” on their card.',
     fields: [
       textField('Source title', 'title', { required: true, max: 180 }),
       textField('Wovent document ID / approved path / source URL', 'reference', {

@@ -102,7 +102,9 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   assert.deepEqual(await rows(), ['Minutes.json', 'minutes.JSON']);
   const lifecycle = (name: string) => page.getByLabel(`Set ${name} lifecycle`, { exact: true });
   await lifecycle('Minutes.json').selectOption('approved');
-  await notice('Invalid document lifecycle transition: draft to approved');
+  await notice(
+    'Invalid document lifecycle transition: draft to approved. A draft has to be “in-review” before it can be “approved”. To change what is approved, upload a new version.',
+  );
   assert.equal(await lifecycle('Minutes.json').inputValue(), 'draft');
   for (const name of ['Minutes.json', 'minutes.JSON']) {
     for (const state of ['in-review', 'approved']) {
@@ -119,9 +121,13 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   );
   await page.getByRole('option', { name: 'Regatta' }).waitFor({ state: 'attached' });
   await press('Corra review');
-  await notice('Corra document review assigned; actual contents remain access controlled');
+  await notice(
+    'Corra document review assigned; actual contents remain access controlled. Corra doesn’t do this herself: ask a member to review it.',
+  );
   await press('Corra review');
-  await notice('Corra review already assigned for this exact version');
+  await notice(
+    'Corra review already assigned for this exact version. Corra doesn’t do this herself: ask a member to review it.',
+  );
   await press('Delete draft');
   await page.getByText('No matching documents yet.').waitFor();
   assert.equal((await stored()).length, 2);
@@ -485,7 +491,9 @@ test('another key neither stores a file nor opens one', async (t) => {
   });
   await press('Refresh register');
   await press('Download');
-  await notice("This document cannot be opened with the organization's key");
+  await notice(
+    "This document cannot be opened with the organization's key. Reload the page, and try again",
+  );
 });
 
 test('a work item is saved as a snapshot', async (t) => {

@@ -371,7 +371,9 @@ test('pasted and imported blocks write only the cells that differ, and report wh
   await notice('Import unavailable: Organization or sheet changed; nothing was imported');
   await switchTo('Rowing club');
   await choose('Import XLSX', 'broken.xlsx', 'not a workbook');
-  await notice('Import unavailable: This file is not an XLSX workbook');
+  await notice(
+    'Import unavailable: This file is not an XLSX workbook, or it has a password. Save it as XLSX without one',
+  );
   const names = Buffer.from('Ren\xe9', 'latin1');
   await choose('Import CSV', 'excel.csv', names);
   await page.getByText('Please check: its text was read as Windows-1252.').waitFor();

@@ -45,7 +45,7 @@ test('a member’s template becomes a note, a controlled draft and a task for Co
   }
   await dialog.getByLabel('Reusable content').fill('Where, when\nand who');
   await press('Save organization template');
-  await notice('Organization template saved for review');
+  await notice('Organization template saved for review. Everybody can use it already');
   assert.equal(await page.getByText('KRT legal source library').count(), 0);
 
   await useTemplate('Create note from template');
@@ -68,14 +68,16 @@ test('a member’s template becomes a note, a controlled draft and a task for Co
   await card.getByText('Trips · draft', { exact: true }).waitFor();
   await press('Corra review');
   await notice(
-    'Corra review task created in this organization; source release needs human approval',
+    'Corra review task created in this organization; source release needs human approval. Corra doesn’t do this herself: ask a member to review it.',
   );
   await eventually(
     async () => (await records('ai-assignment')).map(({ values }) => values.employeeId),
     ['corra', undefined],
   );
   await press('Corra review');
-  await notice('Corra already has an assignment for this source revision');
+  await notice(
+    'Corra already has an assignment for this source revision. Corra doesn’t do this herself: ask a member to review it.',
+  );
   await press('New sheet');
   await notice('Spreadsheet created from template');
   assert.notEqual(await page.locator('[aria-label="B1"]').inputValue(), '');

@@ -392,6 +392,7 @@ test('a seventh device gets in once another is revoked, and a revoked one only o
   await seventh.shows('Connected to encrypted inbox');
   await seventh.openChat(ben);
   await seventh.shows('[Encrypted message: ');
+  await seventh.shows('written before you used this device');
 
   await revokers[0]?.();
   await old.page.context().setOffline(false);

@@ -61,6 +61,11 @@ test('an answer that is unsigned, altered or not local stores nothing', async (t
     await choose('Close');
   }
   assert.equal(await page.locator('.receipt').count(), 0);
+
+  const scopes = ['ai.bridge.delegate', 'ai.reason'];
+  await node.call('POST', `${ai}/nodes/enroll`, owner, { employeeId, scopes });
+  await cardOf(page, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
+  await says('Then your question goes there');
 });
 
 test('a question waits while an employee is at work on something else, until its dialog closes', async (t) => {

@@ -100,6 +100,14 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   await press('Autonomous AI workforce');
   await dialog.getByText('There is no assignment to run yet.').waitFor();
   await choose('Close');
+  await press('Assign work');
+  await dialog.getByRole('combobox').selectOption('VESK');
+  await dialog.getByLabel('Assignment').fill('Season plan');
+  await dialog.getByLabel('Deliverables').fill(QUESTION);
+  await choose('Create assignment');
+  await press('Autonomous AI workforce');
+  await dialog.getByText('for another employee than VESK').waitFor();
+  await choose('Close');
   await card.getByText('curriculum modules reviewed').click();
   await card.getByRole('button', { name: 'Assign' }).click();
   await dialog.getByLabel('Assignment').fill('Rinsing guide');
