@@ -210,9 +210,11 @@ To set one up, type this in Wovent's folder there: npm run setup -- model
 
 Order it all the same?`;
 
-/** Says that an order only brings quotations; empty where it doesn't. An outside provider can write, too. */
-export async function lackOfModel(request: Request, organizationId: string): Promise<string> {
-  const { nodes, readiness } = await readEmployees(request, organizationId);
+export const ONLY_QUOTED =
+  'No language model is set up, so AI employees can only quote what they were taught. To have them write texts too, type this in Wovent’s folder, on the computer that runs it: npm run setup -- model';
+
+/** Whether nobody could write a text for these employees. An outside provider can, too. */
+export function lacksWriter(nodes: unknown, readiness: unknown): boolean {
   const hasProvider = listOf(fieldsOf(nodes).grants)
     .map(fieldsOf)
     .some(
@@ -221,8 +223,13 @@ export async function lackOfModel(request: Request, organizationId: string): Pro
         !revokedAt &&
         Number(expiresAt) > Date.now(),
     );
-  const hasNoModel = fieldsOf(readiness).hasLanguageModel === false;
-  return hasNoModel && !hasProvider ? WITHOUT_MODEL : '';
+  return fieldsOf(readiness).hasLanguageModel === false && !hasProvider;
+}
+
+/** Says that an order only brings quotations; empty where it doesn't. */
+export async function lackOfModel(request: Request, organizationId: string): Promise<string> {
+  const { nodes, readiness } = await readEmployees(request, organizationId);
+  return lacksWriter(nodes, readiness) ? WITHOUT_MODEL : '';
 }
 
 /** Asks before an order that would only bring quotations. */

@@ -1,6 +1,6 @@
 // What somebody who opens the dialog for the first time can ask.
 
-import type { Role } from '../../common/roles.js';
+import { isOwnerOrAdmin, type Role } from '../../common/roles.js';
 import { html, type Markup } from '../../ui/markup.js';
 
 const REPORT = 'Give me today’s report';
@@ -20,6 +20,10 @@ const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
 export const examplesFor = (role: Role | ''): Markup => {
   const examples = role === '' ? [] : EXAMPLES[role];
   return html`${
+    isOwnerOrAdmin(role) &&
+    html`<p class="muted">Every member of this organization can read what you ask VESK, and its answers.</p>`
+  }
+  ${
     examples.length > 0 &&
     html`<p class="muted">You can ask, for example:</p>
       <ul>${examples.map((example) => html`<li>“${example}”</li>`)}</ul>`

@@ -32,6 +32,10 @@ export const submitUnless = (label: string, missing: string | false): Markup =>
     ${MESSAGE_LINE}
   </div>`;
 
+/** Somebody who waits in the dialog would go on reading "queued" after the work is done. */
+const WHERE_RESULTS_ARE =
+  'Results appear on this page, under “Verified AI work receipts”. This list doesn’t follow the work. Open it again to see where things stand.';
+
 /** The last entries of one of the node's lists and all that can still be cancelled, the latest first. */
 export function workList(
   entries: unknown,
@@ -59,7 +63,7 @@ export function workList(
     });
   return html`<section class="section stack tight" data-work-list tabindex="-1">
     <h3>${list.title}</h3>
-    ${rows.length > 0 ? html`<ul class="rows">${rows}</ul>` : html`<p class="muted">None yet.</p>`}
+    ${rows.length > 0 ? html`<p class="muted">${WHERE_RESULTS_ARE}</p><ul class="rows">${rows}</ul>` : html`<p class="muted">None yet.</p>`}
   </section>`;
 }
 

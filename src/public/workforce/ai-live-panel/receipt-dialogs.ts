@@ -225,7 +225,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       html`<p>${BEGINS_LATER}</p>`,
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
-        ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member' })}
+        ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'The work then stands under “Tasks”. Nobody is notified, so tell them.' })}
       </div>`,
       textField('Work title', 'title', {
         value: `Follow up reviewed ${creditOf(log).employee || 'AI'} result`,

@@ -136,7 +136,7 @@ function receiptCard(
       html`<div class="message ${!isUnchecked && 'success'}" data-icon="${isUnchecked ? 'file' : 'done'}"> Software-signed VESK result verified and saved for human review.</div>`
     }
     ${!(subject && isManagersOrder(values.question)) && askedLine(values.question)}
-    <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && '…'}</p>
+    <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && (canManage || isComposed ? '…' : '… The owner and the admins can open the rest.')}</p>
     ${colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${values.repeatsDraft === true && html`<p class="muted" data-icon="warning"> Mostly repeats the draft or record that it was given.</p>`}
     ${metrics && html`<p>${metrics}</p>`}

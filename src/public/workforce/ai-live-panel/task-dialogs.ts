@@ -5,6 +5,7 @@ import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isOnThisComputer } from '../../ui/node-calls.js';
 import { isActive, isKELVO, isOrvan } from '../named-employees.js';
+import { ALL_CAN_READ } from '../read-text.js';
 import { EMPLOYEES_ARE_BUSY, type Task } from '../signed-execution.js';
 import { WHERE_TO_ASK } from '../why-not-asked.js';
 import { assignedWords } from '../workbench/chosen-words.js';
@@ -210,6 +211,7 @@ export function openTaskDialog(
           required: true,
           min: 10,
           max: 1800,
+          hint: ALL_CAN_READ,
           rows: 5,
           autofocus: true,
         }),

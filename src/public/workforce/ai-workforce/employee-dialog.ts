@@ -94,7 +94,14 @@ function editorsWords(isUnvouched: (field: string) => boolean): Markup | false {
   );
 }
 
-function employeeForm(start: Values, isUnvouched: (field: string) => boolean): Markup {
+const NO_DISMISSAL =
+  'AI employees can’t be deleted. One that you no longer need does nothing more once the owner has taken back its permission under “Node permissions”.';
+
+function employeeForm(
+  start: Values,
+  isHired: boolean,
+  isUnvouched: (field: string) => boolean,
+): Markup {
   const profiles = AI_DIRECTORY.map(({ id, name, title }): Choice => [id, `${name} — ${title}`]);
   const requested = listOf(start.requestedAccess);
   return form(
@@ -131,6 +138,7 @@ function employeeForm(start: Values, isUnvouched: (field: string) => boolean): M
     caution(
       'The role curriculum is preloaded, but professional ability, model execution and authorized tools must pass independent qualification. Company teaching is reviewed before promotion.',
     ),
+    isHired && html`<p class="muted">${NO_DISMISSAL}</p>`,
     html`<div data-conflict hidden></div>`,
     actions(closeButton('Cancel'), submitButton('Save employee')),
   );
@@ -189,7 +197,7 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     ...(preset && { ...textsOf(preset), requestedAccess: preset.template.access }),
     ...(employee?.values ?? { templateId: preset?.id }),
   };
-  dialog.show(employeeForm(start, isUnvouched));
+  dialog.show(employeeForm(start, employee !== undefined && !isVESK(employee), isUnvouched));
 
   const fields = dialog.part('form', HTMLFormElement);
   const choice = dialog.part('select', HTMLSelectElement);

@@ -7,7 +7,7 @@ import { itemsByType } from '../../log/core.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
-import { type EndedWeek, endedWeeks, missedForPermission } from '../why-not-asked.js';
+import { type EndedWeek, endedWeeks, lacksWriter, missedForPermission } from '../why-not-asked.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
@@ -19,6 +19,8 @@ export interface NodeState {
   readonly grants: readonly Grant[];
   readonly readiness: readonly Answer[];
   readonly hasFailed: boolean;
+  /** Whether the employees can only quote, for want of a language model. */
+  readonly lacksWriter: boolean;
   /** The employees whose permission has run out. */
   readonly ended: readonly EndedWeek[];
   /** The scheduled jobs that failed for that reason, the latest first. */
@@ -34,6 +36,7 @@ const UNKNOWN: NodeState = {
   grants: [],
   readiness: [],
   hasFailed: true,
+  lacksWriter: false,
   ended: [],
   missed: [],
   reviewed: new Set(),
@@ -94,7 +97,15 @@ export function createNodeState(page: WorkforcePage) {
       const missed = ended.length > 0 ? await missedJobs(base, nodes, ended) : [];
       isUnreached = false;
       const grants = activeGrants(nodes);
-      return { grants, readiness: employees, hasFailed: false, ended, missed, reviewed };
+      return {
+        grants,
+        readiness: employees,
+        hasFailed: false,
+        lacksWriter: lacksWriter(nodes, readiness),
+        ended,
+        missed,
+        reviewed,
+      };
     } catch (error) {
       isUnreached = statusOf(error) === 0;
       return UNKNOWN;

@@ -12,7 +12,7 @@ import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
 import { AI_DIRECTORY, directoryPreset, trainingProgress } from '../ai-directory.js';
 import { isActive, MANAGER_ROLE } from '../named-employees.js';
-import { WHERE_TO_ASK, WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
+import { ONLY_QUOTED, WHERE_TO_ASK, WHO_MAY_ASK, weekLine } from '../why-not-asked.js';
 import { badge, emptySection, figure, heading } from '../workbench/markup.js';
 import {
   assignmentTitle,
@@ -275,6 +275,7 @@ export function rosterSection(
     ${node && endedNotice(node, roster, strangers, role === 'owner')}
     ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
     ${isOwnerOrAdmin(role) && !isOnThisComputer() && html`<p>${WHERE_TO_ASK}</p>`}
+    ${node?.lacksWriter && html`<p>${ONLY_QUOTED}</p>`}
     ${longList({ key: 'employees', ...withStrangersLast(employees, strangers), others: 'employees', look: 'grid', draw: card })}
   </section>`;
 }

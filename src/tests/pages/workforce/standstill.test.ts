@@ -244,6 +244,7 @@ test('without a language model, VESK asks before it hires people who could only 
   );
   const vesk = (await records('ai-employee')).find(({ values }) => values.name === 'VESK');
   assert.ok(vesk);
+  await page.getByText('npm run setup -- model').waitFor();
   const before = (await records('ai-employee')).length;
   const asked = new Promise<string>((resolve) => {
     page.removeAllListeners('dialog');
