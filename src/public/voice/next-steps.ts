@@ -1,5 +1,6 @@
 // What stands below an answer of VESK when something is left for the member to do themselves.
 
+import { findVeskDesktop } from '../common/desktop-bridge.js';
 import { fieldsOf, listOf } from '../common/fields.js';
 import { textOf } from '../common/text.js';
 import { whyNotBegun } from '../workforce/why-not-asked.js';
@@ -23,6 +24,11 @@ const BY_HAND: readonly (readonly [order: RegExp, notDone: string, how: string])
     /\b(?:reminders?|remind|to-?dos?|(?:an?|new|the) tasks?)\b/i,
     'It has added no task.',
     'To add a task, open Tasks and press “+ Add task”.',
+  ],
+  [
+    /\bshopping\b/i,
+    'It has put nothing on the shopping list.',
+    'To add to the shopping list, open More, Shopping & purchases.',
   ],
   [
     /\b(?:send|e-?mails?|mail|invite|notify|messages?)\b/i,
@@ -58,6 +64,8 @@ function howByHand(request: string): string {
 export const WHAT_MONITORING_DOES =
   'AI employees now review your open tasks, and what you write from now on. You find their reviews under More, AI Workforce, among the receipts. To end this, say “Stop monitoring”.';
 
+/** "Where is my morning briefing?" and "How do I find my reports?", to which no menu leads. */
+const ABOUT_BRIEFINGS = /\b(?:briefings?|(?:my|our|your|vesk'?s?) (?:\w+ )?reports?)\b/i;
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
   /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?|today|tonight|tomorrow|this week)\b/i;
@@ -77,6 +85,7 @@ function whereToHear(question: string): string {
   if (/\bmonitor(?:ing)?\b/i.test(question)) {
     return 'To have VESK look for work by itself, say “Start monitoring”. To end that, say “Stop monitoring”.';
   }
+  if (ABOUT_BRIEFINGS.test(question)) return 'To see your briefings, say “Give me the briefing”.';
   if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
   if (ABOUT_RECORDS.test(question)) return 'To hear what is due, say “Give me the briefing”.';
   return ABOUT_PROGRESS.test(question) ? 'To hear how far the AI work is, say “Status”.' : '';
@@ -149,6 +158,33 @@ export const adviceOnSwitch = (order: string): string =>
     ? 'Only the organization was changed. To have the rest done, say it again by itself.'
     : '';
 
+/** On the desktop the button at the top opens the voice window, which doesn't lead to the reports. */
+export const wayToReports = (): string =>
+  `${
+    findVeskDesktop()
+      ? 'open More, Universal AI Bridge, press “Speak to VESK about AI providers”'
+      : 'press VESK at the top of the page'
+  } and ask for the briefing`;
+const onReportsPage = (): string => `on the page with your reports: ${wayToReports()}`;
+
+/** "Send me the briefing every morning", "I want the report at 6:30" and "No more reports". */
+const WANTS_SCHEDULE =
+  /\b(?:every|each|daily|weekly|always|regular(?:ly)?|automatic(?:ally)?|from now on|no more|any ?more|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|(?:at|to|by) \d)/i;
+
+/** "Email the briefing to Ben" and "Print the report", but not "Send me the briefing". */
+const WANTS_PASSED_ON = /\b(?:e-?mail|mail|forward|share|print|send(?! (?:me|us)\b))\b/i;
+const NOT_PASSED_ON =
+  'Nothing was sent or printed. To pass a briefing on, open it, press “Copy transcript”, and paste it where you need it.';
+
+/** Below a briefing. VESK makes one and does nothing else, whatever was said beside that. */
+export function adviceOnReport(request: string, where = onReportsPage()): string {
+  const onSchedule =
+    WANTS_SCHEDULE.test(request) &&
+    `Only this one was made. To get briefings regularly, or to change or end that, use “Scheduled briefings” ${where}.`;
+  const notPassedOn = WANTS_PASSED_ON.test(request) && NOT_PASSED_ON;
+  return [notPassedOn, onSchedule].filter(Boolean).join(' ');
+}
+
 const isUnderWay = (job: unknown): boolean =>
   ['queued', 'running'].includes(textOf(fieldsOf(job).status));
 
@@ -157,6 +193,11 @@ const NOTHING_STOPPED =
   'Nothing was stopped. VESK can’t end a single piece of work, only all that it does by itself: for that, say “Stop everything”. What people have ordered ends under More, AI Workforce: cancel it under “Autonomous AI workforce” or “Scheduled AI work”. If it was ordered from VESK, take back the permission of whoever does it, under “Node permissions”.';
 
 const CANCELLED_BY_HAND = 'To cancel an event or a task of your own, open it and press “Delete”.';
+
+/** "Stop the morning briefing" and "Stop sending me reports every day", but not "Stop the report". */
+const endsBriefings = (request: string): boolean =>
+  /\bbriefings?\b/i.test(request) ||
+  (/\breports?\b/i.test(request) && WANTS_SCHEDULE.test(request));
 
 /** When this is read, VESK has fallen silent, as it does at every request. */
 export const ONLY_SILENT =
@@ -167,6 +208,9 @@ export function answerWithoutStop(request: string): string {
   const stop = stopIn(request);
   if (stop === 'speech') return ONLY_SILENT;
   if (stop !== 'one thing') return '';
+  if (endsBriefings(request)) {
+    return `Nothing was stopped. To end briefings that come regularly, untick them under “Scheduled briefings” ${onReportsPage()}.`;
+  }
   return ABOUT_RECORDS.test(request) ? `${CANCELLED_BY_HAND} ${NOTHING_STOPPED}` : NOTHING_STOPPED;
 }
 

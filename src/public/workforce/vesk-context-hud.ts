@@ -38,6 +38,9 @@ export interface ContextHUD {
   clear(): void;
 }
 
+const REVIEW_FOLLOWS =
+  'AI employees now write the review. You will find it under More, AI Workforce, among the receipts.';
+
 const keyOf = ({ organizationId, userId, activity, recordId, revision }: CoachProposal): string =>
   [organizationId, userId, activity, recordId ?? '', revision].join(':');
 
@@ -208,8 +211,8 @@ export function mountVESKContextHUD({
         return;
       }
       notify(message);
-      const missing = whyNotBegun(manager);
-      if (missing) notify(missing);
+      const next = manager.mission ? REVIEW_FOLLOWS : whyNotBegun(manager);
+      if (next && !earlier) notify(next);
       dismissed.add(keyOf(proposal));
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;

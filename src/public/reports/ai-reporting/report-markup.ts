@@ -1,6 +1,5 @@
 // The head of the reports page, the member's reports, and one of them in full.
 
-import { findVeskDesktop } from '../../common/desktop-bridge.js';
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
@@ -8,6 +7,7 @@ import { CLOSE_BUTTON } from '../../ui/dialogs.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { foldedOnPhone } from '../../ui/phone.js';
+import { wayToReports } from '../../voice/next-steps.js';
 import { UNCOUNTED } from '../reporting-engine/sections.js';
 import { MISSING_BRIEFING } from './missing-briefing.js';
 import { speechPlace } from './speech.js';
@@ -60,12 +60,6 @@ function reportCard({ id, values }: MaterializedRecord): Markup {
   </article>`;
 }
 
-/** On the desktop the button at the top opens the voice window, which doesn't lead to this page. */
-const wayToVesk = (): string =>
-  findVeskDesktop()
-    ? 'open More, Universal AI Bridge, press “Speak to VESK about AI providers”'
-    : 'press VESK at the top of the page';
-
 export const reportsSection = (
   reports: readonly MaterializedRecord[],
   longList: DrawLongList,
@@ -91,7 +85,7 @@ export const reportsSection = (
             No reports created yet. Generate your first briefing from synchronized organization records.
           </p>`
     }
-    <p class="muted">This page is in no menu. To come back to your reports, ${wayToVesk()} and ask for the briefing.</p>
+    <p class="muted">This page is in no menu. To come back to your reports, ${wayToReports()}.</p>
   </section>`;
 
 /** The sections of which a report counts all records, with the names of their counts. */

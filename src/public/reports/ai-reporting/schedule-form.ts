@@ -146,6 +146,7 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       <div><button>Save reporting schedule</button></div>
       <p class="message error" role="alert"></p>
     </form>
+    <p class="muted">New briefings wait for you on this page. No notice or e-mail tells you of them.</p>
     <small class="muted">
       <span id="${NODES_PART}">${nodesPart(status)}</span> Scheduled speech is optional and requires an
       active authorized device, sound permission and sufficient RAM. No substitute voice is used.

@@ -4,6 +4,7 @@ import {
   adviceOnAnswer,
   adviceOnHearing,
   adviceOnOrder,
+  adviceOnReport,
   WHAT_MONITORING_DOES,
 } from '../next-steps.js';
 import { wantsOnlyWords } from '../only-words.js';
@@ -32,9 +33,10 @@ export async function adviceBelow(session: HudSession, result: HudTurnResult, re
   const hearing = isHeard ? adviceOnHearing(result.text) : '';
   const notStored = result.type === 'answer' && result.notStored;
   const notAsked = result.type !== 'switch' && asksProviders(request) && NOT_ASKED;
+  const onReport = result.type === 'report' && adviceOnReport(request);
   const notDone = result.type === 'answer' && !wantsOnlyWords(request);
   return {
-    text: [notAsked, notStored, advice, hearing].filter(Boolean).join(' '),
-    mustBeSeen: Boolean(notAsked || notStored || notDone || hearing),
+    text: [notAsked, notStored, advice, onReport, hearing].filter(Boolean).join(' '),
+    mustBeSeen: Boolean(notAsked || notStored || notDone || hearing || onReport),
   };
 }

@@ -12,6 +12,7 @@ import {
   adviceOnAnswer,
   adviceOnHearing,
   adviceOnOrder,
+  adviceOnReport,
   adviceOnStop,
   adviceOnSwitch,
   answerWithoutStop,
@@ -157,13 +158,13 @@ const switched = ({ name }: Organization, order: string): Outcome => ({
   status: 'Organization context changed; private workspaces remain separate',
 });
 
-async function report({ organization: { name }, onReport, say }: Turn): Promise<Outcome> {
+async function report({ text, organization: { name }, onReport, say }: Turn): Promise<Outcome> {
   say(`Preparing a source-backed report from ${name}`);
   await onReport();
   return {
     answer: html`${lines(
       `VESK reports are now available for ${beforeStop(name)}. Open the report and choose Listen to VESK for approved voice playback.`,
-    )}${advice('Close this dialog to read it. No menu leads to the reports: to see them again later, ask for the briefing.')}`,
+    )}${advice('Close this dialog to read it. No menu leads to the reports: to see them again later, ask for the briefing.')}${advice(adviceOnReport(text, 'on the same page'))}`,
     status: 'Organization-specific report created or opened',
   };
 }

@@ -82,6 +82,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
     const answer = answers[requests.length - 1];
     return answer ? route.fulfill(answer) : route.continue();
   });
+  await page.clock.install();
   const ask = onPage.getByRole('button', { name: 'Request specialist review' });
   for (const outcome of [
     'VESK review not assigned: VESK_MANAGER: Stopped by the owner',
@@ -93,6 +94,10 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
     await noticed(page, outcome);
   }
   await noticed(page, /^Nothing of this has begun/);
+  await page.clock.runFor(5000);
+  assert.match(await page.locator('#statusLine').innerText(), /“Start monitoring”/, 'can be read');
+  await page.clock.runFor(10_000);
+  assert.equal(await page.locator('#statusLine').textContent(), '');
   await onPage.waitFor({ state: 'detached' });
   assert.equal(requests.length, 5);
   assert.match(JSON.stringify(requests[4]), /without review\. \(.*\d{4}\)"/);
@@ -164,4 +169,13 @@ test('nobody is asked to repeat an order that belongs to the organization they h
   release();
   await noticed(page, /^This was ordered before/);
   assert.deepEqual(questions, []);
+
+  await switchTo(id);
+  Object.assign(manager, { executionStatus: 'queued-autonomous-internal-work' });
+  await addNote();
+  await editor.getByLabel('Title').fill('Boats');
+  await editor.getByRole('button', { name: 'Save changes' }).click();
+  await onPage.getByText('for “Boats”').click();
+  await onPage.getByRole('button', { name: 'Request specialist review' }).click();
+  await noticed(page, /You will find it under More, AI Workforce/);
 });
