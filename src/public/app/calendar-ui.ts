@@ -1,5 +1,6 @@
 // The schedule: a month of events, and the list of one day.
 
+import { isUuid } from '../common/identifiers.js';
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { html, type Markup } from '../ui/markup.js';
@@ -65,6 +66,7 @@ function dayRow(event: MaterializedRecord): Markup {
     <span>
       <b>${title}</b>
       <small class="muted number">${field(event, 'time') || 'All day'}</small>
+      ${isUuid(event.values.woventMeetingRoomId) && html`<small class="muted">Video meeting. To join it, open “More” and then “Messenger &amp; Meetings”.</small>`}
     </span>
     <button type="button" class="quiet" data-edit="event" data-id="${event.id}" aria-label="Edit: ${title}">Edit</button>
   </li>`;

@@ -38,6 +38,7 @@ export function renderPanel({ status, refusal, roomId, isMuted, isCameraOff }: P
       ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
     </div>
     ${STAGE_PLACE}
+    ${!isIdle && html`<p class="muted meeting-note">To invite people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.</p>`}
     <details class="meeting-entry" data-key="${roomId}">
       <summary>${isIdle ? 'Join with a meeting ID' : 'Meeting ID and other meetings'}</summary>
       <div class="stack tight">

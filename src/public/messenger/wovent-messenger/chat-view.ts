@@ -184,6 +184,7 @@ export function renderChat(chat: Chat): Markup {
         </details>
         <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
         ${list}
+        <p class="muted">Nobody is alerted to a new message or meeting invitation. People see it when they open this page.</p>
       </div>
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
         <h2 id="chatTitle" class="truncate" tabindex="-1">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>

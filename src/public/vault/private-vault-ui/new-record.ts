@@ -123,7 +123,8 @@ export function newProtectedFile(vault: VaultAccess): void {
   const chooser = html`<label class="field">
     <span>Protected PDF, JPEG, PNG, Word or Excel file (maximum 2 MB)</span>
     <input type="file" required accept="${ATTACHMENT_TYPES.flatMap(({ endings }) => endings).join()}" />
-  </label>`;
+  </label>
+  <p class="muted">If a scan is larger, scan it again at 150 dpi, or save its pages as separate files.</p>`;
   const dialog = openVaultDialog(
     'New protected document',
     form(

@@ -576,7 +576,7 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   await noticed(bens.page, /^This change remains on this device/);
 });
 
-test('on a day with many meetings, the agenda leaves out those that are over', async (t) => {
+test('on a day with many meetings, the agenda leaves out those that are over, and the calendar says where to join', async (t) => {
   const { open, ada } = await startClub(t);
   const evening = new Date();
   evening.setHours(18, 0);
@@ -590,6 +590,9 @@ test('on a day with many meetings, the agenda leaves out those that are over', a
     await adas.page.locator('.row:has([data-messenger-join-room]) b').allTextContents(),
     ['10', '11', '12', '13', '14', '15', '16', '17', '19'].map((hour) => `At ${hour}`),
   );
+  await goTo(adas.page, 'schedule');
+  const meeting = adas.page.locator('.calendar .row', { hasText: 'At 19' });
+  await meeting.getByText('To join it, open').waitFor();
 });
 
 test('a request that is never answered doesn’t silence the messenger', async (t) => {
