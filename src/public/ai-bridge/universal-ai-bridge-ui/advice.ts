@@ -8,7 +8,9 @@ import { isLocalProvider } from '../provider-table.js';
 export const placed = (text: string): string =>
   isOnThisComputer() ? text : text.replace(/\bthis (?:computer|device)\b/, 'the node’s computer');
 
-const NOT_PAID = 'A subscription to its chat doesn’t pay for the API.';
+// Whoever uses the organization’s connection has neither its key nor an account at the service.
+const WHO_PAYS =
+  'If the connection is the organization’s, the owner has to do this. A subscription to the service’s chat doesn’t pay for the API.';
 const ALL_THOUGHT =
   'The model has sent no text. One that thinks first may use up the whole length of its answer for that. Connect a model that thinks less.';
 const GOES_BY_WORDS =
@@ -21,12 +23,12 @@ const NOT_WHOLE =
 const ADVICE: readonly (readonly [failure: RegExp, outside: string, ollama: string])[] = [
   [
     / HTTP 429$/,
-    `The AI service takes no more requests from you for now. Wait a few minutes. If that doesn’t help, check there that your account for the API has credit. ${NOT_PAID}`,
+    `The AI service takes no more requests from you for now. Wait a few minutes. If that doesn’t help, check there that your account for the API has credit. ${WHO_PAYS}`,
     'Ollama has too much to do. Try again in a few minutes.',
   ],
   [
     / HTTP 4\d\d$/,
-    `The AI service has refused the request. Check there that the API key is valid, that the model has exactly the ID that was entered here, and that your account for the API has credit. ${NOT_PAID}`,
+    `The AI service has refused the request. Check there that the API key is valid, that the model still exists and has exactly the ID that was entered here, and that your account for the API has credit. ${WHO_PAYS}`,
     'Ollama may not have this model. Type “ollama list” in a terminal on this computer to see the exact names of those that it has. “ollama pull” and a name downloads another one.',
   ],
   [

@@ -94,8 +94,12 @@ function connectedMarkup({ status }: PageState): Markup {
         ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
         : html`<p class="message">No provider is connected in this organization.</p>`
     }
+    ${connected.length > 0 && REPLACING}
     ${delegationMarkup(connected)}`;
 }
+
+// The form starts with a personal connection. Saved like that, a new key leaves the organization’s old one in use.
+const REPLACING = html`<p class="message">To replace a key or a model, connect the service again, with the same “Connection” and the same boxes as before.</p>`;
 
 const CONDITIONS = html`<p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
   <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>`;

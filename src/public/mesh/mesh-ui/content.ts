@@ -42,11 +42,11 @@ const isOver = ({ status, expiresAt }: NodeView): boolean =>
 /** What a worker needs from people before it gets work. */
 function adviceOnNode(node: NodeView): string {
   if (isOver(node)) {
-    return 'Its seven days are over, so it gets no more work. Revoke it, and enroll it again.';
+    return 'Its seven days are over, so it gets no more work until the owner revokes it and enrolls it again.';
   }
   // This device's clock may be wrong by more than that, so the member judges.
   return node.status === 'pending'
-    ? 'It has to be activated within 15 minutes. After that, revoke it, and enroll it again.'
+    ? 'It has to be activated within 15 minutes. After that, the owner has to revoke it and enroll it again.'
     : '';
 }
 
@@ -61,7 +61,7 @@ export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =
       `One-time challenge: ${challenge}`,
       `Activate: ${WORKER_COMMAND} activate <worker-identity-folder> ${node.id} ${gateway ?? location.origin} ${challenge}`,
     ].join('\n')}</pre>
-    <p>Type the command in Wovent’s folder on that computer, with the folder of the worker’s keys in place of &lt;worker-identity-folder&gt;. Then type it again with “serve” in place of “activate”: the worker takes work only while that runs.</p>
+    <p>Type the command in Wovent’s folder on that computer, with the folder of the worker’s keys in place of &lt;worker-identity-folder&gt;. Then type it again with “serve” in place of “activate”: the worker takes work only while that runs, and has to be enrolled again every seven days.</p>
   </section>`;
 
 const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
@@ -83,10 +83,10 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
 /** What an open job needs from people, since neither state ever ends by itself. */
 function adviceOn({ status, createdAt, dueAt }: JobView): string {
   if (status === 'queued' && Date.now() - Date.parse(dueAt) > OFFERED_MS) {
-    return 'No worker took this within 24 hours, and none will any more. Revoke its worker, and you can order it again.';
+    return 'No worker took this within 24 hours, and none will any more. Once the owner has revoked its worker, you can order it again.';
   }
   if (status === 'leased' && Date.now() - Date.parse(createdAt) > LEASE_MS) {
-    return 'A worker has three minutes. If this takes longer, it has failed: revoke the worker or restart the node, and order it again.';
+    return 'A worker has three minutes. If this takes longer, it has failed. Once the owner has revoked the worker, or the node was restarted, you can order it again.';
   }
   return '';
 }
