@@ -115,7 +115,6 @@ export function calendarView(events: readonly MaterializedRecord[]): Markup {
       </header>
       ${ofDay.length > 0 && html`<ul class="rows">${ofDay.map(dayRow)}</ul>`}
     </section>
-    <small class="muted">Nobody is notified or reminded of an event, so tell whoever is to come.</small>
   </div>`;
 }
 

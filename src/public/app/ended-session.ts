@@ -17,7 +17,7 @@ export function watchSession(
     const hasEnded = ended.token === token && performance.now() - ended.at < HOLDS_FOR_MS;
     if (token === '' || !hasEnded) return null;
     return {
-      text: 'Your session has ended, so the others don’t see what you write here. Copy what you haven’t saved or sent, then reload this page and sign in again. What you have saved stays on this device.',
+      text: 'Your session has ended. Copy what you haven’t saved or sent, then reload this page and sign in again. Until then, the others don’t see what you have saved here.',
     };
   });
 

@@ -176,9 +176,8 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
         'Written in two versions',
         html`
           <p class="muted">
-            A device was offline, two people saved at the same moment, or an older change went in again. One
-            version stands. This was written too, and is missing now. What you leave as it is won’t be
-            offered again.
+            Another version has replaced this, for example because a device was offline. What you leave as it is
+            won’t be offered again.
           </p>
           <ul class="rows">${entries.map((each, index) => entry(workspace, each, index))}</ul>
           <div class="actions">

@@ -27,15 +27,8 @@ const WHAT_TO_KEEP_OUT = html`<p>
 const CAUTION = html`<section class="panel caution standing">${SHARED} ${WHAT_TO_KEEP_OUT}</section>`;
 const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
 
-/** What people look for on a page and don't find there, with the way on. */
-const WAYS_ON: ReadonlyMap<string, string> = new Map([
-  ['tasks', 'Nobody is notified or reminded of a task, so tell whoever is to do it.'],
-  ['files', 'To upload a file, open “More” and then “Documents”.'],
-  [
-    'approvals',
-    'Nobody is notified of a request, so tell whoever decides. They open it, write the decision under “Details”, and set “Status” to “Completed”.',
-  ],
-]);
+/** Uploaded files are what most people look for on the page of files. */
+const WAY_TO_UPLOADS = html`<p>To upload a file, open “More” and then “Documents”.</p>`;
 
 const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
@@ -121,9 +114,8 @@ const members = (isBelowRecords: boolean): Markup => html`<section
       View human names, access levels, and each person’s designation in this organization.
     </p>
     <p class="muted">
-      Adding somebody to this page doesn’t let them into Wovent. For that, the owner or an admin presses
-      “Invite people” at the top (in a narrow window, the person with a plus). Deleting somebody here doesn’t
-      shut them out either. The owner does that under “View registered people”.
+      The owner or an admin lets people in with <span class="icon" data-icon="invite"></span> “Invite people” at
+      the top. The owner removes them under “View registered people”.
     </p>
   </div>
   <button type="button" data-home="members">View registered people</button>
@@ -185,12 +177,11 @@ export function renderSection(
   const atEnd = (all: readonly MaterializedRecord[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
 
-  const wayOn = WAYS_ON.get(page);
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
     <div class="lead">
       <p>${records.length} shared ${type} item(s)</p>
-      ${wayOn !== undefined && html`<p>${wayOn}</p>`}
+      ${page === 'files' && WAY_TO_UPLOADS}
       ${moreBelow(own, limit)}
     </div>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>

@@ -28,8 +28,8 @@ const NOTICES: readonly (readonly [kind: WaitingKind, text: (count: number) => s
     'unshared',
     (count) =>
       count === 1
-        ? 'A change of yours is only on this device, since viewers can’t share changes. The others don’t see it.'
-        : `${count} changes of yours are only on this device, since viewers can’t share changes. The others don’t see them.`,
+        ? 'A change of yours is only on this device, since viewers can’t share changes.'
+        : `${count} changes of yours are only on this device, since viewers can’t share changes.`,
   ],
 ];
 

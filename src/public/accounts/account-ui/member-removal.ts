@@ -67,10 +67,9 @@ export function renderRemoval(
   return html`<details class="removal">
     <summary>Remove a member for good</summary>
     <p class="muted">
-      The organization gets a new key, so that nothing written afterwards opens for them. This
-      happens on the node’s machine while the node is stopped; docs/remove-a-member.md says how.
-      If somebody else runs the node, send them the command.
-      The command names the data folder of
+      Copy the command for whoever runs Wovent’s node. It works while the node is stopped;
+      docs/remove-a-member.md says how. The organization gets a new key, so that nothing written
+      afterwards opens for the former member. The command names the data folder of
       ${findDesktopLogin() ? 'the desktop program' : html`<code>npm start</code>`}; change that if
       the node was started in another way.
     </p>

@@ -46,8 +46,8 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
 const wayOut = (isOwner: boolean): Markup =>
   html`<p class="muted">${
     isOwner
-      ? 'You stay the owner. If somebody else is to take over, ask whoever runs Wovent’s node. The file docs/accounts.md in Wovent’s folder says how to hand the organization on.'
-      : 'Only the owner can change designations and access. If you want to leave the organization, ask its owner to remove you.'
+      ? 'To make somebody else the owner, ask whoever runs Wovent’s node. If you run it, see docs/accounts.md in Wovent’s folder.'
+      : 'Only the owner can change designations and access. To leave the organization, ask its owner to remove you.'
   }</p>`;
 
 /** Makes the function that opens the members dialog; `selfChanged` runs after a change to oneself. */

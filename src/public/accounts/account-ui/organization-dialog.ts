@@ -59,7 +59,7 @@ export function createOrganizationDialog({
     const { displayName, email } = session.user ?? {};
     show(
       joinsAs,
-      html`You are joining as <b>${displayName}</b> (${email}). If the invitation is for somebody else, or went to another address of yours, sign out first.`,
+      html`You are joining as <b>${displayName}</b> (${email}). If another person or address was invited, sign out first.`,
     );
     if (code !== undefined) invitation.value = code;
     if (!dialog.open) dialog.showModal();

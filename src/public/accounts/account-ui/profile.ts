@@ -21,10 +21,6 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
           Your verified name follows this email login into every Wovent organization. Your job title
           and access role are set separately by each organization.
         </p>
-        <p class="muted">
-          To change your password, ask whoever runs Wovent’s node for a recovery code. Then press
-          “Switch account”, and below the sign-in “Have an email recovery code? Reset password”.
-        </p>
         <form class="stack">
           <div class="field">
             <label for="profileFullName">Full name</label>
@@ -52,6 +48,10 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
             />
             <small id="profilePreferredNameHint">${HINT}</small>
           </div>
+          <p class="muted">
+            To change your password, ask whoever runs Wovent’s node for a recovery code. Then press
+            “Switch account”, and below the sign-in “Have an email recovery code? Reset password”.
+          </p>
           <div class="actions">
             <button type="button" class="quiet" data-dialog-action="close">Close</button>
             <button class="primary">Save identity</button>

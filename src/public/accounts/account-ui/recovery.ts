@@ -13,8 +13,8 @@ const CONTENT = html`<p class="muted">
     memberships and encrypted data remain unchanged. Codes expire and cannot be reused.
   </p>
   <p>
-    No code comes by itself. Ask whoever runs Wovent’s node for one. If you run it yourself, the file
-    docs/accounts.md in Wovent’s folder says how to make one.
+    No code comes by itself: ask whoever runs Wovent’s node for one. If you run it, see docs/accounts.md
+    in Wovent’s folder.
   </p>
   <form class="stack">
     <label class="field">

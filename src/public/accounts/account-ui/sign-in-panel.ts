@@ -48,7 +48,7 @@ const REMEMBER_BOX = html`<label class="check">
 const ADVICE: ReadonlyMap<string, string> = new Map([
   [
     'login 401',
-    'If you have forgotten your password, ask whoever runs Wovent’s node for a recovery code. If you don’t have an account here yet, choose “Create account” under “Access”.',
+    'Forgotten your password? Ask whoever runs Wovent’s node for a recovery code. New here? Choose “Create account” under “Access”.',
   ],
   ['register 409', 'If it is yours, choose “Sign in” under “Access”.'],
 ]);

@@ -80,8 +80,8 @@ const parentRequest = (
   <p class="muted">
     ${
       open
-        ? html`Your request to ${nameOf(open.exchange.to)} is still open. Wovent doesn’t notify its owner: ask them to open “Organization hierarchy & VESK” and answer. Until then you can’t ask anybody else.`
-        : 'You can ask one organization at a time, and can’t take the request back. Until its owner has answered, you can’t ask anybody else.'
+        ? html`Your request to ${nameOf(open.exchange.to)} is still open, and you can’t ask anybody else before its owner has answered. Wovent doesn’t notify them, so ask them to open “Organization hierarchy & VESK” and answer.`
+        : 'You can’t take a request back, or ask another organization before its owner has answered.'
     }
   </p>
   <div class="stack choice-or-id">

@@ -18,6 +18,17 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
   itemPurchaseGroup: isPurchase,
 };
 
+/** What people expect of such a record, and have to do themselves. */
+const HINTS: ReadonlyMap<string, string> = new Map([
+  ['task', 'Nobody is notified or reminded, so tell people yourself.'],
+  ['event', 'Nobody is notified or reminded, so tell people yourself.'],
+  [
+    'approval',
+    'Nobody is notified, so tell whoever decides. They write the decision under “Details” and set “Status” to “Completed”.',
+  ],
+  ['member', 'Adding or deleting a role changes nobody’s access to Wovent.'],
+]);
+
 interface ItemForm {
   /** Shows a record's values in the fields that its type has. */
   fill(type: string, values: Readonly<Record<string, unknown>>): void;
@@ -100,6 +111,7 @@ export function createItemForm(): ItemForm {
   > = { ...fields, ...purchase };
   const texts = [fields.title, fields.owner, fields.body, purchase.unit];
   const limits = new Map(texts.map((field) => [field, field.maxLength]));
+  const hint = byId('itemHint', HTMLElement);
   let shownType = '';
 
   /**
@@ -129,6 +141,8 @@ export function createItemForm(): ItemForm {
           control.disabled = group.hidden;
         }
       }
+      hint.textContent = HINTS.get(type) ?? '';
+      hint.hidden = !HINTS.has(type);
       // To Safari a half-entered date is the same as none, and would stay when none is written over it.
       for (const field of [fields.date, fields.time]) {
         const { type: kind } = field;
@@ -145,6 +159,7 @@ export function createItemForm(): ItemForm {
       makeRoom();
     },
     setReadOnly(isReadOnly) {
+      hint.hidden ||= isReadOnly;
       for (const control of Object.values(controls)) {
         // A list can't be made read-only. Disabled texts could be neither scrolled nor copied.
         if (control instanceof HTMLSelectElement) control.disabled ||= isReadOnly;

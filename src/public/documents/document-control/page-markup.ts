@@ -173,7 +173,7 @@ function uploadSection({ workspace, activity, classification, reports }: PageSta
       <summary>
         <b>Upload options</b>
         <small class="muted truncate">${chosen?.[1]}</small>
-        <small class="${!link && 'muted'}">The next file ${link ? `will be linked to ${link.title}` : 'is linked to no activity'}</small>
+        <small class="${!link && 'muted'}">Next file: ${link ? `linked to ${link.title}` : 'not linked'}</small>
       </summary>
       <div class="stack">
         <div class="field-columns">
@@ -244,8 +244,6 @@ export function documentsMarkup(state: PageState, drawList: DrawLongList): Marku
           ? 'An archived version can’t be changed or deleted any more.'
           : 'To have a document approved or a draft deleted, ask the owner or an admin.'
       }
-    </small>
-    <small class="muted">
       Document approval identifies an organization reviewer; it is not a legal signature, retention certification or professional attestation. A new version is a separate, hash-verified encrypted document entry.
     </small>`;
 }

@@ -32,8 +32,8 @@ const FORM = html`<form class="stack">
     <small id="templateBodyHint">At least ${SHORTEST_BODY} characters</small>
   </div>
   <small class="muted">
-    Shared with members of this organization only. Do not include restricted records. Everybody can use the
-    template at once, without a review. It can’t be changed or deleted later.
+    Shared with members of this organization only. Do not include restricted records. Everybody can use it at
+    once, and nobody can change or delete it later.
   </small>
   <div class="actions">
     <p class="message error" role="alert"></p>

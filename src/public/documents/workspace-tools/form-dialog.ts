@@ -63,13 +63,15 @@ const formMarkup = ({ category, fields }: FormTemplate): Markup =>
   html`${CLOSE_BUTTON}
     <p class="muted">${category}</p>
     <p class="muted">
-      Every member can read a saved form, and it can’t be deleted: what is confidential belongs in Protected
-      Records. Nobody is notified, and nothing is added to the tasks or the calendar, so tell whoever has to
-      act.
+      Every member can read a saved form, and nobody can delete it. What is confidential belongs in Protected
+      Records.
     </p>
     <form class="stack">
       <label class="field"><span>Record title</span><input name="title" maxlength="140" required autofocus /></label>
       <div class="field-columns">${fields.map(fieldOf)}</div>
+      <p class="muted">
+        Nobody is notified, and nothing is added to the tasks or the calendar, so tell whoever has to act.
+      </p>
       <div data-conflict hidden></div>
       <div class="actions">
         <p class="message error" role="alert"></p>

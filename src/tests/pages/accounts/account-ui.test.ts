@@ -107,7 +107,7 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   // The owner sees her and gives her a designation and other rights; she can change neither.
   await account.click();
   await dialog.getByRole('button', { name: 'Members & roles' }).click();
-  await dialog.getByText('how to hand the organization on').waitFor();
+  await dialog.getByText('To make somebody else the owner').waitFor();
   const designation = dialog.getByLabel('Grace Hopper job designation');
   await designation.fill('  Treasurer ');
   await designation.press('Enter');

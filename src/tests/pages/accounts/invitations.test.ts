@@ -28,7 +28,7 @@ test('an invitation is shown as a code, as a QR link of a shared service, and ma
   const qr = dialog.getByRole('img', { name: 'Scannable HTTPS invitation' });
   await invite.click();
   await qr.waitFor();
-  await dialog.getByText('Wovent is at https://wovent.test. Send this address').waitFor();
+  await dialog.getByText('Send the address too: https://wovent.test').waitFor();
   const width = await qr.evaluate((image: HTMLImageElement) => image.naturalWidth);
   // A QR code is a square of 17 modules and four more for each version. Each module is five pixels
   // wide here.

@@ -76,13 +76,13 @@ test('two owners link their organizations, hand work over, and part again', asyn
   const parent = await openHierarchy(node.address, { token: club.stranger });
 
   await parent.dialog.getByText(harbour.id).waitFor();
-  await child.dialog.getByText('can’t take the request back').waitFor();
+  await child.dialog.getByText('can’t take a request back').waitFor();
   await child.dialog.getByLabel('Parent organization ID').fill(` ${harbour.id} `);
   await child.press('Request parent link');
   await child.dialog.getByText('Awaiting parent approval').waitFor();
   const asks = /Rowing club asks to become part of Harbour <b> · owner Example · .*\d/;
   await child.dialog.getByText(asks).waitFor();
-  await child.dialog.getByText('Your request to Harbour <b> is still open.').waitFor();
+  await child.dialog.getByText('Your request to Harbour <b> is still open').waitFor();
   await child.dialog.getByLabel('Parent organization ID').fill(harbour.id);
   await child.press('Request parent link');
   await child.status.getByText('One pending parent request per organization').waitFor();

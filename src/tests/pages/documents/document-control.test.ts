@@ -384,10 +384,10 @@ test('a file goes only where it was meant to go', async (t) => {
   await choose(UPLOAD, 'payroll.pdf', 'x', async () => {
     await classification.selectOption('protected');
     await write(['event', 'regatta', { title: 'Regatta' }]);
-    await page.getByText('The next file is linked to no activity').waitFor();
+    await page.getByText('Next file: not linked').waitFor();
     await page.getByLabel('Link to activity').selectOption('regatta');
   });
-  await page.getByText('The next file will be linked to Regatta').waitFor();
+  await page.getByText('Next file: linked to Regatta').waitFor();
   await notice(
     'Select Protected Records for confidential, youth, medical, payroll and legal records',
   );
