@@ -85,7 +85,7 @@ function whereToHear(question: string): string {
   if (/\bmonitor(?:ing)?\b/i.test(question)) {
     return 'To have VESK look for work by itself, say “Start monitoring”. To end that, say “Stop monitoring”.';
   }
-  if (ABOUT_BRIEFINGS.test(question)) return 'To see your briefings, say “Give me the briefing”.';
+  if (ABOUT_BRIEFINGS.test(question)) return `To see your briefings in Wovent, ${wayToReports()}.`;
   if (ABOUT_REVIEWS.test(question)) return 'To hear what waits for review, say “Status”.';
   if (ABOUT_RECORDS.test(question)) return 'To hear what is due, say “Give me the briefing”.';
   return ABOUT_PROGRESS.test(question) ? 'To hear how far the AI work is, say “Status”.' : '';
@@ -142,14 +142,23 @@ export const toldUnanswered = (request: string): string => request && `Not answe
 /** A word in another script than Latin. A single letter, such as "π", is not worth a line. */
 const OTHER_SCRIPT = /(?:(?!\p{Script=Latin})\p{L}){2}/u;
 
+/** A briefing with as many events or tasks as one can name. Overdue tasks leave no room there for today's. */
+const FULL_BRIEFING =
+  /^(?:Upcoming schedule\.(?:\n\d{4}-.*){8}|Tasks requiring attention\.(?:\n.*; (?:un)?assigned.*){8})/m;
+
 /**
  * Below a text that can be heard. The standard voice skips what it can't say, and of an answer in
  * Russian or Chinese nothing is left but the sentence in front of it.
  */
-export const adviceOnHearing = (text: string): string =>
-  OTHER_SCRIPT.test(text)
-    ? 'VESK’s voice speaks English, and may leave out what is not in Latin letters. Read it here.'
-    : '';
+export function adviceOnHearing(text: string): string {
+  const lines = [
+    FULL_BRIEFING.test(text) &&
+      'Tasks or events may be missing: a briefing names at most eight of each, the earliest first. Tasks and Calendar have them all.',
+    OTHER_SCRIPT.test(text) &&
+      'VESK’s voice speaks English, and may leave out what is not in Latin letters. Read it here.',
+  ];
+  return lines.filter(Boolean).join(' ');
+}
 
 const ORDERS = new RegExp(`^${LEAD_IN}${OTHER_ORDER}\\b`);
 /** Below the answer to "Switch to Choir and write an offer", which only switches. */
@@ -165,7 +174,7 @@ export const wayToReports = (): string =>
       ? 'open More, Universal AI Bridge, press “Speak to VESK about AI providers”'
       : 'press VESK at the top of the page'
   } and ask for the briefing`;
-const onReportsPage = (): string => `on the page with your reports: ${wayToReports()}`;
+const onReportsPage = (): string => `on the page with your reports in Wovent: ${wayToReports()}`;
 
 /** "Send me the briefing every morning", "I want the report at 6:30" and "No more reports". */
 const WANTS_SCHEDULE =
@@ -173,15 +182,15 @@ const WANTS_SCHEDULE =
 
 /** "Email the briefing to Ben" and "Print the report", but not "Send me the briefing". */
 const WANTS_PASSED_ON = /\b(?:e-?mail|mail|forward|share|print|send(?! (?:me|us)\b))\b/i;
-const NOT_PASSED_ON =
-  'Nothing was sent or printed. To pass a briefing on, open it, press “Copy transcript”, and paste it where you need it.';
 
 /** Below a briefing. VESK makes one and does nothing else, whatever was said beside that. */
 export function adviceOnReport(request: string, where = onReportsPage()): string {
+  const notPassedOn =
+    WANTS_PASSED_ON.test(request) &&
+    `Nothing was sent or printed. To pass a briefing on, press “Open report” and “Copy transcript” ${where}.`;
   const onSchedule =
     WANTS_SCHEDULE.test(request) &&
-    `Only this one was made. To get briefings regularly, or to change or end that, use “Scheduled briefings” ${where}.`;
-  const notPassedOn = WANTS_PASSED_ON.test(request) && NOT_PASSED_ON;
+    `Only this one was made. To get briefings regularly, or to change or end that, use “Scheduled briefings” ${notPassedOn ? 'there' : where}.`;
   return [notPassedOn, onSchedule].filter(Boolean).join(' ');
 }
 

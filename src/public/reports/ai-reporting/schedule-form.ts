@@ -93,7 +93,7 @@ export function withoutNode(refusal: string, member: Member): string {
     isAway &&
       (member.role === 'viewer'
         ? 'Save your schedule there, too, since what viewers change stays on their device.'
-        : 'Open this page there once to hand your schedule over.'),
+        : 'If you changed your schedule here, open this page there once to hand it over.'),
     savedSchedule(member).enabled === true
       ? 'Until then, your briefings are made only while Wovent is open.'
       : isAway && 'Until then, the node may go by an earlier one.',
@@ -146,7 +146,7 @@ export function scheduleSection(saved: Saved, status: string): Markup {
       <div><button>Save reporting schedule</button></div>
       <p class="message error" role="alert"></p>
     </form>
-    <p class="muted">New briefings wait for you on this page. No notice or e-mail tells you of them.</p>
+    <p class="muted">New briefings wait for you on this page. They aren’t sent to you.</p>
     <small class="muted">
       <span id="${NODES_PART}">${nodesPart(status)}</span> Scheduled speech is optional and requires an
       active authorized device, sound permission and sufficient RAM. No substitute voice is used.

@@ -7,7 +7,6 @@ import {
   adviceOnReport,
   WHAT_MONITORING_DOES,
 } from '../next-steps.js';
-import { wantsOnlyWords } from '../only-words.js';
 import { whyNotSpoken } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult } from '../vesk-standalone-session.js';
 import { asksProviders } from '../vesk-voice-hud/providers.js';
@@ -19,8 +18,11 @@ const NOT_ASKED =
 export const whySilent = (result: HudTurnResult): string =>
   result.type === 'answer' ? whyNotSpoken(result.receipt) : '';
 
-/** What stands below a result, and whether whoever only listens has to see it. */
-export async function adviceBelow(session: HudSession, result: HudTurnResult, request: string) {
+export async function adviceBelow(
+  session: HudSession,
+  result: HudTurnResult,
+  request: string,
+): Promise<string> {
   let advice = result.type === 'answer' ? adviceOnAnswer(request) : '';
   if (result.type === 'manager') {
     if (result.intent === 'work') {
@@ -34,9 +36,5 @@ export async function adviceBelow(session: HudSession, result: HudTurnResult, re
   const notStored = result.type === 'answer' && result.notStored;
   const notAsked = result.type !== 'switch' && asksProviders(request) && NOT_ASKED;
   const onReport = result.type === 'report' && adviceOnReport(request);
-  const notDone = result.type === 'answer' && !wantsOnlyWords(request);
-  return {
-    text: [notAsked, notStored, advice, onReport, hearing].filter(Boolean).join(' '),
-    mustBeSeen: Boolean(notAsked || notStored || notDone || hearing || onReport),
-  };
+  return [notAsked, notStored, advice, onReport, hearing].filter(Boolean).join(' ');
 }

@@ -74,8 +74,10 @@ export function createDisplay(onModeChanged: () => void) {
       part('linkToggle').ariaExpanded = String(isShown);
     },
 
+    /** What it is opened for stands at its top, and it may have been left further down. */
     showPanel(isShown: boolean): void {
       part('voiceTranscript').hidden = !isShown;
+      part('voiceTranscript').scrollTop = 0;
     },
 
     /** @param organizationName whose records and permissions the answer rests on */
@@ -86,9 +88,16 @@ export function createDisplay(onModeChanged: () => void) {
       part('playReply').hidden = !canBeHeard;
     },
 
-    /** A line below the reply: what it leaves to the member. */
+    /**
+     * A line below the reply: what it leaves to the member. Whoever only listens has to see it too, and
+     * below a long reply nobody would look for it.
+     */
     showAdvice(text: string): void {
-      part('replyAdvice').textContent = text;
+      const advice = part('replyAdvice');
+      advice.textContent = text;
+      if (text === '') return;
+      part('voiceTranscript').hidden = false;
+      advice.scrollIntoView({ block: 'nearest' });
     },
 
     /** A line above the reply that names a request without an answer. */

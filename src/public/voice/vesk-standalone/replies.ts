@@ -29,10 +29,8 @@ export function createReplies(session: HudSession, display: Display, typed: Type
   }
 
   async function advise(result: HudTurnResult, request: string): Promise<void> {
-    const { text, mustBeSeen } = await adviceBelow(session, result, request);
-    if (latest !== result) return;
-    display.showAdvice(text);
-    if (mustBeSeen) display.showPanel(true);
+    const advice = await adviceBelow(session, result, request);
+    if (latest === result) display.showAdvice(advice);
   }
 
   /** Returns whether the result is to be spoken now. */
@@ -41,7 +39,6 @@ export function createReplies(session: HudSession, display: Display, typed: Type
       display.setMode('idle', 'Organization selected', result.message);
       display.showReply(result.message);
       display.showAdvice(result.advice);
-      if (result.advice) display.showPanel(true);
       return false;
     }
     const silence = whySilent(result);

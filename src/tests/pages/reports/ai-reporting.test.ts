@@ -461,7 +461,7 @@ test('whoever saves a schedule elsewhere reads how the node gets it, and hands i
   await away.page.getByRole('button', { name: 'Save reporting schedule' }).click();
   await away.page
     .getByText(
-      'Open this page there once to hand your schedule over. Until then, your briefings are made only while Wovent is open.',
+      'If you changed your schedule here, open this page there once to hand it over. Until then, your briefings are made only while Wovent is open.',
     )
     .waitFor();
   assert.equal(await away.page.getByText(byNode).count(), 0);
