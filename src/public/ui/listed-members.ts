@@ -34,6 +34,7 @@ const ordinal = (place: number): string => ['1st', '2nd', '3rd'][place - 1] ?? `
 const NUMBER = /(?:\s*·\s*\w+ of this name)+$/i;
 const numbered = (name: string, place: number): string =>
   `${name} · ${ordinal(place)} of this name`;
+export const isNumbered = (displayName: string): boolean => NUMBER.test(displayName);
 
 /**
  * Names that share one of these texts pass for each other: they differ only in capitals, or look alike

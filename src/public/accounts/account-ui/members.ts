@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { isNumbered } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isInDialog } from '../../ui/occupied.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
@@ -41,6 +42,14 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
     </form>
     ${isOwner && member.role !== 'owner' && accessChoice(member)}
   </li>`;
+
+/** Some are one person who has made a second account: then the last number is the one to write to. */
+const namesakes = (members: readonly Member[]): Markup | false =>
+  members.some(({ displayName }) => isNumbered(displayName)) &&
+  html`<p class="muted">
+    Members of the same name are numbered in the order in which they joined. Under “My profile”,
+    each can add something to their name.
+  </p>`;
 
 /** Neither leaving nor handing on the organization has a button. */
 const wayOut = (isOwner: boolean): Markup =>
@@ -94,7 +103,7 @@ export function createMembers(
           only to this organization.
         </p>
         <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
-        ${wayOut(isOwner)} ${renderRemoval(organization, members)}
+        ${namesakes(members)} ${wayOut(isOwner)} ${renderRemoval(organization, members)}
         <footer class="dialog-footer">
           <p class="message" role="status"></p>
           <button type="button" data-dialog-action="close">Close</button>

@@ -24,7 +24,11 @@ const HINTS: ReadonlyMap<string, string> = new Map([
   ['event', 'Nobody is notified or reminded, so tell people yourself.'],
   [
     'approval',
-    'Nobody is notified, so tell whoever decides. They write the decision under “Details” and set “Status” to “Completed”.',
+    'All members can read this, but nobody is notified, so tell whoever decides. They write the decision under “Details” and set “Status” to “Completed”.',
+  ],
+  [
+    'expense',
+    'All members can read this. Wages and other private amounts belong in “Protected Records”.',
   ],
   ['member', 'Adding or deleting a role changes nobody’s access to Wovent.'],
 ]);

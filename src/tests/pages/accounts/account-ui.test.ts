@@ -147,6 +147,8 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   assert.ok(await friend.dialog.getByLabel('Grace Hopper job designation').isDisabled());
   await friend.dialog.getByText('ask its owner to remove you').waitFor();
   assert.equal(await friend.dialog.getByRole('button').count(), 1);
+  const namesakes = friend.dialog.getByText('numbered in the order in which they joined');
+  assert.equal(await namesakes.count(), 0);
   await friend.page.keyboard.press('Escape');
 
   // Her name is saved, and she learns why the page doesn't show it yet.
@@ -165,6 +167,13 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   await friend.page.keyboard.type(PASSWORD);
   await friend.page.keyboard.press('Enter');
   await friend.account.getByText('Grace Hopper').waitFor();
+
+  // Two members of one name learn what their numbers mean.
+  const identity = { displayName: 'Ada "Byron"', preferredName: 'Ada' };
+  await node.call('PATCH', '/api/auth/profile', (await friend.storedToken()) ?? '', identity);
+  await friend.account.click();
+  await friend.dialog.getByRole('button', { name: 'Members & roles' }).click();
+  await namesakes.waitFor();
   assert.deepEqual([...faults, ...friend.faults], []);
 });
 
