@@ -83,8 +83,12 @@ export function watchFormerOrganization(
       };
     }
     const closed = store.otherWorkspaces().find(({ id }) => id === formerId);
+    const place =
+      closed && isSameName(closed.name, active.name)
+        ? 'another organization of that name'
+        : `“${active.name}”`;
     return {
-      text: `${closed ? `“${closed.name}”` : 'The organization'}, where you were working, is no longer open to you. This is “${active.name}”.`,
+      text: `${closed ? `“${closed.name}”` : 'The organization'}, where you were working, is no longer open to you. This is ${place}.`,
       otherwise: stay,
     };
   });

@@ -10,7 +10,6 @@ const MS_PER_CHARACTER = 60;
 export function createStatusLine(): Say {
   const line = byId('statusLine', HTMLParagraphElement);
   let clearing: ReturnType<typeof setTimeout> | undefined;
-  let shownAt = 0;
 
   /**
    * Shows the line above everything else. It is moved into the open dialog, if there is one,
@@ -24,6 +23,8 @@ export function createStatusLine(): Say {
   };
 
   const hide = () => {
+    clearTimeout(clearing);
+    delete line.dataset.lasting;
     line.textContent = '';
     document.body.prepend(line);
   };
@@ -37,22 +38,32 @@ export function createStatusLine(): Say {
     true,
   );
 
-  // Whoever goes on has read it, and may look for what it covers.
-  document.addEventListener(
-    'click',
-    () => {
-      if (line.textContent !== '' && performance.now() - shownAt > LEAST_MS) hide();
-    },
-    true,
-  );
+  const coversPlaceOf = (target: EventTarget | null): boolean =>
+    target instanceof Element &&
+    target.getBoundingClientRect().top < line.getBoundingClientRect().bottom;
+
+  // Whoever goes on has read it, and may look for what it covers. What `start-guard.ts` writes there isn't marked
+  // and stays, since the page can't go on then.
+  for (const type of ['click', 'input']) {
+    document.addEventListener(
+      type,
+      ({ target }) => {
+        if ('lasting' in line.dataset && (type === 'click' || coversPlaceOf(target))) hide();
+      },
+      true,
+    );
+  }
 
   return (message, outcome) => {
     clearTimeout(clearing);
-    shownAt = performance.now();
+    delete line.dataset.lasting;
     place();
     if (outcome === 'failure') line.dataset.icon = 'error';
     else delete line.dataset.icon;
     line.textContent = message;
-    clearing = setTimeout(hide, Math.max(LEAST_MS, message.length * MS_PER_CHARACTER));
+    clearing = setTimeout(() => {
+      line.dataset.lasting = '';
+      clearing = setTimeout(hide, message.length * MS_PER_CHARACTER - LEAST_MS);
+    }, LEAST_MS);
   };
 }

@@ -76,6 +76,7 @@ export function createSignInPanel({
   const nameGroup = byId('fullNameGroup', HTMLElement);
   const name = byId('fullName', HTMLInputElement);
   const email = byId('signInEmail', HTMLInputElement);
+  const emailHint = byId('signInEmailHint', HTMLElement);
   const password = byId('signInPassword', HTMLInputElement);
   const message = byId('accountMessage', HTMLElement);
   const rememberBox = elementOf(REMEMBER_BOX);
@@ -85,7 +86,9 @@ export function createSignInPanel({
   function applyMode(): void {
     const isNew = mode.value === 'register';
     nameGroup.hidden = !isNew;
-    byId('signInEmailHint', HTMLElement).hidden = !isNew;
+    emailHint.hidden = !isNew;
+    // Screen readers also read a hidden hint.
+    email.setAttribute('aria-describedby', isNew ? emailHint.id : '');
     name.required = isNew;
     rememberBox.hidden = isNew || !canRemember;
     password.autocomplete = isNew ? 'new-password' : 'current-password';

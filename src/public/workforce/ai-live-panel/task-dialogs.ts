@@ -144,7 +144,7 @@ const WAITING: Markup = html`<div class="stack tight" data-waiting hidden>
 
 const GOES_OUTSIDE = 'ai.bridge.delegate';
 /** The dialog's own text says that the question goes to an engine on this computer. */
-const OUTSIDE: Markup = html`<p class="panel caution" data-outside hidden>This employee may work through an AI service that your organization has connected. Then your question goes there, and the answer can’t be shown here. Assign the work instead, and order it under “Scheduled AI work”.</p>`;
+const OUTSIDE: Markup = html`<p class="panel caution" role="alert" data-outside hidden>This employee may work through an AI service that your organization has connected. Then your question goes there, and the answer can’t be shown here. Assign the work instead, and order it under “Scheduled AI work”.</p>`;
 
 async function warnOfOutside(dialog: OpenDialog, employeeId: string): Promise<void> {
   const nodes = await dialog.call('nodes').catch(() => null);

@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { handOver, signInAs } from '../support/next-member.js';
+import { removeMember } from '../support/removed-member.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
@@ -79,8 +80,10 @@ test('after a reload every page says where one was, until one has chosen', async
 
 test('whoever was in another organization of the same name learns that this is not it', async (t) => {
   const node = await startTestNode(t);
-  const { owner } = await node.foundOrganization();
-  await node.call('POST', '/api/orgs', owner, { name: 'Rowing Club' });
+  const { id, owner, editor } = await node.foundOrganization();
+  for (const member of [owner, editor]) {
+    await node.call('POST', '/api/orgs', member, { name: 'Rowing Club' });
+  }
   const { page } = await openWorkspacePage(browser, node.address, { token: owner });
   await page.getByText('Signed in:').waitFor();
   await choose(page, 'Rowing Club');
@@ -89,6 +92,14 @@ test('whoever was in another organization of the same name learns that this is n
   ]);
   await press(page, 'Go back there');
   assert.equal(await shownIn(page), 'Rowing Club');
+
+  const { page: editors } = await openWorkspacePage(browser, node.address, { token: editor });
+  await editors.getByText('Signed in:').waitFor();
+  await choose(editors, 'Rowing club');
+  await removeMember(node, id, editor);
+  assert.deepEqual(await reload(editors), [
+    '“Rowing club”, where you were working, is no longer open to you. This is another organization of that name.',
+  ]);
 });
 
 test('the next member of the browser isn’t told, and a removed one learns that they can’t go back', async (t) => {

@@ -31,10 +31,38 @@ test('a notice that says what to do next stays until it can be read, or until th
     await page.clock.runFor(12_000);
     assert.equal(await line.textContent(), '');
   }
+  /** Whether a press on the notice reaches what it covers. */
+  const letsThrough = () =>
+    line.evaluate((element) => {
+      const { left, top } = element.getBoundingClientRect();
+      return document.elementFromPoint(left + 20, top + 20) !== element;
+    });
   await show(advice);
   for (const shown of [advice, '']) {
+    assert.equal(await letsThrough(), shown === advice);
     await page.locator('body').dispatchEvent('click');
     assert.equal(await line.textContent(), shown);
     await page.clock.runFor(3000);
   }
+
+  // Typing hides it only where nobody could see what they type.
+  for (const [top, shown] of [
+    ['400px', advice],
+    ['0', ''],
+  ] as const) {
+    await show(advice);
+    await page.clock.runFor(3000);
+    await page.evaluate((top) => {
+      const field = document.createElement('input');
+      Object.assign(field.style, { position: 'fixed', top });
+      document.body.append(field);
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    }, top);
+    assert.equal(await line.textContent(), shown);
+  }
+
+  // What `start-guard.ts` writes when the page can't go on has no end.
+  await line.evaluate((element, advice) => element.replaceChildren(advice), advice);
+  await page.locator('body').dispatchEvent('click');
+  assert.equal(await line.textContent(), advice);
 });

@@ -170,7 +170,11 @@ test('whoever wants more than one briefing of VESK learns how to do that', () =>
     adviceOnReport('E-mail the briefing to Ben'),
     /^Nothing was sent.*“Copy transcript” on the page with your reports/,
   );
-  for (const request of ['Give me this morning’s briefing', 'Send me the report']) {
+  for (const request of [
+    'Give me this morning’s briefing',
+    'Send me the report',
+    'Give me a report on everything',
+  ]) {
     assert.equal(adviceOnReport(request), '', request);
   }
   assert.match(answerWithoutStop('Stop the daily briefing'), /“Scheduled briefings”/);

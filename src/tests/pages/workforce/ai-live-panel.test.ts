@@ -322,14 +322,14 @@ test('what an editor writes is no AI work, and what they reword waits for review
   const manager = (await records('ai-employee')).find(({ values }) => values.name === 'VESK');
   await writeAs(
     editor,
-    ['ai-training', lesson?.id ?? '', { title: 'Boat care', employeeName: 'Nobody' }],
-    ['ai-training', randomUUID(), { employeeId: 'gone', employeeName: 'Nobody' }],
+    ['ai-training', lesson?.id ?? '', { title: 'Boat care', employeeName: 'Zora' }],
+    ['ai-training', randomUUID(), { employeeId: 'gone', employeeName: 'Zora' }],
     ['ai-employee', manager?.id ?? '', { trainingDelegationEnabled: true }],
   );
   // A lesson names whom it is for, and only those in charge have lessons delegated.
   await queue.getByText('Eve · lesson · pending').waitFor();
   await queue.getByText('Former employee').waitFor();
-  assert.equal(await page.getByText('Nobody').count(), 0);
+  assert.equal(await page.getByText('Zora').count(), 0);
   const delegation = page.locator('#aiDelegation .figure', { hasText: 'VESK manager' });
   assert.equal(await delegation.locator('b').textContent(), 'Off');
   await write(['ai-employee', manager?.id ?? '', { trainingDelegationEnabled: true }]);
