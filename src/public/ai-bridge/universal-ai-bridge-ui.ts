@@ -120,6 +120,8 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
       state.request?.keep({ typed, before: {} });
     }
     noteOnlyCopy();
+    // What the form says about models and keys depends on the service.
+    if (target.id === 'bridgeProvider') onUpdated();
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {
       state.ticked[target.checked ? 'add' : 'delete'](target.value);

@@ -8,7 +8,7 @@ import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import {
   failureAdvice,
   lacksGrant,
-  WHERE_TO_ASK,
+  WHO_ASKS_WHERE,
   WHO_MAY_ASK,
   withReason,
 } from '../workforce/why-not-asked.js';
@@ -115,7 +115,7 @@ const HOW_LONG =
  */
 export function setupAdviceFor(refusal: string): string {
   if (TOO_LATE.test(refusal)) return HOW_LONG;
-  if (isForNodesComputer(refusal)) return WHERE_TO_ASK;
+  if (isForNodesComputer(refusal)) return WHO_ASKS_WHERE;
   if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
   if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
   return NOT_SET_UP.test(refusal) || lacksGrant(refusal)

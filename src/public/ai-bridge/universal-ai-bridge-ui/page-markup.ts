@@ -10,7 +10,7 @@ import {
   LONGEST_PROMPT,
   type Purpose,
 } from '../bridge-answers.js';
-import { UNIVERSAL_AI_PROVIDERS } from '../provider-table.js';
+import { isLocalProvider, UNIVERSAL_AI_PROVIDERS } from '../provider-table.js';
 import { adviceOn, placed } from './advice.js';
 import { COORDINATION_BOX, type Draft, type FieldId } from './draft.js';
 import { briefingMarkup, receiptMarkup } from './results-markup.js';
@@ -70,10 +70,12 @@ const WAY_OUT = html`<div class="spread">
   <button type="button" data-bridge-action="disconnect">Disconnect</button>
 </div>`;
 
-const WHERE_FROM =
-  'You find the model ID and the API key on the AI service’s website for developers, where the API is paid for separately. Ollama (from ollama.com) runs on this computer and needs no key: type “ollama list” in a terminal to see its models.';
+const FROM_SERVICE =
+  'The model ID and the API key come from the AI service’s website for developers, where the API is paid for separately.';
+const FROM_OLLAMA =
+  'Ollama (from ollama.com) runs on this computer and needs no key. Type “ollama list” in a terminal to see its models.';
 
-const TURNS = html`<p class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</p>`;
+const TURNS = html`<small class="muted">The node asks one AI service at a time, for all its organizations. Your request may have to wait for others.</small>`;
 
 /** What an approval for VESK means for the employees. They only learn that something is missing. */
 function delegationMarkup(connected: readonly ListedConnection[]): Markup | false {
@@ -82,7 +84,7 @@ function delegationMarkup(connected: readonly ListedConnection[]): Markup | fals
   if (others.length > 0) {
     return html`<p class="message error">VESK can use only one connection. While several are approved for it, AI employees get no work done. Disconnect the others, or save them again without that approval.</p>`;
   }
-  return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate. The others get no work done. “Node permissions” doesn’t give this one; docs/ai-bridge.md says how. To have all of them work as before, disconnect this service.</p>`;
+  return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate; docs/ai-bridge.md says how to give it. To have all of them work as before, disconnect this service.</p>`;
 }
 
 function connectedMarkup({ status }: PageState): Markup {
@@ -120,7 +122,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
         <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${draft.bridgeModel}" />
       </label>
     </div>
-    <small class="muted">${placed(WHERE_FROM)}</small>
+    <small class="muted">${isLocalProvider(draft.bridgeProvider) ? placed(FROM_OLLAMA) : FROM_SERVICE}</small>
     ${list(draft, 'bridgeScope', 'Connection', SCOPES)}
     <div class="bridge-credential">
       <label class="field">
@@ -183,7 +185,7 @@ function coordinationPanel(
   });
   return html`<section class="panel stack">
     ${heading('VESK coordinates AI providers', 'Select one to three permitted providers. VESK will speak the attributed results using the existing VESK voice only. The full provider responses remain available in writing, and Corra review is a separate human-approved step.')}
-    ${boxes.length > 0 && html`<p class="muted">VESK sends them the request that stands under “Run an AI assignment”, once you have ticked the box below it.</p>`}
+    ${boxes.length > 0 && html`<small class="muted">VESK sends them the request under “Run an AI assignment”. Tick the box there, too.</small>`}
     <div class="stack tight">
       ${boxes.length > 0 ? boxes : html`<p class="message">Connect your authorized AI services above before assigning them to VESK.</p>`}
     </div>

@@ -19,8 +19,9 @@ const output = (text: string): Markup => html`<div class="output" tabindex="0">$
 const CUT_OFF = html`<p class="muted" data-icon="warning">The AI service stopped before the end of this answer.</p>`;
 
 /** Nothing keeps what a provider has answered, and phones load a page again that was out of sight for a while. */
-const PASSING = html`<small class="muted">An answer stays here only until the next one comes, or until this page is closed or loaded again. Save or copy what you need.</small>`;
-const NOBODY_ASKED = html`<small class="muted">Saving asks nobody for a review, not even Corra. Tell whoever is to do it.</small>`;
+const PASSING =
+  'This answer isn’t kept. Save or copy it before you ask again, or close or reload Wovent.';
+const NOBODY_ASKED = 'Saving asks nobody for a review, not even Corra. Tell whoever is to do it.';
 
 const fold = (summary: string, text: string, isCutOff = false): Markup =>
   html`<details class="fold"><summary>${summary}</summary>${output(text)}${isCutOff && CUT_OFF}</details>`;
@@ -53,8 +54,7 @@ export function briefingMarkup(
       <button type="button" class="${!speech?.isHeard && 'quiet'}" data-icon="stop" data-bridge-action="stop-vesk">Stop VESK audio</button>
       ${draft && canSave && html`<button type="button" data-bridge-action="corra-review-draft">Save draft for Corra review</button>`}
     </div>
-    ${PASSING}
-    ${draft && canSave && NOBODY_ASKED}
+    <small class="muted">${PASSING} ${draft && canSave && NOBODY_ASKED}</small>
     <p class="message" role="status">${speech && (speech.isHeard ? 'VESK is reading out this briefing.' : 'Preparing VESK’s voice…')}</p>
     ${speech?.isHeard === false && html`<progress aria-label="Preparing VESK’s voice"></progress>`}
     <small class="muted">No provider voice impersonation. All provider conclusions remain unverified until reviewed.</small>
@@ -84,7 +84,7 @@ const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
       <button type="button" data-bridge-action="save-task">Create review task</button>
       <button type="button" data-bridge-action="save-training">Submit lesson for review</button>
     </div>
-    ${NOBODY_ASKED}
+    <small class="muted">${NOBODY_ASKED}</small>
   </div>`;
 
 export const receiptMarkup = (
@@ -99,7 +99,7 @@ export const receiptMarkup = (
     </header>
     ${output(text || 'Model returned a tool proposal without standalone prose.')}
     ${textIsCutOff && CUT_OFF}
-    ${PASSING}
+    <small class="muted">${PASSING}</small>
     ${proposals.map(proposalMarkup)}
     ${canSave ? saveMarkup(learnersOf(workspace)) : html`<p class="message">Editing access is required to save reviewed model work.</p>`}
   </section>`;

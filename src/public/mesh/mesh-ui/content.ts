@@ -72,10 +72,13 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
         <label class="field"><span>AI employee</span><select name="employeeId" required>${employees.map(({ id, values }) => option(id, values.name, textOf(values.role) || 'AI employee'))}</select></label>
         <label class="field"><span>Node label</span><input name="label" required maxlength="90" placeholder="Private AI compute node" /></label>
       </div>
+      <div class="stack tight">
+        <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent.</small>
+        <small>In Wovent’s folder there, type: <code>${WORKER_COMMAND} init ~/wovent-worker</code></small>
+        <small class="muted">The file docs/mesh.md in that folder says how a worker on another computer reaches the node.</small>
+      </div>
       <label class="field"><span>Ed25519 public signing key</span><textarea name="signingPublicKey" required rows="2" spellcheck="false"></textarea></label>
       <label class="field"><span>X25519 public encryption key</span><textarea name="encryptionPublicKey" required rows="2" spellcheck="false"></textarea></label>
-      <small class="muted">Generate keys on the worker machine with mesh-worker init. Do not paste its private keys into Wovent. The file docs/mesh.md in Wovent’s folder says what a worker on another computer needs to reach the node.</small>
-      <small>In Wovent’s folder there, type: <code>${WORKER_COMMAND} init ~/wovent-worker</code></small>
       <div class="cluster"><button class="primary">Enroll worker for AI reasoning</button></div>
     </form>
   </details>`;
@@ -163,7 +166,7 @@ export function listingContent(
         <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
         <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
-        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer and finds a language model there. The file docs/mesh.md in Wovent’s folder has the commands.</small>
+        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer and finds a language model there: see docs/mesh.md in Wovent’s folder.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>
     </details>

@@ -87,9 +87,12 @@ export const nodesPart = (status: string): string =>
 /** Why the node has not taken the schedule, how it gets it, and what becomes of the briefings until then. */
 export function withoutNode(refusal: string, member: Member): string {
   if (!isForNodesComputer(refusal)) return UNAVAILABLE + refusal;
+  const reason = UNAVAILABLE + withPlace(refusal);
+  const hasSaved = getRecord(member.workspace.ops, 'ai-report-config', member.userId) !== null;
+  if (!hasSaved) return reason;
   const isAway = !isOnThisComputer();
   const lines = [
-    UNAVAILABLE + withPlace(refusal),
+    reason,
     isAway &&
       (member.role === 'viewer'
         ? 'Save your schedule there, too, since what viewers change stays on their device.'

@@ -222,7 +222,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   const dialog = panel.shell('Delegate approved AI work');
   dialog.show(
     form(
-      html`<p>${BEGINS_LATER}</p>`,
+      html`<p class="muted">${BEGINS_LATER}</p>`,
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'The work then stands under “Tasks”. Nobody is notified, so tell them.' })}

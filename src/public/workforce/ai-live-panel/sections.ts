@@ -49,7 +49,8 @@ export function operationsSection(
     liveButton('supervise', `Scheduled AI work${assigned}`),
     liveButton('autonomy', 'Autonomous AI workforce'),
   ];
-  return html`<section class="panel workforce-section">
+  // On a phone, nothing but the title would be left of it for those who have none of its buttons.
+  return html`<section class="panel workforce-section ${!shown.canManage && 'introduction'}">
     ${heading('VESK · Organization Intelligence', 'Approved local CPU-model execution · software-signed audit receipts')}
     ${shown.canManage && html`<div class="cluster operations-bar">${bar}</div>`}
     <small class="muted footnote introduction">VESK is the organization-scoped coordinator. Requests run only with approved evidence; work results require human review.</small>

@@ -48,8 +48,7 @@ const KINDS: readonly Choice[] = [
 
 const lessonForm = (name: string, tracks: readonly Choice[]): Markup =>
   form(
-    html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed.</p>`,
-    html`<p>Only ${name} learns this. Teach it to every other employee who needs it too.</p>`,
+    html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed. Only ${name} learns it: teach others separately.</p>`,
     html`<div class="field-columns">
       ${choiceField('Training track', 'moduleId', tracks)}
       ${choiceField('Teaching material type', 'kind', KINDS)}
@@ -179,7 +178,7 @@ function employeeRecordDialog(
   const dialog = page.shell(kind.title);
   dialog.show(
     form(
-      html`<p>${kind.lead}</p>`,
+      html`<p class="muted">${kind.lead}</p>`,
       choiceField('Employee', 'employeeId', choices, { chosen, isGiven: true }),
       kind.fields,
       actions(submitButton(kind.button)),
@@ -201,7 +200,7 @@ function employeeRecordDialog(
 export const addReference = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Add an organizational knowledge reference',
-    lead: 'This only counts a source: no page shows it again, and AI employees can’t open it. To keep it for your colleagues, write a note. To teach AI employees what it says, press “Train” on their card.',
+    lead: 'This only counts a source: no page shows it again, and AI employees can’t open it. Keep it for colleagues in a note, and teach it to AI employees with “Train” on their card.',
     fields: [
       textField('Source title', 'title', { required: true, max: 180 }),
       textField('Wovent document ID / approved path / source URL', 'reference', {

@@ -455,7 +455,9 @@ test('whoever saves a schedule elsewhere reads how the node gets it, and hands i
   const away = await openThroughGateway(browser, node.address, owner);
   t.after(() => away.page.context().close());
   await openReports(away.page);
-  await away.page.getByText('Until then, the node may go by an earlier one.').waitFor();
+  await away.page.getByText('Background schedule unavailable').waitFor();
+  // Nothing has been saved that could be handed over.
+  assert.equal(await away.page.getByText('Open this page there once').count(), 0);
   await away.page.getByLabel('Enable automatic VESK reporting').check();
   await away.page.getByLabel('End-of-day report time').fill('23:59');
   await away.page.getByRole('button', { name: 'Save reporting schedule' }).click();
@@ -469,6 +471,7 @@ test('whoever saves a schedule elsewhere reads how the node gets it, and hands i
   const viewers = await openThroughGateway(browser, node.address, viewer);
   t.after(() => viewers.page.context().close());
   await openReports(viewers.page);
+  await viewers.page.getByRole('button', { name: 'Save reporting schedule' }).click();
   await viewers.page.getByText('Save your schedule there, too').waitFor();
 
   const { page } = await openWindow(owner, 'overview');
