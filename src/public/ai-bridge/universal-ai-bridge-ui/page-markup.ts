@@ -71,7 +71,7 @@ const WAY_OUT = html`<div class="spread">
 </div>`;
 
 const FROM_SERVICE =
-  'The model ID and the API key come from the AI service’s website for developers, where the API is paid for separately.';
+  'The model ID and the API key come from the AI service’s website for developers, where the API is paid for separately. Limit your costs there: Wovent doesn’t.';
 const FROM_OLLAMA =
   'Ollama (from ollama.com) runs on this computer and needs no key. Type “ollama list” in a terminal to see its models.';
 
