@@ -1,9 +1,7 @@
 // A person's decision on one receipt, and the follow-up work made from an approved one.
 
-import { fieldsOf, listOf } from '../../common/fields.js';
 import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
-import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { byOrigin } from '../ordered-work.js';
@@ -35,6 +33,7 @@ import {
   tickedOf,
 } from '../workbench/taught-knowledge.js';
 import { required, type Workbench } from '../workbench.js';
+import { quotesRemain, rejectedSources } from './answer-sources.js';
 import { assignmentChanges } from './finished-work.js';
 import type { ManyCommits } from './idle-receipts.js';
 import { companyLeads, scanFindings } from './maker-evidence.js';
@@ -78,24 +77,6 @@ function taughtText(response: unknown): Markup {
 /** The knowledge in force that earlier approvals of a receipt have made. */
 const taughtBy = (panel: Workbench, id: string): Records =>
   panel.roster().knowledge.filter((each) => each.values.sourceWorklogId === id && isInForce(each));
-
-/** What an answer rests on and has been taken back since. Approving it would bring that back. */
-function rejectedSources(panel: Workbench, { values }: MaterializedRecord): Markup | false {
-  const { training, knowledge } = panel.roster();
-  const cited = new Set(
-    listOf(values.sourceHashes).map((entry) =>
-      typeof entry === 'string' ? entry : fieldsOf(entry).id,
-    ),
-  );
-  const titles = [...training, ...knowledge]
-    .filter((source) => source.values.reviewState === 'rejected')
-    .filter((source) => cited.has(source.id) || cited.has(source.values.sourceSha256))
-    .map((source) => `“${textOf(source.values.title)}”`);
-  return (
-    titles.length > 0 &&
-    warning(`This answer rests on what has been rejected since: ${titles.join(', ')}.`)
-  );
-}
 
 async function approve(panel: ReviewPanel, dialog: OpenDialog, log: Worklog) {
   const { id, values } = log;
@@ -190,6 +171,7 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
     ${!isMembers && scanFindings(log)}
     ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${!isMembers && rejectedSources(panel, log)}
+    ${!isMembers && quotesRemain(panel, log)}
     ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}
     <div data-derived ${derived.length === 0 && html`hidden`}>
       ${

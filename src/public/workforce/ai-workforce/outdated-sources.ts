@@ -1,12 +1,12 @@
 // What else has to go when a lesson is decided on: with a rejected one, what VESK was taught from it; with
-// an approved correction, the lessons that it corrects, and what VESK was taught from those.
+// an approved one, the lessons that it corrects or replaces, and what VESK was taught from those.
 
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
 import { byLikeness } from '../same-matter.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { fold } from '../workbench/markup.js';
-import { employeeOf, isInForce, type Records } from '../workbench/roster.js';
+import { employeeOf, isInForce, isPending, type Records } from '../workbench/roster.js';
 import {
   namesOfSources,
   sourceBoxes,
@@ -17,6 +17,8 @@ import type { WorkforcePage } from './page.js';
 
 /** From here on, two lessons are taken to be about the same matter. */
 const SAME_MATTER = 0.5;
+/** Enough to ask whether a new lesson replaces an older one, since nothing is ticked then. */
+const NEAR_MATTER = 0.3;
 /** A text that repeats all lessons must not get all of them ticked. */
 const MOST_TICKED = 3;
 
@@ -31,11 +33,16 @@ const DECISIONS = {
 } as const;
 type Decision = keyof typeof DECISIONS;
 
-function correctedBoxes(name: string, close: Records, others: Records): Markup {
+function correctedBoxes(
+  name: string,
+  isCorrection: boolean,
+  close: Records,
+  others: Records,
+): Markup {
   return html`<fieldset class="stack tight">
-    <legend>Which lessons does this correct?</legend>
-    <small class="muted">${name} goes by all approved lessons. If you approve this correction, what is ticked is rejected.</small>
-    ${close.length > 0 && sourceBoxes('corrected', close, true)}
+    <legend>${isCorrection ? 'Which lessons does this correct?' : 'Does this replace an older lesson?'}</legend>
+    <small class="muted">${name} goes by all approved lessons. If you approve this ${isCorrection ? 'correction' : 'one'}, what is ticked is rejected.</small>
+    ${close.length > 0 && sourceBoxes('corrected', close, isCorrection)}
     ${others.length > 0 && fold(`${close.length > 0 ? 'Other lessons' : 'Lessons'} of ${name} (${others.length})`, sourceBoxes('corrected', others, false))}
   </fieldset>`;
 }
@@ -44,16 +51,17 @@ export async function findOutdated(page: WorkforcePage, lesson: Lesson) {
   const { training, knowledge, employees } = page.roster();
   const isOthers = ({ id, values }: Lesson): boolean =>
     id !== lesson.id && values.employeeId === lesson.values.employeeId;
-  const corrected =
-    lesson.values.kind === 'correction'
-      ? byLikeness(
-          lesson,
-          [...training, ...knowledge].filter((each) => isOthers(each) && isInForce(each)),
-        )
-      : [];
-  const sources = corrected.map(({ source }) => source);
-  const alike = corrected.filter(({ share }) => share >= SAME_MATTER).length;
+  // Most people teach a changed rule as one more lesson, and the old one would still be quoted.
+  const isCorrection = lesson.values.kind === 'correction';
+  const compared = byLikeness(
+    lesson,
+    [...training, ...knowledge].filter((each) => isOthers(each) && isInForce(each)),
+  );
+  const least = isCorrection ? SAME_MATTER : NEAR_MATTER;
+  const alike = compared.filter(({ share }) => share >= least).length;
   const close = Math.min(alike, MOST_TICKED);
+  const isAsked = isCorrection || (isPending(lesson) && close > 0);
+  const sources = isAsked ? compared.map(({ source }) => source) : [];
   const names = await namesOfSources(page.workspace()?.ops ?? [], [lesson, ...sources]);
 
   /** What VESK was taught from the sources that a decision rejects. */
@@ -67,7 +75,7 @@ export async function findOutdated(page: WorkforcePage, lesson: Lesson) {
 
   return {
     markup: html`<div class="stack" data-outdated>
-      ${sources.length > 0 && correctedBoxes(employeeOf(lesson, employees), sources.slice(0, close), sources.slice(close))}
+      ${sources.length > 0 && correctedBoxes(employeeOf(lesson, employees), isCorrection, sources.slice(0, close), sources.slice(close))}
       <div data-taught="approve"></div>
       <div data-taught="reject"></div>
     </div>`,

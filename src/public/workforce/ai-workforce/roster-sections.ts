@@ -240,7 +240,11 @@ export function rosterSection(
     const remark = block
       ? html`<small role="status">${textOf(block.message)}${isRevokedByEditor && ' An editor did this. To undo it, press “Edit” and then “Save employee”.'}</small>`
       : hasOnlyCharter &&
-        html`<small class="muted" role="status">Knows only the charter of its role. Teach it how your organization works.</small>`;
+        html`<small class="muted" role="status">${
+          standing.hasPendingLesson
+            ? 'Its lesson waits for approval under “Learning & review center”.'
+            : 'Knows only the charter of its role. Teach it how your organization works.'
+        }</small>`;
     if (isPhone()) {
       return html`<article class="card employee" data-key="${id}" tabindex="-1">
         <header>${name}${drawn(true)}</header>
