@@ -66,7 +66,7 @@ function dayRow(event: MaterializedRecord): Markup {
     <span>
       <b>${title}</b>
       <small class="muted number">${field(event, 'time') || 'All day'}</small>
-      ${isUuid(event.values.woventMeetingRoomId) && html`<small class="muted">Video meeting. To join it, open “More” and then “Messenger &amp; Meetings”.</small>`}
+      ${isUuid(event.values.woventMeetingRoomId) && html`<small class="muted">Video meeting, by the clock of whoever set its time. To join it, open “More” and then “Messenger &amp; Meetings”.</small>`}
     </span>
     <button type="button" class="quiet" data-edit="event" data-id="${event.id}" aria-label="Edit: ${title}">Edit</button>
   </li>`;

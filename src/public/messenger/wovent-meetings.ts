@@ -34,6 +34,7 @@ interface Meeting {
   room: Room | null;
   isMuted: boolean;
   isCameraOff: boolean;
+  hasTurn: boolean;
 }
 
 const missing = (kind: string): string =>
@@ -160,6 +161,7 @@ export function createWoventMeetings(options: Surroundings) {
 
     const { iceServers, hasTurn } = await networkConfiguration(owner.orgId, token);
     if (meeting !== current) return;
+    meeting.hasTurn = hasTurn;
     if (!hasTurn)
       notices.push(
         'No TURN configured: Internet calls across restrictive networks may not connect',
@@ -215,6 +217,7 @@ export function createWoventMeetings(options: Surroundings) {
       room: null,
       isMuted: false,
       isCameraOff: false,
+      hasTurn: false,
     };
     current = meeting;
     addEventListener('beforeunload', askBeforeLeaving);
@@ -302,7 +305,15 @@ export function createWoventMeetings(options: Surroundings) {
       return current?.roomId ?? '';
     },
     render: (): Markup =>
-      renderPanel({ status, refusal, roomId: '', isMuted: false, isCameraOff: false, ...current }),
+      renderPanel({
+        status,
+        refusal,
+        roomId: '',
+        isMuted: false,
+        isCameraOff: false,
+        hasTurn: false,
+        ...current,
+      }),
     /** Whether the click was on one of its controls; it is then handled. */
     click({ target }: MouseEvent): boolean {
       const control =

@@ -85,6 +85,6 @@ export function noteMarkup(note: BlockNote | undefined, fixed: readonly string[]
   if (!isNoted && fixed.length === 0) return html``;
   return html`<div class="sheet-note" role="status">
     ${isNoted && lastNote(note)}
-    ${fixed.length > 0 && html`<p>Formulas that Wovent can't calculate became fixed values in ${namesOf(fixed)}.</p>`}
+    ${fixed.length > 0 && html`<p>Formulas that Wovent can't calculate became fixed values in ${namesOf(fixed)}. Tell the others, because only you see this line.</p>`}
   </div>`;
 }

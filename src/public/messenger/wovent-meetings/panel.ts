@@ -1,5 +1,6 @@
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { PEER_ENDED } from './room.js';
 import { STAGE_PLACE } from './stage.js';
 
 export const PANEL = 'meetingPanel';
@@ -13,11 +14,20 @@ interface PanelState {
   readonly roomId: string;
   readonly isMuted: boolean;
   readonly isCameraOff: boolean;
+  /** Whether the node names a server that connects different networks. */
+  readonly hasTurn: boolean;
 }
 
 const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
 
-export function renderPanel({ status, refusal, roomId, isMuted, isCameraOff }: PanelState): Markup {
+const INVITE =
+  'To invite people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.';
+/** Without a TURN server, people in different places can join as often as they like. */
+const UNREACHABLE =
+  'If joining again doesn’t help, your networks can’t reach each other without a TURN server. Ask whoever runs Wovent’s node to set one up. The file docs/messenger.md in Wovent’s folder says how.';
+
+export function renderPanel(state: PanelState): Markup {
+  const { status, refusal, roomId, isMuted, isCameraOff, hasTurn } = state;
   const isIdle = roomId === '';
   const control = (action: string, icon: IconName, label: string, kind = ''): Markup =>
     html`<button type="button" class="${kind}" data-icon="${icon}" data-meeting-action="${action}" ${isIdle && html`disabled`}>${label}</button>`;
@@ -38,7 +48,7 @@ export function renderPanel({ status, refusal, roomId, isMuted, isCameraOff }: P
       ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
     </div>
     ${STAGE_PLACE}
-    ${!isIdle && html`<p class="muted meeting-note">To invite people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.</p>`}
+    ${!isIdle && html`<p class="muted meeting-note">${status === PEER_ENDED && !hasTurn ? UNREACHABLE : INVITE}</p>`}
     <details class="meeting-entry" data-key="${roomId}">
       <summary>${isIdle ? 'Join with a meeting ID' : 'Meeting ID and other meetings'}</summary>
       <div class="stack tight">

@@ -9,7 +9,7 @@ import { LONGEST_MEETING_FRAME } from '../meeting-limits.js';
 import type { Owner } from '../surroundings.js';
 import { connectPeer, type Peer, type PeerOptions } from './peer.js';
 
-const PEER_ENDED = 'Connection to a participant ended; retry joining if necessary';
+export const PEER_ENDED = 'Connection to a participant ended; retry joining if necessary';
 
 export const roomTitle = (roomId: string): string => `Meeting ${roomId.slice(0, 8)}`;
 

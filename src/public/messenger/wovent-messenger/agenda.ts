@@ -77,7 +77,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
         </label>
         <label class="field"><span>Date</span><input type="date" name="date" ${FOUR_DIGIT_YEAR} required /></label>
         <label class="field"><span>Time</span><input type="time" name="time" required /></label>
-        <p class="muted">The time is by your clock. Members in other time zones see the same time, with your name beside it.</p>
+        <p class="muted">The time is by your clock. Members in other time zones see the same time, so name your city in the title.</p>
         <button>Schedule encrypted organization meeting</button>
       </form>
     </details>

@@ -387,6 +387,7 @@ test('an offer whose answer would be too long costs only its sender', async (t) 
   ].join('\r\n');
   adas.send({ type: 'offer', to: userId, data: { type: 'offer', sdp } });
   await shows('Connection to a participant ended');
+  await shows('Ask whoever runs Wovent’s node');
   const cems = await enter(cem);
   assert(Array.isArray(cems.joined.participants) && cems.joined.participants.includes(userId));
   await shows('Another organization member joined');
