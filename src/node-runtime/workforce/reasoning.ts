@@ -30,6 +30,8 @@ export interface EvidenceItem {
   readonly content: string;
   readonly approved: true;
   readonly sourceType?: string;
+  /** When a lesson was written, in milliseconds */
+  readonly taughtAt?: number;
 }
 
 /** What role standards and legal standards have in common. */

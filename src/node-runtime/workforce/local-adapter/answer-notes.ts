@@ -6,6 +6,8 @@ import { NEAREST, NOTHING_MATCHES } from '../../../public/workforce/work-text.js
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
 /** Above the quotes that answer a question. */
 export const FROM_LESSONS = 'From what I was taught:';
+/** After the title of a lesson that is quoted beside an older one on the same matter */
+export const NEWER = ' (newer)';
 /** When neither the question's words nor the model led to an answer. */
 export const WITHHELD = 'I answer questions from what I was taught.';
 /** Stood there before, also above quotes. */
@@ -31,6 +33,7 @@ const NOTES = [
 
 /** A quote of its own, which would be quoted once more. */
 const QUOTE = /^“([^“”]+)”$/gm;
+const NEWER_MARK = / \(newer\)(?=:\n“)/g;
 
 export function withoutNotes(answer: string): string {
   const paragraphs = answer.split('\n\n');
@@ -43,5 +46,5 @@ export function withoutNotes(answer: string): string {
     );
   });
   const text = own.join('\n\n');
-  return own.length < paragraphs.length ? text.replace(QUOTE, '$1') : text;
+  return own.length < paragraphs.length ? text.replace(NEWER_MARK, '').replace(QUOTE, '$1') : text;
 }

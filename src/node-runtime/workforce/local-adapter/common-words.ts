@@ -118,7 +118,7 @@ export const GREETING =
  * number is just a number where people write it down.
  */
 export const ASKING_PHRASE =
-  /\b(?:(?:what|which) da(?:te|y)s?|how long|show (?:me|us)|(?:tele)?phone(?= number))\b/gi;
+  /\b(?:(?:what|which) da(?:te|y)s?|how (?:far|high|long)|show (?:me|us)|(?:tele)?phone(?= number))\b/gi;
 
 /** Words that say how to answer, not what about. They count in a passage and not in a question. */
 export const ASKING_WORDS = wordSet(`

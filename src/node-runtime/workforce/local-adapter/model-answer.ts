@@ -14,6 +14,7 @@ import { TO_CHECK } from './answer-notes.js';
 import { draftNote } from './draft-note.js';
 import { withoutEcho } from './echo.js';
 import { planWithModel } from './model-plan.js';
+import { withNewerLessons } from './newer-lessons.js';
 import { type Order, readOrder } from './order.js';
 import { bestPassages, type Passage } from './passages.js';
 import { fitPrompt, UNANSWERED } from './prompt.js';
@@ -54,11 +55,12 @@ function passagesBehind(said: string, task: string, sources: readonly Source[]):
   const words = [...askedTerms(said).keys()];
   // A model that begins by repeating the question has found no answer.
   if (words.length === 0 || said.includes(UNANSWERED) || said.startsWith(task)) return [];
-  return bestPassages(sources, [...askedTerms(`${task}\n${said}`).keys()]).filter(
+  const behind = bestPassages(sources, [...askedTerms(`${task}\n${said}`).keys()]).filter(
     ({ stems, titleStems }) =>
       words.filter((word) => isAmong(word, stems) || isAmong(word, titleStems)).length >=
       words.length * LEAST_TAKEN,
   );
+  return withNewerLessons(behind, sources, []);
 }
 
 /** A model that has nothing to say repeats who it is. */

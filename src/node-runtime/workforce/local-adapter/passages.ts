@@ -17,7 +17,7 @@ const LEAST_SHARE = 0.45;
 /** No passage has such a share of a question with many words, so this much weight is enough as well. */
 const ENOUGH_WORDS = 1.5;
 /** A further passage that adds none of the question's words must be about as good as the best. */
-const NEARLY_AS_GOOD = 0.85;
+export const NEARLY_AS_GOOD = 0.85;
 
 type Text = Pick<Source, 'title' | 'content'>;
 
@@ -28,9 +28,11 @@ export interface Passage<From extends Text = Source> {
   readonly pieces: readonly Piece[];
   readonly stems: ReadonlySet<string>;
   readonly titleStems: ReadonlySet<string>;
+  /** Whether it stands beside what an older lesson says on the same matter */
+  readonly isNewer?: boolean;
 }
 
-interface Scored<From extends Text = Source> {
+export interface Scored<From extends Text = Source> {
   readonly passage: Passage<From>;
   readonly score: number;
   /** The asked words that the passage or its title has, without those that an answer needn't have. */

@@ -16,12 +16,14 @@ import { readTaskText } from '../task-text.js';
 import {
   ASK_FOR_TEXT,
   FROM_LESSONS,
+  NEWER,
   NO_MODEL,
   NOT_MENTIONED,
   ONLY_ONE_LEARNS,
   RECORDS_ELSEWHERE,
   WITHHELD,
 } from './answer-notes.js';
+import { withNewerLessons } from './newer-lessons.js';
 import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';
 import { bestPassages, type Passage } from './passages.js';
@@ -74,7 +76,8 @@ function quoteBlocks(passages: readonly Passage[], request: ReasoningRequest): s
     const own = passages.filter((passage) => passage.source === source);
     const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
     const quote = `“${shortened(quoteOf(own.flatMap(({ pieces }) => pieces)), longest)}”`;
-    return `${title}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
+    const mark = own.some(({ isNewer }) => isNewer) ? NEWER : '';
+    return `${title}${mark}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
   });
 }
 
@@ -128,8 +131,9 @@ function quotedAnswer(
 }
 
 function passagesFor(request: ReasoningRequest): Passage[] {
-  const asked = askedTerms(readOrder(request).task);
-  return bestPassages(taughtSources(request), [...asked.keys()]);
+  const asked = [...askedTerms(readOrder(request).task).keys()];
+  const sources = taughtSources(request);
+  return withNewerLessons(bestPassages(sources, asked), sources, asked);
 }
 
 /** The answer to a question with the passages that were found for it. */

@@ -17,7 +17,7 @@ import {
 import { taughtText } from '../taught-text.js';
 import { AdapterFailure } from './failure.js';
 
-export type Source = StandardItem;
+export type Source = StandardItem & Pick<EvidenceItem, 'taughtAt'>;
 
 export interface Draft {
   readonly answer: string;
@@ -35,7 +35,14 @@ const isRequest = is.object({
   question: is.text(),
   assignmentTitle: is.optional(is.text()),
   roleInstructions: is.optional(is.text()),
-  evidence: is.list(is.object({ ...row, organizationId: is.text(), approved: is.oneOf(true) })),
+  evidence: is.list(
+    is.object({
+      ...row,
+      organizationId: is.text(),
+      approved: is.oneOf(true),
+      taughtAt: is.optional(is.number()),
+    }),
+  ),
   roleStandards: standards,
   legalStandards: standards,
 });
@@ -51,11 +58,11 @@ export function readRequest(input: string): ReasoningRequest {
   return request as ReasoningRequest;
 }
 
-function sourceOf({ id, title, content, sourceType }: EvidenceItem): Source {
+function sourceOf({ id, title, content, sourceType, taughtAt }: EvidenceItem): Source {
   // A text that was cut can be one shorter than the limit, since a surrogate pair is never split.
   const wasCut = sourceType === TRAINING_SOURCE && content.length >= LONGEST_SENT_LESSON - 1;
   const text = taughtText(wasCut ? brokenOff(content) : content);
-  return { id, title, content: text, sha256: sha256Hex(content) };
+  return { id, title, content: text, sha256: sha256Hex(content), ...(taughtAt && { taughtAt }) };
 }
 
 /** The organization's own evidence, best first, and then the role's standards. */

@@ -119,6 +119,7 @@ export function approvedEvidence(log: Log, employeeId: string, max = 8): Evidenc
     const { id, values } = source;
     const { content } = values;
     if (!LessonKind(values.kind) || !LessonText(content) || !isApproved(source)) continue;
+    const taughtAt = Date.parse(textOf(values.submittedAt));
     rows.push({
       organizationId: orgId,
       id,
@@ -126,6 +127,7 @@ export function approvedEvidence(log: Log, employeeId: string, max = 8): Evidenc
       content: cutText(content, LONGEST_SENT_LESSON),
       approved: true,
       sourceType: TRAINING_SOURCE,
+      ...(taughtAt > 0 && { taughtAt }),
     });
   }
   return rows;
