@@ -87,7 +87,7 @@ function delegationMarkup(connected: readonly ListedConnection[]): Markup | fals
   return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate; docs/ai-bridge.md says how to give it. To have all of them work as before, disconnect this service.</p>`;
 }
 
-function connectedMarkup({ status }: PageState): Markup {
+function connectedMarkup({ status }: PageState, canSave: boolean): Markup {
   if (!status) return html``;
   const { connected, damaged } = status;
   return html`<h3>Connected providers (${connected.length})</h3>
@@ -96,9 +96,13 @@ function connectedMarkup({ status }: PageState): Markup {
         ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
         : html`<p class="message">No provider is connected in this organization.</p>`
     }
+    ${!canSave && OWN_ONLY}
     ${connected.length > 0 && REPLACING}
     ${delegationMarkup(connected)}`;
 }
+
+// The node doesn’t list the organization’s connections to viewers, so they would take them for missing.
+const OWN_ONLY = html`<p class="message">Viewers can’t use the organization’s connections, only their own.</p>`;
 
 // The form starts with a personal connection. Saved like that, a new key leaves the organization’s old one in use.
 const REPLACING = html`<p class="message">To replace a key or a model, connect the service again, with the same “Connection” and the same boxes as before.</p>`;
@@ -106,7 +110,7 @@ const REPLACING = html`<p class="message">To replace a key or a model, connect t
 const CONDITIONS = html`<p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
   <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>`;
 
-function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
+function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boolean): Markup {
   const { draft, status, listingFailed } = state;
   const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
     ({ id, label, available }): Choice =>
@@ -144,7 +148,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean): Markup {
   return html`<section class="panel stack">
     ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.')}
     ${isFirstStep || listingFailed ? form : foldedOnPhone('Connect another service', form)}
-    ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state)}${listingFailed && WAY_OUT}</div>`}
+    ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state, canSave)}${listingFailed && WAY_OUT}</div>`}
   </section>`;
 }
 
@@ -207,7 +211,7 @@ export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave:
     </header>
     <p class="message error ${state.isErrorPinned && 'pinned'}" role="alert">${state.error}</p>
     <div class="halves">
-      ${connectionsPanel(state, connected.length === 0)}
+      ${connectionsPanel(state, connected.length === 0, canSave)}
       <div class="stack">
         ${runPanel(state, connected)}
         ${coordinationPanel(state, connected, canSave)}

@@ -259,6 +259,9 @@ test('a viewer asks without saving, and can get rid of a connection that does no
   assert.ok(await page.getByRole('button', { name: RUN }).isDisabled());
   await press('Disconnect');
   await page.getByText('No provider is connected in this organization.').waitFor();
+  await page
+    .getByText('Viewers can’t use the organization’s connections, only their own.')
+    .waitFor();
 
   // A file that can't be read fails the whole listing, and the form still gets rid of it.
   await page.route('**/connections', (route) => route.fulfill({ status: 409, json: {} }), {
