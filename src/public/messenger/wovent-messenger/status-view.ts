@@ -67,7 +67,10 @@ export function renderDevices(session: Session): Markup {
     </li>`,
   );
   return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>
-    <summary>Your devices (${own.length} of ${MOST_OWN_DEVICES})${isCrowded && html` <span class="badge" data-tone="caution">All still in use?</span>`}</summary>
+    <summary>
+      <span>Your devices (${own.length} of ${MOST_OWN_DEVICES})${!isCrowded && html`<br /><small class="muted">A new device doesn’t show earlier messages</small>`}</span>
+      ${isCrowded && html`<span class="badge" data-tone="caution">All still in use?</span>`}
+    </summary>
     ${isCrowded && STILL_IN_USE}
     <ul class="rows">${rows}</ul>
   </details>`;

@@ -80,7 +80,7 @@ function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
   return html`<form class="stack">
     ${titleField(title, readOnly)} ${contentField(content, readOnly)}
     ${attachment && attachmentLine(attachment)}
-    <p class="muted">Classification: ${classification} · Version ${version} · Encrypted at rest</p>
+    <p class="muted">Classification: ${classification} · Version ${version} · Encrypted at rest${!readOnly && html`<br />Only the latest version is kept.`}</p>
     ${owner && sharingGroup(record, others)}
     <div data-conflict hidden data-keep></div>
     <div class="actions">

@@ -383,6 +383,7 @@ test('a seventh device gets in once another is revoked, and a revoked one only o
   await old.startChat(ben);
   await old.send('Earlier');
   await old.shows(EMPTY_OUTBOX);
+  await old.shows('A new device doesn’t show earlier messages');
   await old.page.context().setOffline(true);
   await old.send('Waiting');
   const revokers = await Promise.all([1, 2, 3, 4, 5].map(() => enrol(ada)));

@@ -57,6 +57,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   );
   assert.equal(await time.textContent(), shown);
   await press(VIEW);
+  await dialog.getByText('Only the latest version is kept').waitFor();
   await dialog.getByLabel('Private content').fill('Penicillin </textarea> wasps');
   await press('Save encrypted revision');
   await shows('Private record updated and re-encrypted');
