@@ -6,6 +6,7 @@
 
 import { textOf } from '../common/text.js';
 import { historyOf, recordsOf } from '../log/core.js';
+import { awaitReading } from '../ui/buttons.js';
 import { hearOfOthers } from '../ui/conflict.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
 import { html, type Markup } from '../ui/markup.js';
@@ -158,6 +159,7 @@ export function createReplacedTextsReview(page: Page, replaced: ReplacedTexts): 
       await action();
       page.render();
       draw();
+      awaitReading(element.querySelectorAll<HTMLButtonElement>('[data-put-back], [data-leave]'));
     }
 
     function draw(): void {

@@ -38,3 +38,19 @@ export async function whileDisabled<Result>(
     if (hadFocus) returnFocus(button);
   }
 }
+
+/** Nobody has read what a button says sooner than that. */
+const READING_MS = 600;
+
+/**
+ * Makes buttons that stand where others did a moment ago wait until they can have been read. A press that was
+ * meant for those before, such as the second of a double click, must not decide anything.
+ */
+export function awaitReading(buttons: Iterable<HTMLButtonElement>): void {
+  for (const button of buttons) {
+    button.disabled = true;
+    setTimeout(() => {
+      button.disabled = false;
+    }, READING_MS);
+  }
+}

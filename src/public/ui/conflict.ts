@@ -1,6 +1,7 @@
 // Where somebody else has saved another text while a member was typing: their text is shown to copy
 // from, and the member's takes its place only when they say so.
 
+import { awaitReading } from './buttons.js';
 import type { Texts } from './drafts.js';
 import { html, type Markup } from './markup.js';
 import { mayReachNode } from './node-calls.js';
@@ -25,9 +26,6 @@ export interface ConflictQuestion {
   clear(): void;
 }
 
-/** A press that was meant for what stood there before must not agree to anything. */
-const READING_MS = 600;
-
 const theirs = ({ label, text }: OthersText): Markup => html`<div class="stack tight">
   <p><b>${label}</b>, as <span data-saved>it is saved now</span>:</p>
   <div class="output" tabindex="0">${text || '(empty)'}</div>
@@ -39,7 +37,7 @@ const question = (title: string, texts: readonly OthersText[]): Markup => html`<
   <h3 tabindex="-1">${title}</h3>
   <p>Your text is not saved yet. Copy what should stay from the text below into yours, then save yours in its place.</p>
   ${texts.map(theirs)}
-  <div class="cluster"><button type="button" disabled>Save mine instead</button></div>
+  <div class="cluster"><button type="button">Save mine instead</button></div>
 </section>`;
 
 /** Asks in an element of the form, which is submitted again when the member agrees. */
@@ -68,7 +66,7 @@ export function createConflictQuestion(host: HTMLElement): ConflictQuestion {
       agreed = asked;
       host.closest('form')?.requestSubmit();
     });
-    setTimeout(() => button?.removeAttribute('disabled'), READING_MS);
+    if (button) awaitReading([button]);
   }
 
   return {
