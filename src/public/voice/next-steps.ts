@@ -178,7 +178,7 @@ const onReportsPage = (): string => `on the page with your reports in Wovent: ${
 
 /** "Send me the briefing every morning", "I want the report at 6:30" and "No more reports". */
 const WANTS_SCHEDULE =
-  /\b(?:every\b|each|daily|weekly|always|regular(?:ly)?|automatic(?:ally)?|from now on|no more|any ?more|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|(?:at|to|by) \d)/i;
+  /\b(?:every(?:day)?\b|each|daily|weekly|always|regular(?:ly)?|automatic(?:ally)?|from now on|no more|any ?more|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|(?:at|to|by) \d)/i;
 
 /** "Email the briefing to Ben" and "Print the report", but not "Send me the briefing". */
 const WANTS_PASSED_ON = /\b(?:e-?mail|mail|forward|share|print|send(?! (?:me|us)\b))\b/i;

@@ -26,6 +26,11 @@ const DEPOSIT = {
   'Deposit 2027': '30% from March.',
 };
 
+const FEES = {
+  'Student fee': 'The annual fee for students is $120.',
+  'Family fee': 'The annual fee for families is $400.',
+};
+
 test('an old rule is never quoted without the newer one, which is marked', () => {
   const returns = {
     Returns: 'Customers can return unworn goods within 14 days with the receipt.',
@@ -49,6 +54,7 @@ test('an old rule is never quoted without the newer one, which is marked', () =>
       'What does the yoga course cost?',
       ['Yoga'],
     ],
+    [FEES, 'How much is the annual fee for students?', ['Student fee']],
   ];
   for (const [lessons, question, titles] of cases) {
     assert.deepEqual(titlesIn(answerByQuoting(requestAfter(lessons, question)).answer), titles);
@@ -64,6 +70,10 @@ test('a model that goes by the old rule leads to the newer one as well', async (
     cited.map(({ id }) => id),
     ['Deposit', 'Deposit 2027'],
   );
+  const fee = modelSaying('The annual fee for students is $120.');
+  const onFee = await answerWithModel(requestAfter(FEES, 'What do pupils give us?'), fee);
+  assert.deepEqual(titlesIn(onFee.answer), ['Student fee']);
+
   // Taught to VESK, the mark would still stand there when the rule has changed once more.
   assert.match(taughtText(answer), /^Deposit:\n20%.*\n\nDeposit 2027:\n30%/);
 });

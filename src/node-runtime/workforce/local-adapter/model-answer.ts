@@ -55,12 +55,13 @@ function passagesBehind(said: string, task: string, sources: readonly Source[]):
   const words = [...askedTerms(said).keys()];
   // A model that begins by repeating the question has found no answer.
   if (words.length === 0 || said.includes(UNANSWERED) || said.startsWith(task)) return [];
-  const behind = bestPassages(sources, [...askedTerms(`${task}\n${said}`).keys()]).filter(
+  const named = [...askedTerms(`${task}\n${said}`).keys()];
+  const behind = bestPassages(sources, named).filter(
     ({ stems, titleStems }) =>
       words.filter((word) => isAmong(word, stems) || isAmong(word, titleStems)).length >=
       words.length * LEAST_TAKEN,
   );
-  return withNewerLessons(behind, sources, []);
+  return withNewerLessons(behind, sources, [], named);
 }
 
 /** A model that has nothing to say repeats who it is. */

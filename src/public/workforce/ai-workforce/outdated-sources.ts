@@ -53,15 +53,17 @@ export async function findOutdated(page: WorkforcePage, lesson: Lesson) {
     id !== lesson.id && values.employeeId === lesson.values.employeeId;
   // Most people teach a changed rule as one more lesson, and the old one would still be quoted.
   const isCorrection = lesson.values.kind === 'correction';
-  const compared = byLikeness(
-    lesson,
-    [...training, ...knowledge].filter((each) => isOthers(each) && isInForce(each)),
-  );
+  const compared =
+    isCorrection || isPending(lesson)
+      ? byLikeness(
+          lesson,
+          [...training, ...knowledge].filter((each) => isOthers(each) && isInForce(each)),
+        )
+      : [];
   const least = isCorrection ? SAME_MATTER : NEAR_MATTER;
   const alike = compared.filter(({ share }) => share >= least).length;
   const close = Math.min(alike, MOST_TICKED);
-  const isAsked = isCorrection || (isPending(lesson) && close > 0);
-  const sources = isAsked ? compared.map(({ source }) => source) : [];
+  const sources = isCorrection || close > 0 ? compared.map(({ source }) => source) : [];
   const names = await namesOfSources(page.workspace()?.ops ?? [], [lesson, ...sources]);
 
   /** What VESK was taught from the sources that a decision rejects. */

@@ -156,6 +156,7 @@ test('whoever hears a briefing learns that more tasks or events than it names ma
 test('whoever wants more than one briefing of VESK learns how to do that', () => {
   for (const request of [
     'Send me the briefing every morning',
+    'Brief me everyday',
     'I want the report at 6:30',
     'Weekly report on Fridays please',
     'No more briefings',
