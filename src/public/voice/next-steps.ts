@@ -65,7 +65,7 @@ export const WHAT_MONITORING_DOES =
   'AI employees now review your open tasks, and what you write from now on. You find their reviews under More, AI Workforce, among the receipts. To end this, say “Stop monitoring”.';
 
 /** "Where is my morning briefing?" and "How do I find my reports?", to which no menu leads. */
-const ABOUT_BRIEFINGS = /\b(?:briefings?|(?:my|our|your|vesk'?s?) (?:\w+ )?reports?)\b/i;
+const ABOUT_BRIEFINGS = /\b(?:briefings?|(?:my|our|your|vesk'?s?|today.?s) (?:\w+ )?reports?)\b/i;
 const ABOUT_REVIEWS = /\b(?:reviews?|approvals?|approve|waiting|pending)\b/i;
 const ABOUT_RECORDS =
   /\b(?:due|overdue|deadlines?|tasks?|events?|appointments?|meetings?|calendar|agenda|to-?dos?|today|tonight|tomorrow|this week)\b/i;

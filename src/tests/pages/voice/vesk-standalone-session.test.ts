@@ -107,6 +107,7 @@ test('below an answer that can’t help stand the words that do', () => {
     ['Who is working on the budget?', '“Status”'],
     ['Which tasks are due?', '“Give me the briefing”'],
     ['Where are my reports?', 'press VESK at the top of the page and ask for the briefing'],
+    ['Give me today’s report', 'press VESK at the top of the page and ask for the briefing'],
     ['What do I have to do today?', '“Give me the briefing”'],
     ['Please don\u2019t hire any more people', '“Stop everything”'],
     ['Create fewer tasks', '“Stop everything”'],
