@@ -20,7 +20,10 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
 
 /** What people expect of such a record, and have to do themselves. */
 const HINTS: ReadonlyMap<string, string> = new Map([
-  ['task', 'Nobody is notified or reminded, so tell people yourself.'],
+  [
+    'task',
+    'Nobody is notified or reminded, so tell people yourself. AI employees get their work under “AI Workforce”.',
+  ],
   ['event', 'Nobody is notified or reminded, so tell people yourself.'],
   [
     'approval',
