@@ -56,7 +56,7 @@ const wayOut = (isOwner: boolean): Markup =>
   html`<p class="muted">${
     isOwner
       ? 'To make somebody else the owner, ask whoever runs Wovent’s node. If you run it, see docs/accounts.md in Wovent’s folder.'
-      : 'Only the owner can change designations and access. To leave the organization, ask its owner to remove you.'
+      : 'Only the owner can change designations and access. To leave the organization, ask its owner to remove you. If the owner is gone for good, whoever runs Wovent’s node can hand the owner’s account to somebody else.'
   }</p>`;
 
 /** Makes the function that opens the members dialog; `selfChanged` runs after a change to oneself. */

@@ -146,6 +146,7 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   await friend.dialog.getByRole('button', { name: 'Members & roles' }).click();
   assert.ok(await friend.dialog.getByLabel('Grace Hopper job designation').isDisabled());
   await friend.dialog.getByText('ask its owner to remove you').waitFor();
+  await friend.dialog.getByText('can hand the owner’s account to somebody else').waitFor();
   assert.equal(await friend.dialog.getByRole('button').count(), 1);
   const namesakes = friend.dialog.getByText('numbered in the order in which they joined');
   assert.equal(await namesakes.count(), 0);
