@@ -137,6 +137,10 @@ export function listingContent(
     ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
   );
 
+  const noWorker = isOwner
+    ? 'Enroll and activate a worker first'
+    : 'Ask the owner to enroll a worker first';
+
   const nodeRow = (node: NodeView): Markup =>
     html`<li class="row" data-key="${node.id}" data-id="${node.id}">
       <span>
@@ -164,7 +168,7 @@ export function listingContent(
       <summary>Dispatch an approved AI assignment</summary>
       <form class="stack" data-mesh-form="dispatch">
         <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
-        <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : 'Enroll and activate a worker first'}</option>`}${optionsOf(offered)}</select></label>
+        <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : noWorker}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer and finds a language model there: see docs/mesh.md in Wovent’s folder.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>

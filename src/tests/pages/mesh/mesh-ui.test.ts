@@ -245,6 +245,14 @@ test('what no worker will do any more says so, and how to go on', () => {
   }
 });
 
+test('without a worker, an admin is sent to the owner, since only owners can enroll one', () => {
+  const workspace: Partial<LocalWorkspace> = { ops: [] };
+  const shownTo = (isOwner: boolean): string =>
+    markupText(listingContent({ nodes: [], jobs: [] }, workspace as LocalWorkspace, isOwner));
+  assert.match(shownTo(false), /Ask the owner to enroll a worker/);
+  assert.match(shownTo(true), /Enroll and activate a worker/);
+});
+
 test('a refused enrolment keeps its input, and no refresh wipes the challenge', async (t) => {
   const { page, dialog, button, keys, paste, activate, notice } = await prepareEnrolment(t);
   await paste(keys.encryptionPublicKey, keys.signingPublicKey);
