@@ -7,7 +7,7 @@ import { fieldsOf } from '../../public/common/fields.js';
 import { isKeyText } from '../../public/common/identifiers.js';
 import { type Infer, is } from '../../public/common/shapes.js';
 import { cutText } from '../../public/common/text.js';
-import { LONGEST_MEETING_FRAME } from '../../public/messenger/meeting-limits.js';
+import { LONGEST_MEETING_FRAME, MOST_PARTICIPANTS } from '../../public/messenger/meeting-limits.js';
 import type { CallerRequest, VaultPrincipal } from '../accounts/auth-service/principals.js';
 import { frameJson, openChannel, send } from '../common/channels.js';
 import { isOwnOrigin } from '../common/http.js';
@@ -62,7 +62,7 @@ const isOpen = (socket: WebSocket): boolean => socket.readyState === socket.OPEN
 
 export function attachMeetingSignaling(server: Server, options: MeetingSignalingOptions) {
   const {
-    maxPeers = 6,
+    maxPeers = MOST_PARTICIPANTS,
     joinMs = 8000,
     recheckMs = 20_000,
     answerMs = 5000,

@@ -5,3 +5,6 @@
  * who sends a longer one.
  */
 export const LONGEST_MEETING_FRAME = 16_384;
+
+/** Whoever comes to a full meeting is refused, so the page names the number to those who plan one. */
+export const MOST_PARTICIPANTS = 6;

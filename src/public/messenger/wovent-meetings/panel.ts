@@ -1,5 +1,6 @@
 import type { IconName } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { MOST_PARTICIPANTS } from '../meeting-limits.js';
 import { PEER_ENDED } from './room.js';
 import { STAGE_PLACE } from './stage.js';
 
@@ -20,8 +21,7 @@ interface PanelState {
 
 const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
 
-const INVITE =
-  'To invite people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.';
+const INVITE = `To invite up to ${MOST_PARTICIPANTS - 1} people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.`;
 /** Without a TURN server, people in different places can join as often as they like. */
 const UNREACHABLE =
   'If joining again doesn’t help, your networks can’t reach each other without a TURN server. Ask whoever runs Wovent’s node to set one up. The file docs/messenger.md in Wovent’s folder says how.';

@@ -7,6 +7,7 @@ import { deviceTime, FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Commit, LocalWorkspace } from '../../ui/page.js';
+import { MOST_PARTICIPANTS } from '../meeting-limits.js';
 import type { Surroundings } from '../surroundings.js';
 
 const LONGEST_TITLE = 100;
@@ -69,7 +70,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
   return html`<details class="fold meeting-agenda" ${!isFolded && html`open`}>
     <summary><h2>Scheduled meetings</h2>${rows.length > 0 && html`<span class="badge number">${rows.length}</span>`}</summary>
     <details class="meeting-plan">
-      <summary>Plan a meeting</summary>
+      <summary>Plan a meeting for up to ${MOST_PARTICIPANTS} people</summary>
       <form id="${SCHEDULE_FORM}" class="meeting-schedule">
         <label class="field">
           <span>Title</span>

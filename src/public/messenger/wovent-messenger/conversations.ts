@@ -128,7 +128,7 @@ export function unreachable(session: Session, conversation: Conversation): strin
   const waiting = others.filter((id) => !hasDevice(id));
   return waiting.length === 0
     ? crowded(session, conversation)
-    : `${name(waiting)} can’t receive messages yet: they must first open Messenger & Meetings on their own device.`;
+    : `${name(waiting)} can’t receive messages yet: they must first open Messenger & Meetings in this organization, on their own device.`;
 }
 
 /** Why a message can't go to so many devices, and whose are the most; empty if it can. */

@@ -544,7 +544,7 @@ async function schedule(
   date: string,
   time: string,
 ): Promise<void> {
-  await unfold('Plan a meeting');
+  await unfold('Plan a meeting for up to 6 people');
   const form = page.locator('#woventScheduleMeeting');
   await form.getByLabel('Title').fill(title);
   await form.getByLabel('Date').fill(date);
