@@ -10,6 +10,7 @@ import { createStatusLine } from './app/status-line.js';
 import type { WorkspacePage } from './app/workspace-page.js';
 import { guardDeliberateChoices } from './ui/deliberate-choice.js';
 import { tellLateFailures } from './ui/dialogs.js';
+import { guardDoublePresses } from './ui/double-press.js';
 import { byId } from './ui/elements.js';
 import { latePart } from './ui/late-part.js';
 import { rememberAccount } from './ui/same-member.js';
@@ -94,6 +95,7 @@ const modules: PageModules = createModules(handOut, {
   printing: () => import('./app/editor/printing.js'),
 });
 
+guardDoublePresses();
 guardDeliberateChoices();
 guardTypedValues();
 const toast = createStatusLine();

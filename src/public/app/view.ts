@@ -1,8 +1,8 @@
 // The page's main view. It changes what it shows in place, while the member may be using it.
 
+import { CONTROLS } from '../ui/buttons.js';
 import { createPieces, type Piece } from '../ui/render.js';
 
-const CONTROLS = 'button, a[href], summary, label, input[type="checkbox"], input[type="radio"]';
 /** How far a pointer may drift during a press that is still meant as a click. */
 const DRIFT_PIXELS = 6;
 

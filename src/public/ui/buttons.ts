@@ -1,5 +1,9 @@
 import { whileActing } from './occupied.js';
 
+/** Whatever does something when it is pressed. */
+export const CONTROLS =
+  'button, a[href], summary, label, input[type="checkbox"], input[type="radio"]';
+
 /**
  * Gives the focus back to a button that was disabled, since a disabled one loses it and the keyboard would
  * start again at the top. A dialog that the button has opened gives it back when it closes. When the button

@@ -8,6 +8,8 @@ import { columnOf, placeOf, rowOf } from '../spreadsheet-engine/cells.js';
 import { type Block, namesOf, type SheetTexts, widthOf } from './sheet-cells.js';
 
 export interface BlockNote {
+  /** Tells the button that takes this block back from the one that then stands there for an earlier block. */
+  readonly id: string;
   /** What was written, for the beginning of a sentence. */
   readonly source: 'The import' | 'What you pasted';
   /** The filled cells that it replaced. */
@@ -26,9 +28,9 @@ export interface BlockNote {
 /** Phones and tablets have no Ctrl key. */
 const hasNoKeys = (): boolean => matchMedia('(pointer: coarse)').matches;
 
-const wayBack = (): Markup =>
+const wayBack = ({ id }: BlockNote): Markup =>
   hasNoKeys()
-    ? html`<button type="button" class="small" data-sheet-action="takeBack">Bring back what stood there</button>`
+    ? html`<button type="button" class="small" data-sheet-action="takeBack" data-id="${id}">Bring back what stood there</button>`
     : html`Ctrl+Z brings back what stood there.`;
 
 /** The filled cells around a block that begins at A1. */
@@ -67,14 +69,16 @@ export function noteOn(
     (address) => [address, written.get(address) ?? texts[address] ?? ''] as const,
   );
   return replaced.length > 0 || remarks !== '' || fixed.length > 0
-    ? { source, replaced, around, remarks, fixed }
+    ? { id: crypto.randomUUID(), source, replaced, around, remarks, fixed }
     : undefined;
 }
 
-const lastNote = ({ source, replaced, around, remarks }: BlockNote): Markup =>
-  html`${replaced.length > 0 && html`<p>${source} wrote over ${namesOf(replaced)}. ${wayBack()}</p>`}
+function lastNote(note: BlockNote): Markup {
+  const { source, replaced, around, remarks } = note;
+  return html`${replaced.length > 0 && html`<p>${source} wrote over ${namesOf(replaced)}. ${wayBack(note)}</p>`}
     ${around.length > 0 && html`<p>Beside or below it, ${namesOf(around)} still ${around.length > 1 ? 'hold' : 'holds'} what stood there before.</p>`}
     ${remarks !== '' && html`<p>Please check: ${remarks.slice(2)}.</p>`}`;
+}
 
 /**
  * The lines above the sheet: what there is to say about its last change, and which cells are `fixed`. These
