@@ -27,7 +27,9 @@ function meaningOf(control: Element | null): string {
   if (!(control instanceof HTMLElement)) return '';
   const { icon: _, ...marks } = control.dataset;
   const value = control instanceof HTMLButtonElement && control.value;
-  return JSON.stringify([marks, value, control.textContent, control.ariaLabel]);
+  // Whoever double-clicks a menu wants it open.
+  const isOpen = control.ariaExpanded ?? control.closest('summary')?.closest('details')?.open;
+  return JSON.stringify([marks, value, control.textContent, control.ariaLabel, isOpen]);
 }
 
 /** How fast a double click is, the system knows from its member. A finger's taps it doesn't count. */
@@ -49,7 +51,8 @@ export function guardDoublePresses(): void {
       // Two buttons that stand side by side can be pressed as fast as anybody likes.
       const hasCome =
         isOther && control && controlOf(document.elementFromPoint(before.x, before.y)) === control;
-      last = hasCome ? { ...before, time } : { control, meaning, x, y, time };
+      // A press that doesn't count holds up none after it.
+      last = hasCome ? before : { control, meaning, x, y, time };
       if (!hasCome) return;
       event.preventDefault();
       event.stopImmediatePropagation();

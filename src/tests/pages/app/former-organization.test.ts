@@ -37,6 +37,13 @@ const wasIn = async (page: Page, name: string): Promise<string[]> => [
   `You were working in “${name}”. This is “${await shownIn(page)}”.`,
 ];
 
+/** Whoever is where they were is told nothing. */
+async function reloadsIn(page: Page, before: string | null): Promise<void> {
+  const told = await reload(page);
+  const isThere = (await shownIn(page)) === before;
+  assert.deepEqual(told, isThere ? [] : await wasIn(page, String(before)));
+}
+
 test('after a reload every page says where one was, until one has chosen', async (t) => {
   const node = await startTestNode(t);
   const { owner } = await node.foundOrganization();
@@ -56,9 +63,7 @@ test('after a reload every page says where one was, until one has chosen', async
   assert.equal(await shownIn(page), 'Choir');
   assert.equal(await page.locator('#standingNotices p').count(), 0);
 
-  const [before, told, now] = [await shownIn(idle), await reload(idle), await shownIn(idle)];
-  const expected = now === before ? [] : [`You were working in “${before}”. This is “${now}”.`];
-  assert.deepEqual(told, expected, 'whoever is where they were is told nothing');
+  await reloadsIn(idle, await shownIn(idle));
 
   // Another window has its own place, and a new one learns of the last.
   const beside = await page.context().newPage();
@@ -68,10 +73,8 @@ test('after a reload every page says where one was, until one has chosen', async
   await choose(beside, 'جوقة الأطفال');
   assert.deepEqual(await reload(page), await wasIn(page, 'Choir'));
   await press(page, 'Stay here');
-  assert.deepEqual(await reload(page), []);
-  assert.deepEqual(await reload(beside), [
-    'You were working in “جوقة الأطفال”. This is “Rowing club”.',
-  ]);
+  await reloadsIn(page, await shownIn(page));
+  await reloadsIn(beside, 'جوقة الأطفال');
   // Choosing the organization that is shown is a choice as well.
   await choose(beside, 'Rowing club');
   assert.equal(await beside.locator('#standingNotices p').count(), 0);

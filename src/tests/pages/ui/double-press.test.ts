@@ -48,3 +48,13 @@ test('the second press of a double click decides nothing about the next request'
   await page.mouse.click(x, y);
   await eventually(() => reject.count(), 1);
 });
+
+test('a menu that somebody double-clicks stays open', async (t) => {
+  const { owner, openWindow } = await openOrganization(t, browser);
+  const { page } = await openWindow(owner, 'tasks');
+  const more = page.getByRole('button', { name: 'More', exact: true });
+  await more.dblclick();
+  assert.equal(await more.getAttribute('aria-expanded'), 'true');
+  await more.click();
+  assert.equal(await more.getAttribute('aria-expanded'), 'false');
+});
