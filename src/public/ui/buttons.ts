@@ -44,7 +44,7 @@ export async function whileDisabled<Result>(
 }
 
 /** Nobody has read what a button says sooner than that. */
-const READING_MS = 600;
+export const READING_MS = 600;
 
 /**
  * Makes buttons that stand where others did a moment ago wait until they can have been read. A press that was

@@ -2,10 +2,7 @@
 // another button may stand under the pointer by the second one, which was not meant for it. A press that
 // follows the last one so closely counts only for what that one was on.
 
-import { CONTROLS } from './buttons.js';
-
-/** Nobody has read what a new button says sooner than that. */
-const READING_MS = 600;
+import { CONTROLS, READING_MS } from './buttons.js';
 
 interface Press {
   readonly control: Element | null;

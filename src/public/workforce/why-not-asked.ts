@@ -219,15 +219,16 @@ Order it all the same?`;
 export const ONLY_QUOTED =
   'No language model is set up, so AI employees can only quote what they were taught. To have them write texts too, type this in Wovent’s folder, on the computer that runs it: npm run setup -- model';
 
+/** With this permission, an employee works through an AI service that the organization has connected. */
+export const GOES_OUTSIDE = 'ai.bridge.delegate';
+
 /** Whether nobody could write a text for these employees. An outside provider can, too. */
 export function lacksWriter(nodes: unknown, readiness: unknown): boolean {
   const hasProvider = listOf(fieldsOf(nodes).grants)
     .map(fieldsOf)
     .some(
       ({ scopes, revokedAt, expiresAt }) =>
-        listOf(scopes).includes('ai.bridge.delegate') &&
-        !revokedAt &&
-        Number(expiresAt) > Date.now(),
+        listOf(scopes).includes(GOES_OUTSIDE) && !revokedAt && Number(expiresAt) > Date.now(),
     );
   return fieldsOf(readiness).hasLanguageModel === false && !hasProvider;
 }

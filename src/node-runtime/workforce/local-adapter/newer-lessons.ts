@@ -75,6 +75,7 @@ export function withNewerLessons(
   asked: readonly string[],
   named = asked,
 ): Passage[] {
+  if (found.length === 0) return [];
   const { scored } = scorePassages(sources, asked);
   const subject = neededTerms(named).filter((stem) => !isNumber(stem));
   const quoted = [...found];

@@ -7,7 +7,7 @@ import { isOnThisComputer } from '../../ui/node-calls.js';
 import { isActive, isKELVO, isOrvan } from '../named-employees.js';
 import { ALL_CAN_READ } from '../read-text.js';
 import { EMPLOYEES_ARE_BUSY, type Task } from '../signed-execution.js';
-import { WHERE_TO_ASK } from '../why-not-asked.js';
+import { GOES_OUTSIDE, WHERE_TO_ASK } from '../why-not-asked.js';
 import { assignedWords } from '../workbench/chosen-words.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { actions, caution, entered, form, submitButton, textField } from '../workbench/markup.js';
@@ -142,7 +142,6 @@ const WAITING: Markup = html`<div class="stack tight" data-waiting hidden>
   <progress aria-hidden="true"></progress>
 </div>`;
 
-const GOES_OUTSIDE = 'ai.bridge.delegate';
 /** The dialog's own text says that the question goes to an engine on this computer. */
 const OUTSIDE: Markup = html`<p class="panel caution" role="alert" data-outside hidden>This employee may work through an AI service that your organization has connected. Then your question goes there, and the answer can’t be shown here. Assign the work instead, and order it under “Scheduled AI work”.</p>`;
 
