@@ -2,19 +2,13 @@
 // one through these functions, and whatever they write passes the guards of their own `commit`.
 
 import { getWorkspaceKey } from '../log/crypto.js';
-import type { AccountApi, LocalWorkspace, Page } from '../ui/page.js';
-import type { ReplacedText, ReplacedTexts } from '../workspace/replaced-texts.js';
+import type { AccountApi, Page } from '../ui/page.js';
 import { createCommits } from './callbacks/commits.js';
 import { createObservedWrites } from './callbacks/observed-writes.js';
 import { createVoiceCallbacks } from './callbacks/voice.js';
 import type { PageModules } from './modules.js';
 
-export function createCallbacks(
-  page: Page,
-  modules: PageModules,
-  currentPage: () => string,
-  replaced: Pick<ReplacedTexts, 'keep'>,
-) {
+export function createCallbacks(page: Page, modules: PageModules, currentPage: () => string) {
   const { workspace, account, role: getRole, toast: notify, setPage, catchUp } = page;
   const commits = createCommits(page);
   const observed = createObservedWrites(page, modules);
@@ -72,9 +66,6 @@ export function createCallbacks(
       account,
       commit: observed.sheetCommit,
       commitBatch: observed.sheetBatch,
-      keepReplaced(workspace: LocalWorkspace, texts: readonly ReplacedText[]) {
-        replaced.keep({ workspace, userId: getUser()?.id ?? '' }, texts);
-      },
       catchUp,
       onUpdated: renderOn('spreadsheets', 'forms'),
       notify,

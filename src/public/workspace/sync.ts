@@ -19,7 +19,6 @@ import { needsAuthor } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
 import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
-import type { ReplacedText } from './replaced-texts.js';
 import { editsToSend, takeTransferred, unsentEdits, type WorkspaceState } from './state.js';
 import type { PageStore } from './store.js';
 import { createElsewhere } from './sync/elsewhere.js';
@@ -52,11 +51,6 @@ interface SyncOptions {
   readonly onRefused?: (status: 401 | 403) => void;
   /** Told after each step whether the node's copy of the workspace turned out to be damaged. */
   readonly onCondition?: (record: WorkspaceState, isDamaged: boolean) => void;
-  /** Told what a member and others have written at the same time; see `replaced-texts.ts`. */
-  readonly onConcurrentTexts?: (
-    owner: { readonly workspace: WorkspaceState; readonly userId: string },
-    texts: readonly ReplacedText[],
-  ) => void;
   /** Where the node is, when that is not where the page came from. */
   readonly origin?: string;
   readonly now?: () => number;
@@ -146,8 +140,6 @@ export function createSync(options: SyncOptions): Sync {
         if (isActive(record)) channels.broadcastNodeChanges(envelopes).catch(() => {});
       },
       onDownloaded: store.saveDownload,
-      onConcurrentTexts: (userId, texts) =>
-        options.onConcurrentTexts?.({ workspace: record, userId }, texts),
     });
   }
 

@@ -15,15 +15,6 @@ import {
 } from './record.js';
 import { withoutOverwritten } from './unsent.js';
 
-/** The restored room still has what it delivers of the edits that were held back. */
-function noteRestoredClock(workspace: WorkspaceState, delivered: Operations): void {
-  const { restoredTo } = workspace;
-  if (restoredTo === undefined) return;
-  const held = new Set(heldForAnybody(workspace).flatMap(({ edits }) => edits.map(idOf)));
-  const clocks = delivered.filter(({ opId }) => held.has(opId)).map(({ clock }) => clock);
-  assign(workspace, { restoredTo: Math.max(restoredTo, ...clocks) });
-}
-
 /** What an edit still determines; null when later ones have overwritten all of it. */
 function standingPart(
   workspace: WorkspaceState,
@@ -69,7 +60,6 @@ const heldAnew = (workspace: WorkspaceState, inRoom: ReadonlyMap<string, Workspa
 /** Takes in operations that the room holds. */
 export function takeFromRoom(workspace: WorkspaceState, operations: Operations): void {
   const valid = operations.filter(validOperation);
-  noteRestoredClock(workspace, valid);
   const inRoom = byId(valid);
   const { ops, transferred } = workspace;
   mergeTrusted(workspace, valid);

@@ -29,19 +29,6 @@ export function setQuarantine(workspace: WorkspaceState, held: KeyEpochQuarantin
   assign(workspace, { keyEpochQuarantine: held });
 }
 
-/** Notes what the device had when edits were held back, for each member whose edits wait here. */
-export function noteWhatWasSeen(
-  workspace: WorkspaceState,
-  seenBy: (held: KeyEpochQuarantine) => Pick<KeyEpochQuarantine, 'seenTo' | 'known'>,
-): void {
-  const { keyEpochQuarantine: own = null, setAsideEdits = [] } = workspace;
-  const note = (held: KeyEpochQuarantine): KeyEpochQuarantine => ({ ...held, ...seenBy(held) });
-  assign(workspace, {
-    keyEpochQuarantine: own && note(own),
-    setAsideEdits: setAsideEdits.map(note),
-  });
-}
-
 /** Notes that held edits were reapplied or discarded. */
 export function markReviewed(workspace: WorkspaceState, opIds: readonly string[]): void {
   assign(workspace, { reviewedEdits: [...new Set(opIds.concat(workspace.reviewedEdits ?? []))] });

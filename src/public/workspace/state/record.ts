@@ -29,11 +29,6 @@ export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
    * review, and those whose id turned out to be another edit's in the room.
    */
   readonly reviewedEdits?: readonly string[];
-  /**
-   * After a node was restored from a backup: the latest clock that the backup still had. What the
-   * room has beyond it was written since, even where lost edits had higher clocks.
-   */
-  readonly restoredTo?: number | undefined;
   /** In memory only. */
   readonly signedIn?: SignedIn | undefined;
   /** Who wrote the latest operations that need no stamp. In memory only. */

@@ -54,6 +54,5 @@ export function joinLog(workspace: WorkspaceState, copy: WorkspaceState): void {
   if (copy.formerlyInRoom) rememberRoom(workspace, copy.formerlyInRoom);
   advanceCursor(workspace, copy);
   const keyRestored = Math.max(workspace.keyRestored ?? 0, copy.keyRestored ?? 0) || undefined;
-  const restoredTo = Math.max(workspace.restoredTo ?? 0, copy.restoredTo ?? 0) || undefined;
-  assign(workspace, { keyRestored, restoredTo });
+  assign(workspace, { keyRestored });
 }

@@ -2,7 +2,6 @@
 // window's edits are lost, a window that hears of another's write joins those records with its own.
 
 import { compareTexts } from '../../common/text.js';
-import type { WorkspaceOperation } from '../../log/core.js';
 import { FIRST_EPOCH, heldForAnybody } from '../held-edits.js';
 import {
   carryOver,
@@ -68,35 +67,10 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
     restartUnderKey(mine, theirs);
     joinLog(mine, theirs);
     carryOver(mine, inRoom);
-    setDetails(mine, { keyRestored: theirs.keyRestored, restoredTo: theirs.restoredTo });
+    setDetails(mine, { keyRestored: theirs.keyRestored });
   }
   showHeldEditsTo(userId, mine, [...held, ...late]);
   learnMakers(mine, theirs);
-}
-
-/**
- * Brings in what another window has written. While this one has an edit that didn't get into the room from
- * there, what the other has got from the room is left to a pull: only that tells whether the two were
- * written at the same time.
- */
-export function joinWindow(mine: WorkspaceState, theirs: WorkspaceState, userId: string): void {
-  const isUnheard = ({ opId }: WorkspaceOperation): boolean =>
-    mine.makers.has(opId) && !theirs.sent.has(opId);
-  if (mine.secret !== theirs.secret || mine.makers.size === 0 || !mine.ops.some(isUnheard)) {
-    joinWorkspace(mine, theirs, userId);
-    return;
-  }
-  const known = new Set(mine.ops.map(idOf));
-  const ops = theirs.ops.filter(({ opId }) => known.has(opId) || !theirs.sent.has(opId));
-  const nothing = {
-    sent: new Set<string>(),
-    cursor: 0,
-    lastIv: undefined,
-    stamps: new Map(),
-    stampedTo: 0,
-    formerlyInRoom: undefined,
-  };
-  joinWorkspace(mine, { ...theirs, ...nothing, ops }, userId);
 }
 
 /**

@@ -51,7 +51,7 @@ function openPage(role: Role, answer: (path: string, body: Fields) => Fields = (
     page,
     state,
     workspace,
-    given: createCallbacks(page, modules, () => 'overview', { keep() {} }),
+    given: createCallbacks(page, modules, () => 'overview'),
     written: () => workspace.ops.map(({ entityType, entityId }) => `${entityType} ${entityId}`),
   };
 }
