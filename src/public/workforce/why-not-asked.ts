@@ -122,8 +122,6 @@ export async function readEndedWeeks(
   );
 }
 
-export const NOTHING_ORDERED = 'Nothing was ordered.';
-
 const MAY_NOT_WORK =
   'Nothing of this has begun, since these AI employees may not work yet. The owner has to say “Start monitoring” to VESK and then order this again. If they still do nothing, give them their permission and their work in AI Workforce.';
 
@@ -210,12 +208,6 @@ export const BEGINS_LATER =
 const WITHOUT_MODEL =
   "Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.";
 
-const ALL_THE_SAME = `${WITHOUT_MODEL}
-
-To set one up, type this in Wovent's folder there: npm run setup -- model
-
-Order it all the same?`;
-
 export const ONLY_QUOTED =
   'No language model is set up, so AI employees can only quote what they were taught. To have them write texts too, type this in Wovent’s folder, on the computer that runs it: npm run setup -- model';
 
@@ -238,10 +230,3 @@ export async function lackOfModel(request: Request, organizationId: string): Pro
   const { nodes, readiness } = await readEmployees(request, organizationId);
   return lacksWriter(nodes, readiness) ? WITHOUT_MODEL : '';
 }
-
-/** Asks before an order that would only bring quotations. */
-export const wantsOrder = async (
-  request: Request,
-  organizationId: string,
-  ask: (question: string) => boolean,
-): Promise<boolean> => (await lackOfModel(request, organizationId)) === '' || ask(ALL_THE_SAME);
