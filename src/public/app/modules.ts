@@ -54,7 +54,7 @@ export interface ModuleTypes {
    */
   readonly reviewHeldEdits: (kind?: WaitingKind) => void;
   /** Shows the texts that somebody replaced without having seen them. */
-  readonly reviewReplacedTexts: () => void;
+  readonly reviewConflicts: () => void;
 }
 
 export type ModuleName = keyof ModuleTypes;

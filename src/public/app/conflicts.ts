@@ -1,8 +1,8 @@
 // Shows both versions where two people have changed the same line, side by side. Whoever of them decides does so for
 // everybody: their edit is made from both.
 //
-//   const reviewReplacedTexts = createReplacedTextsReview(page);
-//   reviewReplacedTexts();
+//   const reviewConflicts = createConflictReview(page);
+//   reviewConflicts();
 
 import { recordsOf } from '../log/core.js';
 import { awaitReading } from '../ui/buttons.js';
@@ -11,10 +11,10 @@ import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialog
 import { html, type Markup } from '../ui/markup.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import { type ReplacedText, replacedTextsOf, writerIn } from '../workspace/crossed-texts.js';
 import { describeWriter } from '../workspace/last-writer.js';
+import { type Conflict, conflictsOf, writerIn } from '../workspace/versions.js';
+import { titleOf } from './conflict-notice.js';
 import { fieldOf } from './field-names.js';
-import { titleOf } from './replaced-notice.js';
 
 /** Of long texts only the lines that the other one lacks; the rest is the same, whatever is chosen. */
 function ownLines(text: string, other: string): string {
@@ -25,7 +25,7 @@ function ownLines(text: string, other: string): string {
 
 /** The edits that make one of the two texts the only one. What was deleted comes back with its text. */
 export function decisionFor(
-  { edit, by, field, text, present, parents }: ReplacedText,
+  { edit, by, field, text, present, parents }: Conflict,
   takes: boolean,
 ): readonly Change[] {
   const { entityType, entityId, patch = {} } = edit;
@@ -41,10 +41,10 @@ export function decisionFor(
 }
 
 /** Makes the function that opens the review for the active workspace. */
-export function createReplacedTextsReview(page: Page): () => void {
+export function createConflictReview(page: Page): () => void {
   let dialog: PageDialog | null = null;
 
-  function entry(workspace: LocalWorkspace, replaced: ReplacedText, index: number): Markup {
+  function entry(workspace: LocalWorkspace, replaced: Conflict, index: number): Markup {
     const { edit, by, field, text, present } = replaced;
     const { entityType: type, entityId: id } = edit;
     const { label } = fieldOf(
@@ -72,18 +72,18 @@ export function createReplacedTextsReview(page: Page): () => void {
     </li>`;
   }
 
-  return function reviewReplacedTexts() {
+  return function reviewConflicts() {
     const [workspace, userId] = [page.workspace(), page.account().user?.id];
     if (!workspace || userId === undefined) return;
     const isSameMember = rememberMember(page);
-    dialog ??= createDialog('replacedTextsDialog', { emptiesOnClose: true });
+    dialog ??= createDialog('conflictsDialog', { emptiesOnClose: true });
     const { element, part, fill, close, open } = dialog;
 
-    async function decide(shown: ReplacedText, takes: boolean): Promise<void> {
+    async function decide(shown: Conflict, takes: boolean): Promise<void> {
       await hearOfOthers(page.catchUp);
       if (!isSameMember() || !workspace) throw new Error('Your identity or organization changed');
       const key = JSON.stringify(shown);
-      const current = replacedTextsOf(workspace, userId ?? '');
+      const current = conflictsOf(workspace, userId ?? '');
       if (!current.some((each) => JSON.stringify(each) === key)) {
         draw();
         throw new Error('Somebody has changed this meanwhile. Please look at it again.');
@@ -97,7 +97,7 @@ export function createReplacedTextsReview(page: Page): () => void {
     function draw(): void {
       // The member may have closed it while an action waited.
       if (!workspace || !element.open) return;
-      const texts = replacedTextsOf(workspace, userId ?? '');
+      const texts = conflictsOf(workspace, userId ?? '');
       if (texts.length === 0) {
         close();
         return;
