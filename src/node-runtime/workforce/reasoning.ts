@@ -32,7 +32,13 @@ export interface EvidenceItem {
   readonly sourceType?: string;
   /** When a lesson was written, in milliseconds */
   readonly taughtAt?: number;
+  /** Whether it is a text that an employee wrote for one occasion, and no rule that somebody taught. */
+  readonly isWrittenOnce?: true;
 }
+
+/** What stands behind the title of a source, so that an exception in a letter doesn't pass for a rule. */
+export const originMark = ({ isWrittenOnce }: Pick<EvidenceItem, 'isWrittenOnce'>): string =>
+  isWrittenOnce ? ' (a text that was written once)' : '';
 
 /** What role standards and legal standards have in common. */
 export interface StandardItem {

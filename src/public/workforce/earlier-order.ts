@@ -8,7 +8,7 @@ import { itemsByType, type MaterializedRecord } from '../log/core.js';
 import { localTime } from '../ui/device-time.js';
 import { creditsIn } from './credit.js';
 import { isGenuineWork, type Log } from './vouched.js';
-import { readWork } from './work-text.js';
+import { findsNothing, readWork } from './work-text.js';
 
 export interface EarlierOrder {
   readonly state: 'under-way' | 'done' | 'stopped';
@@ -34,6 +34,7 @@ export function earlierOrder(manager: Fields): EarlierOrder | null {
 export interface DeliveredWork {
   readonly employee: string;
   readonly findings: string;
+  readonly isNothing: boolean;
   /** As people read it. */
   readonly doneAt: string;
 }
@@ -55,21 +56,29 @@ export function deliveredWork(
     .map((worklog) => ({
       employee: creditOf(worklog).employee,
       findings: readWork(worklog.values.response).findings,
+      isNothing: findsNothing(worklog.values),
       doneAt: localTime(endOf(worklog)),
     }));
+}
+
+function outcomeOf(delivered: readonly DeliveredWork[]): string {
+  const [latest] = delivered;
+  // Where the records can't be read, nobody can say what it has brought.
+  if (!latest) return 'It has ended';
+  if (delivered.every(({ isNothing }) => isNothing)) return 'It brought nothing';
+  return latest.doneAt ? `It was done on ${latest.doneAt}` : 'It was done';
 }
 
 /** What became of the earlier order, in place of "assigned and queued". */
 export function toldEarlier(
   { state }: EarlierOrder,
-  [latest]: readonly DeliveredWork[],
+  delivered: readonly DeliveredWork[],
 ): string | null {
   if (state === 'stopped') return null;
   if (state === 'under-way') {
     return 'This was ordered before, in the same words. It is still under way, so VESK has not begun it twice.';
   }
-  const when = latest?.doneAt ? `It was done on ${latest.doneAt}` : 'It is done';
-  return `This was ordered before, in the same words. ${when}, so VESK has begun nothing new.`;
+  return `This was ordered before, in the same words. ${outcomeOf(delivered)}, and VESK has begun nothing new.`;
 }
 
 const dayFormat = new Intl.DateTimeFormat(undefined, { dateStyle: 'long' });

@@ -25,6 +25,9 @@ function termsOf({ values }: MaterializedRecord): ReadonlySet<string> {
   return terms;
 }
 
+/** From this share on, two lessons are taken to be about the same matter. */
+export const SAME_MATTER = 0.5;
+
 export interface Likeness<Source> {
   readonly source: Source;
   /** How much of the shorter one's words the other has too, from 0 to 1. Rare words count more. */

@@ -132,6 +132,17 @@ const MAY_NOT_WORK =
 export const whyNotBegun = ({ mission, assignments }: Readonly<Record<string, unknown>>): string =>
   mission || listOf(assignments).length === 0 ? '' : MAY_NOT_WORK;
 
+/** Who has a lesson on what VESK has given to others; empty when nobody has. */
+export function whoWasTaught({ taughtColleagues }: Readonly<Record<string, unknown>>): string {
+  const taught = listOf(taughtColleagues).map(fieldsOf);
+  if (taught.length === 0) return '';
+  const names = taught.map(
+    ({ employeeName, lesson }) => `${textOf(employeeName)} (“${textOf(lesson)}”)`,
+  );
+  const verb = taught.length === 1 ? 'was' : 'were';
+  return `${new Intl.ListFormat('en').format(names)} ${verb} taught about this. To give it to them instead, press “Run AI role” in AI Workforce.`;
+}
+
 const NO_GRANT = /node is not enrolled for|owner-granted reasoning node/;
 
 /** Whether a refusal only says that a permission is missing, and not that its week is over. */

@@ -98,13 +98,25 @@ export function readWork(delivered: unknown): WorkText {
   };
 }
 
-/** How an answer ends that quotes nothing, since no lesson matches the question. */
-export const NOTHING_MATCHES = 'Nothing of it matches this question.';
+/** How the second paragraph of an answer begins that quotes nothing of what the first one names. */
+export const NOTHING_FOUND = 'I found nothing there about this.';
+/** With how it began earlier, as in many answers that are stored. */
+export const NOTHING_FOUND_TEXTS = [NOTHING_FOUND, 'Nothing of it matches this question.'] as const;
 /** How an answer begins whose quotes lack some of the question's words. They may speak of something else. */
 export const NEAREST = 'Nearest to your question, I was taught:';
 /** How the answer to a greeting ends, and to "What can you do?" */
 export const ASK_ABOUT = 'Ask me about ';
-const UNMATCHED = /^[^\n]*\n\n(?:Nothing of it matches this question\.|Ask me about )[^\n]*$/;
+
+/** Whether an answer of the node's own has no quote, and so only these two paragraphs. */
+function quotesNothing(text: string): boolean {
+  const [, second = '', ...others] = text.split(/\n+/);
+  const isWhole = others.length === 0;
+  return isWhole && [...NOTHING_FOUND_TEXTS, ASK_ABOUT].some((words) => second.startsWith(words));
+}
+
+/** Whether an answer was put together from quotes, so that no language model has written any of it. */
+export const isQuotation = (model: unknown): boolean =>
+  textOf(model).startsWith('Wovent quotation (');
 
 /** The beginning of the title under which a role's own duties are among its standards. */
 export const CHARTER_LABEL = 'Wovent role charter: ';
@@ -122,9 +134,9 @@ const IS_ABOUT_FILE = /^Source: file \//m;
 
 /**
  * Whether signed work has found nothing: a checklist without an open point, an answer without a quote, or
- * a record's review that only quotes the reviewer's own duties. It goes by the text and the model, which
- * the signature covers, and only by forms that the node writes itself. So a language model can't write
- * something that passes for them.
+ * one that only quotes the employee's own duties to the manager's order. It goes by the text and the model,
+ * which the signature covers, and only by forms that the node writes itself. So a language model can't
+ * write something that passes for them.
  */
 export function findsNothing({
   response,
@@ -145,11 +157,11 @@ export function findsNothing({
       checksWith(text.slice(checks), NEEDS_REVIEW).every((name) => expected.includes(name))
     );
   }
-  if (!textOf(model).startsWith('Wovent quotation (')) return false;
+  if (!isQuotation(model)) return false;
   const sources = text.match(SOURCE_TITLES) ?? [];
   const quotesDuties =
     sources.length > 0 && sources.every((title) => title.startsWith(CHARTER_LABEL));
-  return UNMATCHED.test(text) || (quotesDuties && isRecordReview(question));
+  return quotesNothing(text) || (quotesDuties && isManagersOrder(question));
 }
 
 /**
@@ -166,10 +178,6 @@ const MANAGERS_ORDER = 'VESK delegated organizational objective: ';
  */
 export const isManagersOrder = (question: unknown): boolean =>
   textOf(question).startsWith(MANAGERS_ORDER);
-
-/** Whether it is the one by which the manager has a record reviewed that it monitors. */
-const isRecordReview = (question: unknown): boolean =>
-  isManagersOrder(question) && ORDER.test(textOf(question).slice(MANAGERS_ORDER.length));
 
 /**
  * What an assignment is about. The titles of the manager's own assignments all begin with the same

@@ -19,7 +19,6 @@ import { BLOCKED_OUTPUT, CHARTER_LABEL } from '../../node-runtime/workforce/reas
 import { managedTask, withDraft } from '../../node-runtime/workforce/task-text.js';
 import { createPortableTask } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { TO_VESK } from '../../public/voice/voice-terms.js';
-import { taughtColleagues } from '../../public/workforce/taught-colleague.js';
 import { findsNothing } from '../../public/workforce/work-text.js';
 import { folderWith } from '../support/folders.js';
 import { planRequest, requestAbout, TAUGHT } from '../support/taught-sources.js';
@@ -121,13 +120,13 @@ test('it quotes what answers a question, and nothing that merely shares a word w
   ] as const;
   for (const [lessons, question, quote] of cases) {
     const { answer, cited, model } = answerByQuoting(requestAbout(lessons, question));
-    assert.ok(answer.includes(quote ?? 'Nothing of it matches'), `${question}\n${answer}`);
+    assert.ok(answer.includes(quote ?? 'I found nothing there'), `${question}\n${answer}`);
     assert.equal(cited.length > 0, quote !== null, question);
     assert.equal(findsNothing({ response: answer, model }), quote === null);
     assert.ok(!findsNothing({ response: answer, model: 'A language model' }));
   }
 
-  // A review that only quotes the reviewer's own duties says nothing about the record.
+  // Whoever answers the manager's order with nothing but their own duties has found nothing.
   const review = managedTask(
     'VESK coordinate an internal review of form "Key list" in this organization.',
     'Project Manager',
@@ -138,7 +137,8 @@ test('it quotes what answers a question, and nothing that merely shares a word w
   const order = managedTask('Turn the key list into a form', 'Project Manager');
   for (const [lessons, question, isIdle] of [
     [duties, review, true],
-    [duties, order, false],
+    [duties, order, true],
+    [duties, 'What is your review of the key list about?', false],
     [{ Keys: 'The form for the key list is in the red folder.' }, review, false],
   ] as const) {
     const { answer: response, model } = answerByQuoting(requestAbout(lessons, question));
@@ -189,7 +189,7 @@ test('it finds lessons in scripts that put no blanks between words', () => {
   ] as const;
   for (const [question, quote] of cases) {
     const { answer } = answerByQuoting(requestAbout(lessons, question));
-    assert.ok(answer.includes(quote ?? 'Nothing of it matches'), `${question}\n${answer}`);
+    assert.ok(answer.includes(quote ?? 'I found nothing there'), `${question}\n${answer}`);
   }
 });
 
@@ -236,9 +236,9 @@ test('a question in another language gets its lesson alone, and none of its smal
   }
   const ask = (question: string) => answerByQuoting(requestAbout(lessons, question)).answer;
   assert.match(ask('Does Ana open the pool?'), /Not mentioned there: Ana\.$/);
-  assert.match(ask('¿Cuánto cuesta el baile?'), /Nothing of it matches/);
+  assert.match(ask('¿Cuánto cuesta el baile?'), /I found nothing there/);
   const overdue = answerByWords(requestAbout(lessons, 'Which tasks are overdue?'));
-  assert.match(overdue?.answer ?? '', /Nothing of it matches .* briefing: press VESK/);
+  assert.match(overdue?.answer ?? '', /I found nothing there .* briefing: press VESK/);
 });
 
 test('whoever greets an employee hears what to ask, and nobody has to review that', () => {
@@ -291,27 +291,14 @@ test('what a lesson says of another person, month or kind of thing is only near 
   }
 });
 
-test('an answer that only comes near names the colleague who was taught all of it', () => {
-  const question = 'When does school start?';
-  const lessons = { Tablets: 'On school days the tablets go off at seven.' };
-  const response = answerByWords(requestAbout(lessons, question))?.answer;
-  const record = (type: 'ai-employee' | 'ai-training', values: object) => ({
-    id: 'kim',
-    type,
-    deleted: false,
-    updatedClock: 1,
-    values: { ...values },
-  });
-  const taught = (content: string) =>
-    taughtColleagues(
-      {
-        employees: [record('ai-employee', { name: 'Kim' })],
-        training: [record('ai-training', { employeeId: 'kim', content, reviewState: 'approved' })],
-      },
-      { employeeId: 'asked', question, response },
-    );
-  assert.deepEqual(taught('School starts at eight.'), ['Kim']);
-  assert.deepEqual(taught('The school bus is yellow.'), []);
+test('a text that was written once says so wherever it is quoted', () => {
+  const letter = { Letter: 'As an exception you get ten percent off if you pay in cash.' };
+  const request = requestAbout(letter, 'Is there ten percent off for cash?');
+  for (const row of request.evidence) Object.assign(row, { isWrittenOnce: true });
+  assert.match(
+    answerByQuoting(request).answer,
+    /^Letter \(a text that was written once\):\n“As an/m,
+  );
 });
 
 test('of work that was approved it quotes what was found, and none of its control text', () => {
@@ -345,12 +332,12 @@ test('of work that was approved it quotes what was found, and none of its contro
   );
   for (const [question, quote] of [
     ['What does the roof repair need?', /“Roof repair:\nNeeds review: Due date\n/],
-    ['Which source SHA-256 has the project?', /Nothing of it matches/],
+    ['Which source SHA-256 has the project?', /I found nothing there/],
     ['Where is the van key?', /“Care of the van:\nThe van key hangs behind the till\./],
     ['Where does the choir sing?', /“The choir sings in the old mill\.”$/],
     ['Where do guests park?', /“Parking:\nGuests park on the meadow\.”$/],
-    ['Is a language model set up?', /Nothing of it matches/],
-    ['What is mentioned about caravans?', /Nothing of it matches/],
+    ['Is a language model set up?', /I found nothing there/],
+    ['What is mentioned about caravans?', /I found nothing there/],
   ] as const) {
     const { answer } = answerByQuoting(requestAbout(lessons, question));
     assert.match(answer, quote);

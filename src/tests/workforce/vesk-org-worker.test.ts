@@ -153,6 +153,31 @@ test('what was taught again with every approval takes no place from other source
   assert.deepEqual(evidence.map(({ id }) => id).sort(), [latest, refunds].sort());
 });
 
+test('approved work that found nothing is no source, and a text that was written once says so', async (t) => {
+  const { hire, inform, write, load, addMember, writeAs } = await open(t);
+  const vesk = await hire({ name: 'VESK' });
+  const quotation = 'Wovent quotation (no language model)';
+  async function approve(response: string, model: string): Promise<string> {
+    const sourceWorklogId = await write('ai-worklog', { response, model, reviewState: 'approved' });
+    await inform(vesk, response, { title: 'Reviewed Mara work', sourceWorklogId });
+    return sourceWorklogId;
+  }
+  const NOTHING = 'I can only quote what I was taught.\n\nNothing of it matches this question.';
+  const LETTER = 'As an exception you get ten percent off if you pay in cash.';
+  await approve(NOTHING, quotation);
+  await approve(LETTER, 'A language model');
+  const quoted = await approve(`From what I was taught:\n\nBoat care:\n“${LESSON}”`, quotation);
+  const sources = async () => {
+    const [organization] = await load(vesk);
+    return approvedEvidence(organization, vesk).map(({ isWrittenOnce = false }) => isWrittenOnce);
+  };
+  assert.deepEqual(await sources(), [false, true]);
+  // An editor can't take an approved source away by rewording the work behind it.
+  const { principal: editor } = await addMember('Eve', 'editor');
+  await writeAs(editor.userId, 'ai-worklog', { response: NOTHING }, quoted);
+  assert.equal((await sources()).length, 2);
+});
+
 test('no text that somebody teaches holds up the node', () => {
   const timeOf = (unit: string): number => {
     const content = `# CORRA — Oars\r**Source:** ${unit.repeat(1200 / unit.length)}`;

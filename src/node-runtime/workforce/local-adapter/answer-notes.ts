@@ -1,7 +1,7 @@
 // What an employee says about its own answer, each in a paragraph of its own. It is true of that answer
 // alone: taught to somebody with the rest, "No language model is set up" would be quoted ever after.
 
-import { NEAREST, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
+import { NEAREST, NOTHING_FOUND_TEXTS } from '../../../public/workforce/work-text.js';
 
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
 /** Above the quotes that answer a question. */
@@ -12,6 +12,8 @@ export const NEWER = ' (newer)';
 export const WITHHELD = 'I answer questions from what I was taught.';
 /** Stood there before, also above quotes. */
 const WITHHELD_EARLIER = 'I found no answer that my sources bear out';
+/** The lesson may be there, and say it otherwise. */
+export const OTHER_WORDS = 'Other words may help.';
 export const ONLY_ONE_LEARNS = 'A lesson reaches only the AI employee to whom it was taught.';
 /** For an order that doesn't look like one, such as "A few warm words for Ana" */
 export const ASK_FOR_TEXT = 'To have a text written, begin with “Write”.';
@@ -25,7 +27,7 @@ const NOTES = [
   NO_MODEL,
   WITHHELD,
   WITHHELD_EARLIER,
-  NOTHING_MATCHES,
+  ...NOTHING_FOUND_TEXTS,
   ONLY_ONE_LEARNS,
   NOT_MENTIONED,
   TO_CHECK,

@@ -4,7 +4,7 @@
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 import { brokenOff } from '../cut-marks.js';
-import { CHARTER_LABEL, type ReasoningRequest } from '../reasoning.js';
+import { CHARTER_LABEL, originMark, type ReasoningRequest } from '../reasoning.js';
 import type { Order } from './order.js';
 import { bestPassages } from './passages.js';
 import { quoteOf } from './quotable-parts.js';
@@ -158,7 +158,7 @@ export function fitPrompt(request: ReasoningRequest, order: Order, count: CountT
   const notes: string[] = [];
   const shown: Source[] = [];
   const rows = notesFor(request, order).map(({ source, part }) => {
-    const heading = `## ${oneLine(subjectOf(source))}\n`;
+    const heading = `## ${oneLine(subjectOf(source))}${originMark(source)}\n`;
     const short = `${heading}${oneLine(part)}`;
     return {
       source,

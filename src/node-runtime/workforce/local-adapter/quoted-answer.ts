@@ -3,12 +3,13 @@
 // Without a model, other work gets quotes as well.
 
 import { cutText, oneLine } from '../../../public/common/text.js';
-import { ASK_ABOUT, NEAREST, NOTHING_MATCHES } from '../../../public/workforce/work-text.js';
+import { ASK_ABOUT, NEAREST, NOTHING_FOUND } from '../../../public/workforce/work-text.js';
 import { brokenOff } from '../cut-marks.js';
 import {
   BLOCKED_OUTPUT,
   CHARTER_LABEL,
   isPlannerRequest,
+  originMark,
   QUOTED,
   type ReasoningRequest,
 } from '../reasoning.js';
@@ -20,6 +21,7 @@ import {
   NO_MODEL,
   NOT_MENTIONED,
   ONLY_ONE_LEARNS,
+  OTHER_WORDS,
   RECORDS_ELSEWHERE,
   WITHHELD,
 } from './answer-notes.js';
@@ -77,7 +79,7 @@ function quoteBlocks(passages: readonly Passage[], request: ReasoningRequest): s
     const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
     const quote = `“${shortened(quoteOf(own.flatMap(({ pieces }) => pieces)), longest)}”`;
     const mark = own.some(({ isNewer }) => isNewer) ? NEWER : '';
-    return `${title}${mark}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
+    return `${title}${originMark(source)}${mark}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
   });
 }
 
@@ -100,10 +102,11 @@ function answerText(
   if (passages.length === 0) {
     // Where VESK is asked, the page says how to get the briefing.
     const isForRecords = isAboutRecords(asked);
-    const advice = isForRecords && !isSpoken(request) ? RECORDS_ELSEWHERE : ONLY_ONE_LEARNS;
+    const advice =
+      isForRecords && !isSpoken(request) ? RECORDS_ELSEWHERE : `${OTHER_WORDS} ${ONLY_ONE_LEARNS}`;
     // A language model has looked for it, too, and could have written a text.
     const more = opening === WITHHELD && !isForRecords ? ` ${ASK_FOR_TEXT}` : '';
-    return `${opening}\n\n${NOTHING_MATCHES} ${advice}${more}`;
+    return `${opening}\n\n${NOTHING_FOUND} ${advice}${more}`;
   }
   const blocks = quoteBlocks(passages, request);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.

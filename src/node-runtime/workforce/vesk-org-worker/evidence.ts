@@ -10,9 +10,11 @@ import {
   awaitsReview,
   EVERYBODYS_PROVENANCE,
   isApprovedSource,
+  isGenuineWork,
 } from '../../../public/workforce/vouched.js';
+import { findsNothing, isQuotation } from '../../../public/workforce/work-text.js';
 import { sha256Hex } from '../../common/digests.js';
-import type { LoadedOrganization } from '../../workspace/organization-loader.js';
+import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { redactForAIEvidence } from '../ca-compliance.js';
 import {
   type EvidenceItem,
@@ -53,8 +55,15 @@ function byEmployee(records: Records): ReadonlyMap<unknown, Records> {
   return groups;
 }
 
+/** The work whose approval has taught this, if nobody has changed it since. */
+function workBehind(log: Log, { values }: MaterializedRecord): MaterializedRecord['values'] {
+  const worklog = liveRecord(log, 'ai-worklog', values.sourceWorklogId);
+  return worklog && isGenuineWork(log.standing, worklog) ? worklog.values : {};
+}
+
 /** Whether a source is approved, unchanged and fit for AI work in its organization. */
-function approvalsIn({ orgId, standing }: Log): Sources['isApproved'] {
+function approvalsIn(log: Log): Sources['isApproved'] {
+  const { orgId, standing } = log;
   const known = new Map<MaterializedRecord, boolean>();
   return (source) => {
     const { scopeOrganizationId, sourceSha256, title, content } = source.values;
@@ -65,7 +74,9 @@ function approvalsIn({ orgId, standing }: Log): Sources['isApproved'] {
         redactForAIEvidence(source.values) &&
         // People also write "Wi-Fi password: …" as a title, and an employee quotes it with the lesson.
         !looksLikeCredential(textOf(title)) &&
-        sourceSha256 === sha256Hex(textOf(content)));
+        sourceSha256 === sha256Hex(textOf(content)) &&
+        // Somebody has approved that an employee found nothing.
+        !findsNothing(workBehind(log, source)));
     known.set(source, answer);
     return answer;
   };
@@ -112,7 +123,16 @@ export function approvedEvidence(log: Log, employeeId: string, max = 8): Evidenc
     const { content } = values;
     if (!KnowledgeText(content) || !isApproved(source)) continue;
     const title = cutText(textOf(values.title) || 'Approved knowledge', 150);
-    rows.push({ organizationId: orgId, id, title, content, approved: true });
+    const isWork = textOf(values.sourceWorklogId) !== '';
+    const isWrittenOnce = isWork && !isQuotation(workBehind(log, source).model);
+    rows.push({
+      organizationId: orgId,
+      id,
+      title,
+      content,
+      approved: true,
+      ...(isWrittenOnce && { isWrittenOnce }),
+    });
   }
   for (const source of lessons.get(employeeId) ?? []) {
     if (rows.length >= max) return rows;

@@ -33,7 +33,7 @@ const SENT_ROWS = 6;
  * With so many lessons a question is compared, and with so many pieces of knowledge, the last changed first.
  * Meanwhile the node serves nobody, and any account can found an organization and fill it with lessons.
  */
-const MOST_COMPARED = 2000;
+export const MOST_COMPARED = 2000;
 const LONGEST_TITLE = 180;
 
 export interface TaskDescription {

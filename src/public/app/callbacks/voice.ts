@@ -11,7 +11,6 @@ import { askVESK } from '../../voice/spoken-answers.js';
 import { type DeliveredWork, deliveredWork } from '../../workforce/earlier-order.js';
 import type { SignedReply, Waiting } from '../../workforce/signed-execution.js';
 import { findVESK } from '../../workforce/vouched.js';
-import { NEAREST, NOTHING_MATCHES } from '../../workforce/work-text.js';
 import type { PageModules } from '../modules.js';
 
 const SWITCH_SYNCS = 4;
@@ -45,10 +44,8 @@ function worklogOf(reply: SignedReply) {
   };
 }
 
-/** Names a colleague who was taught about a question that found nothing, or only something near. */
+/** Names a colleague who was taught what VESK wasn't. */
 async function colleagueFor(workspace: LocalWorkspace, reply: SignedReply): Promise<string> {
-  const response = textOf(reply.response);
-  if (![NOTHING_MATCHES, NEAREST].some((words) => response.includes(words))) return '';
   const [{ workforceRecords }, { colleagueLine }] = await Promise.all([
     import('../../workforce/workbench/roster.js'),
     import('../../workforce/taught-colleague.js'),

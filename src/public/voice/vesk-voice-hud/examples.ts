@@ -4,11 +4,7 @@ import { isOwnerOrAdmin, type Role } from '../../common/roles.js';
 import { html, type Markup } from '../../ui/markup.js';
 
 const REPORT = 'Give me today’s report';
-const FOR_MANAGERS = [
-  'What is the status of our work?',
-  REPORT,
-  'Draft a checklist for new colleagues',
-];
+const FOR_MANAGERS = ['What is the status of our work?', REPORT];
 /** Requests that work in every organization, whatever it has set up or taught so far. */
 const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
   owner: FOR_MANAGERS,

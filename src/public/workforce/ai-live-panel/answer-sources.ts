@@ -1,32 +1,19 @@
 // What a reviewer is told of the lessons and the knowledge behind an answer.
 
-import { fieldsOf, listOf } from '../../common/fields.js';
 import { beforeStop, cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { sourcesOf } from '../workbench/cited-sources.js';
 import { warning } from '../workbench/markup.js';
-import { isInForce, type Records, withId } from '../workbench/roster.js';
+import { isInForce, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
 const LONGEST_NAME = 90;
 
-/** The lessons and the knowledge that an answer rests on. */
-function sourcesOf(panel: Workbench, { values }: MaterializedRecord): Records {
-  const { training, knowledge } = panel.roster();
-  const cited = new Set(
-    listOf(values.sourceHashes).map((entry) =>
-      typeof entry === 'string' ? entry : fieldsOf(entry).id,
-    ),
-  );
-  return [...training, ...knowledge].filter(
-    (source) => cited.has(source.id) || cited.has(source.values.sourceSha256),
-  );
-}
-
 /** Whoever rejects a wrong quote would expect that the employee won't give it again. */
 export function quotesRemain(panel: Workbench, log: MaterializedRecord): Markup | false {
   if (!textOf(log.values.citationStatus).startsWith('quoted_')) return false;
-  const places = sourcesOf(panel, log)
+  const places = sourcesOf(panel.roster(), log.values)
     .filter(isInForce)
     .map(({ type, values }) => {
       if (type === 'ai-training') return 'its lesson under “Learning & review center”';
@@ -44,7 +31,7 @@ export function quotesRemain(panel: Workbench, log: MaterializedRecord): Markup 
 
 /** What an answer rests on and has been taken back since. Approving it would bring that back. */
 export function rejectedSources(panel: Workbench, log: MaterializedRecord): Markup | false {
-  const titles = sourcesOf(panel, log)
+  const titles = sourcesOf(panel.roster(), log.values)
     .filter((source) => source.values.reviewState === 'rejected')
     .map((source) => `“${textOf(source.values.title)}”`);
   return (

@@ -4,7 +4,6 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { Change } from '../../ui/page.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
-import { byOrigin } from '../ordered-work.js';
 import type { Roster, Worklog } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import { assignmentChanges } from './finished-work.js';
@@ -26,19 +25,18 @@ export const idleReceipts = (fold: Markup, idle: number, canManage: boolean): Ma
   </div>`;
 
 /**
- * They count as rejected: nothing is taught from them, and each can still be read and approved. What a
- * person has ordered stays open, since nobody has done it yet.
+ * They count as rejected: nothing is taught from them, and each can still be read and approved. Their
+ * assignments end, also those that people have ordered, since doing them again would bring the same.
  */
 export async function putAside(panel: Workbench & ManyCommits, shownId: string): Promise<void> {
   panel.requireManager('Administrator review required');
   const roster: Roster = panel.roster();
   const idle = roster.logs.filter((log) => waitsIdly(log, shownId));
   if (idle.length === 0) return;
-  const { reviews } = byOrigin(roster.assignments);
   const patch = { reviewState: 'rejected', reviewedAt: new Date().toISOString() };
   const isStored = await panel.commitAll([
     ...idle.map(({ id }) => ({ entityType: 'ai-worklog' as const, entityId: id, patch })),
-    ...assignmentChanges({ ...roster, assignments: reviews }, idle, 'closed'),
+    ...assignmentChanges(roster, idle, 'closed'),
   ]);
   if (isStored)
     panel.notify(idle.length === 1 ? 'One result put aside' : `${idle.length} results put aside`);

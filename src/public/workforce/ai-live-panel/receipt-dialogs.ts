@@ -4,6 +4,7 @@ import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
+import { foundNothing } from '../ai-workforce/signed-work.js';
 import { byOrigin } from '../ordered-work.js';
 import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
 import { colleagueLine } from '../taught-colleague.js';
@@ -115,7 +116,8 @@ async function approve(panel: ReviewPanel, dialog: OpenDialog, log: Worklog) {
     panel.commitAll(assignmentChanges(panel.roster(), [log], 'closed')),
   ]);
   const notice = 'Reviewed work is now eligible for VESK organization knowledge retrieval';
-  panel.conclude(dialog, stored.every(Boolean) && notice, receiptOrList(id));
+  const isTaught = stored.every(Boolean) && !foundNothing(log);
+  panel.conclude(dialog, isTaught && notice, receiptOrList(id));
 }
 
 /** Rejects a receipt, and with it the knowledge that the manager got from an earlier approval. */
@@ -136,13 +138,15 @@ async function reject(
     ...tickedOf(dialog.part('[data-derived]', HTMLElement), 'derived', derived),
   ];
   const { ordered, reviews } = byOrigin(roster.assignments);
+  // What a person has ordered still has to be done, unless nothing can come of it.
+  const outcome = foundNothing(log) ? 'closed' : 'open';
   const reviewState = 'rejected';
   await Promise.all([
     ...taught.map((record) => dialog.commit('ai-knowledge', record.id, { reviewState })),
     dialog.commit('ai-worklog', id, { reviewState, reviewedAt: new Date().toISOString() }),
-    // What a person has ordered still has to be done. Monitoring repeats no review.
     panel.commitAll([
-      ...assignmentChanges({ ...roster, assignments: ordered }, [log], 'open'),
+      ...assignmentChanges({ ...roster, assignments: ordered }, [log], outcome),
+      // Monitoring repeats no review.
       ...assignmentChanges({ ...roster, assignments: reviews }, [log], 'closed'),
     ]),
   ]);
@@ -167,7 +171,7 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
         : html`<p class="muted"><b class="ink">${employee || 'Employee'}${subject && ` · ${subject}`}</b> · ${textOf(model) || 'Execution node'}</p>`
     }
     ${askedLine(question)}
-    ${isMembers ? deliveredText(response, 'No response text') : taughtText(response)}
+    ${isMembers || foundNothing(log) ? deliveredText(response, 'No response text') : taughtText(response)}
     ${!isMembers && scanFindings(log)}
     ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${!isMembers && rejectedSources(panel, log)}

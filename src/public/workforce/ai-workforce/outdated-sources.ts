@@ -3,7 +3,7 @@
 
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
-import { byLikeness } from '../same-matter.js';
+import { byLikeness, SAME_MATTER } from '../same-matter.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { fold } from '../workbench/markup.js';
 import { employeeOf, isInForce, isPending, type Records } from '../workbench/roster.js';
@@ -15,8 +15,6 @@ import {
 } from '../workbench/taught-knowledge.js';
 import type { WorkforcePage } from './page.js';
 
-/** From here on, two lessons are taken to be about the same matter. */
-const SAME_MATTER = 0.5;
 /** Enough to ask whether a new lesson replaces an older one, since nothing is ticked then. */
 const NEAR_MATTER = 0.3;
 /** A text that repeats all lessons must not get all of them ticked. */

@@ -1,12 +1,12 @@
 // Approving an answer teaches it to VESK, as knowledge of its own. That would outlast the lesson behind
 // the answer, so whoever takes a lesson back is shown what VESK was taught from it.
 
-import { fieldsOf, listOf } from '../../common/fields.js';
 import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { historyOf, type OperationLog } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { LONGEST_LESSON_TEXT } from '../read-text.js';
+import { citedBy } from './cited-sources.js';
 import { isInForce, type Records } from './roster.js';
 
 const LONGEST_EXCERPT = 160;
@@ -33,12 +33,6 @@ export async function namesOfSources(
 /** The same for approved knowledge, which is read whole and has its digest already. */
 export const namesOfKnowledge = (knowledge: Records): readonly string[] =>
   knowledge.flatMap(({ id, values }) => [id, textOf(values.sourceSha256)]);
-
-const citedBy = (sourceHashes: unknown): readonly unknown[] =>
-  listOf(sourceHashes).flatMap((entry) => {
-    const { id, sha256 } = fieldsOf(entry);
-    return [entry, id, sha256];
-  });
 
 /**
  * The knowledge in force that was taught from answers which rest on these sources, or on knowledge that

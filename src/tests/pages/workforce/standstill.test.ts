@@ -58,19 +58,19 @@ test('what found nothing is folded and put aside at once, but not what a member 
     finding: 'pending',
     hidden: 'pending',
   });
-  // What a person has ordered is not done.
-  const open = { paint: 'awaiting-executor', dry: 'awaiting-executor' };
-  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done' });
+  // Ordered again, they would bring the same.
+  const ended = { paint: 'done', rinse: 'done' };
+  await eventually(() => states('ai-assignment'), { ...ended, dry: 'awaiting-executor' });
 
   // An approval closes its assignment, and a rejection opens it again.
   await press('Review receipt');
   await dialog.getByText('The hull leaks.').first().waitFor();
   await choose('Approve & teach organization VESK');
-  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done', dry: 'done' });
+  await eventually(() => states('ai-assignment'), { ...ended, dry: 'done' });
   await write(['ai-worklog', 'finding', { note: '' }]);
   await press('Review receipt');
   await choose('Reject');
-  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done' });
+  await eventually(() => states('ai-assignment'), { ...ended, dry: 'awaiting-executor' });
 
   // Monitoring repeats no review, so a rejected one is over, and no briefing may call it unfinished.
   await write(
@@ -81,7 +81,19 @@ test('what found nothing is folded and put aside at once, but not what a member 
   await press('Review receipt');
   await dialog.getByText('Ask somebody else.').first().waitFor();
   await choose('Reject');
-  await eventually(() => states('ai-assignment'), { ...open, rinse: 'done', scrub: 'done' });
+  const others = { ...ended, dry: 'awaiting-executor', scrub: 'done' };
+  await eventually(() => states('ai-assignment'), others);
+
+  // One that found nothing is over as well, whoever ordered it.
+  await write(
+    ['ai-assignment', 'sweep', { state: 'awaiting-executor' }],
+    unmatched('no use', { assignmentId: 'sweep' }),
+  );
+  await page.getByText('1 result that found nothing').click();
+  await page.locator('[data-key="no use"]').getByRole('button', { name: 'Review receipt' }).click();
+  await dialog.getByText('Nothing of it matches').waitFor();
+  await choose('Reject');
+  await eventually(() => states('ai-assignment'), { ...others, sweep: 'done' });
 });
 
 test('people’s own employees stay in view, and members read who may ask them', async (t) => {
@@ -237,7 +249,7 @@ test('an admin whom an employee’s missing permission stops reads who gives it'
   assert.equal(await advice.count(), 0);
 });
 
-test('without a language model, VESK asks before it hires people who could only quote', async (t) => {
+test('VESK names the colleague who was taught what it wasn’t, and what the hired ones weren’t', async (t) => {
   const { page, dialog, press, choose, node, ai, owner, records, write } = await openWorkforcePage(
     t,
     browser,
@@ -245,20 +257,6 @@ test('without a language model, VESK asks before it hires people who could only 
   const vesk = (await records('ai-employee')).find(({ values }) => values.name === 'VESK');
   assert.ok(vesk);
   await page.getByText('npm run setup -- model').waitFor();
-  const before = (await records('ai-employee')).length;
-  const asked = new Promise<string>((resolve) => {
-    page.removeAllListeners('dialog');
-    page.once('dialog', (question) => {
-      resolve(question.message());
-      void question.dismiss();
-    });
-  });
-  await press('Open VESK voice assistant');
-  await dialog.getByRole('textbox').fill('Draft a checklist for new colleagues');
-  await choose('Ask VESK');
-  assert.match(await asked, /Only a language model can write this.*npm run setup/s);
-  await dialog.getByText('Nothing was ordered.').waitFor();
-  assert.equal((await records('ai-employee')).length, before);
 
   // Mara was taught about the boats, and VESK was not.
   const lesson = { employeeId: vesk.id, title: 'Keys', content: 'The keys hang by the door.' };
@@ -269,9 +267,15 @@ test('without a language model, VESK asks before it hires people who could only 
     employeeId: vesk.id,
     scopes: ['ai.reason'],
   });
+  await press('Open VESK voice assistant');
   await dialog.getByRole('textbox').fill(QUESTION);
   await choose('Ask VESK');
   await dialog.getByText('Ask Mara, who was taught about this.').waitFor();
+  await dialog.getByRole('textbox').fill('Draft a checklist for rinsing the boats');
+  await choose('Ask VESK');
+  await dialog.getByText('I found nothing there about this.').waitFor();
+  await choose('Give it to AI employees');
+  await dialog.getByText('Mara (“Boat care”) was taught about this.').waitFor();
 });
 
 test('an owner who is elsewhere than at the node’s computer reads where employees can be asked', async (t) => {
@@ -294,7 +298,7 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   const vesk = away.page.locator('#woventVeskVoiceDialog');
   await away.page.locator('#veskAssistantToggle').dispatchEvent('click');
   for (const [request, refusal] of [
-    ['Start monitoring', 'VESK manager requires'],
+    ['Status', 'VESK manager requires'],
     [QUESTION, 'Owner-local VESK node only'],
   ] as const) {
     await vesk.getByRole('textbox').fill(request);

@@ -80,6 +80,18 @@ test('under the standing approval an objective becomes one chained mission, once
   ]);
 });
 
+test('who has a lesson on an order is named when it goes to somebody who has none', async (t) => {
+  const m = await openManager(t);
+  const taughtFor = async (objective: string) =>
+    (await m.handle(objective)).taughtColleagues.map((each) => [each.employeeName, each.lesson]);
+  const CLEANING = 'Draft a checklist for cleaning the boats after an outing';
+  assert.deepEqual(await taughtFor(CLEANING), [['Mara', 'Boat care']]);
+  assert.deepEqual(await taughtFor(BUDGET), []);
+  const [assigned] = (await m.handle(CLEANING)).assignments;
+  await m.teach(assigned?.employeeId ?? '');
+  assert.deepEqual(await taughtFor(CLEANING), []);
+});
+
 test('a mission that stopped is not repeated, and the owner is told so', async (t) => {
   const m = await openManager(t);
   await m.monitor();

@@ -3,7 +3,7 @@
 import { fieldsOf } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
-import type { ReasoningRequest } from '../../../workforce/reasoning.js';
+import { originMark, type ReasoningRequest } from '../../../workforce/reasoning.js';
 import { withPlainRecord } from '../../../workforce/record-handoff.js';
 import { taughtText } from '../../../workforce/taught-text.js';
 
@@ -51,7 +51,7 @@ export const userMessage = ({
   legal: legalStandards.slice(0, 8),
   approvedEvidence: sentEvidence(evidence).map((item) => ({
     id: item.id,
-    title: titleOf(item),
+    title: titleOf(item) + originMark(item),
     content: taughtText(item.content),
   })),
   publicOccupationalReferences: publicOccupationalReferences
