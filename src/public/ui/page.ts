@@ -54,8 +54,6 @@ export interface KeyEpochQuarantine {
   readonly organizationId: string;
   readonly userId: string;
   readonly oldKeyEpoch: number;
-  /** The epochs of those edits that were made under another key, by `opId`. */
-  readonly otherEpochs?: Readonly<Record<string, number>>;
   readonly edits: readonly WorkspaceOperation[];
   readonly createdAt: string;
   readonly requiresHumanReview: true;

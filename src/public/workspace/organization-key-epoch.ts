@@ -5,7 +5,7 @@
 import { isUuidInAnyCase } from '../common/identifiers.js';
 import { validOperation, type WorkspaceOperation } from '../log/core.js';
 import type { KeyEpochQuarantine, OrganizationView } from '../ui/page.js';
-import { FIRST_EPOCH, heldEdits, holdEdits, otherEpochs } from './held-edits.js';
+import { FIRST_EPOCH, heldEdits, holdEdits } from './held-edits.js';
 import {
   appendChanges,
   holdForMakers,
@@ -67,8 +67,7 @@ export function applyOrganizationKeyEpoch(
   const unsent = holdForMakers(workspace, unsentEdits(workspace), owner);
   const isOwn = (each: KeyEpochQuarantine): boolean => each.userId === userId;
   const own = unsent.filter(isOwn).flatMap(({ edits }) => edits);
-  const epochs = otherEpochs([workspace.keyEpochQuarantine], oldKeyEpoch);
-  setQuarantine(workspace, holdEdits([...held, ...own], { ...owner, ...epochs }));
+  setQuarantine(workspace, holdEdits([...held, ...own], owner));
   restartUnderKey(workspace, { secret, keyEpoch: epoch ?? (oldKeyEpoch ?? FIRST_EPOCH) + 1 });
   const others = unsent.filter((each) => !isOwn(each));
   if (others.length > 0) showHeldEditsTo(userId, workspace, others);

@@ -3,6 +3,7 @@
 import { historyOf, validOperation, type WorkspaceOperation } from '../../log/core.js';
 import { heldForAnybody, holdEdits } from '../held-edits.js';
 import { byId, displacedEdits, isDisplaced, madeAgain } from '../taken-ids.js';
+import { isMerge } from '../versions/ancestry.js';
 import { markReviewed, showHeldEditsTo } from './held.js';
 import {
   assign,
@@ -20,6 +21,8 @@ function standingPart(
   workspace: WorkspaceState,
   edit: WorkspaceOperation,
 ): WorkspaceOperation | null {
+  // The room's merge of the same versions counts.
+  if (isMerge(edit)) return null;
   if (!edit.deleted) return withoutOverwritten(workspace, edit, workspace.signedIn?.userId ?? '');
   const history = historyOf(trustedOperations(workspace))(edit.entityType, edit.entityId);
   return history.at(-1)?.opId === edit.opId ? edit : null;

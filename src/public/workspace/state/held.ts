@@ -3,22 +3,25 @@
 import type { WorkspaceOperation } from '../../log/core.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { groupByMember, heldForAnybody, holdEdits } from '../held-edits.js';
+import { isMerge } from '../versions/ancestry.js';
 import { assign, idOf, type Operations, type WorkspaceState } from './record.js';
 
 /**
  * Holds edits of a workspace back, each for the member who made it. Where nobody knows who did, it is
- * held for the given member.
+ * held for the given member. What merges versions needs nobody's review: each device makes it again. Only after a node
+ * was restored, it may be what others were made from, and goes back as it was.
  */
 export function holdForMakers(
-  { makers }: WorkspaceState,
+  { makers, keyRestored }: WorkspaceState,
   edits: Operations,
   held: Parameters<typeof holdEdits>[1],
 ): KeyEpochQuarantine[] {
   const makerOf = ({ opId }: WorkspaceOperation): string => makers.get(opId) ?? held.userId;
-  return [...new Set(edits.map(makerOf))].flatMap(
+  const written = keyRestored === undefined ? edits.filter((edit) => !isMerge(edit)) : edits;
+  return [...new Set(written.map(makerOf))].flatMap(
     (userId) =>
       holdEdits(
-        edits.filter((edit) => makerOf(edit) === userId),
+        written.filter((edit) => makerOf(edit) === userId),
         { ...held, userId },
       ) ?? [],
   );

@@ -2,6 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import { getRecord, historyOf, type WorkspaceOperation } from '../../log/core.js';
+import { isMerge } from '../versions/ancestry.js';
 import { trustedOperations, type WorkspaceState } from './record.js';
 
 /** The edits that the relay is not known to hold, in log order. */
@@ -48,7 +49,7 @@ export function editsToSend(workspace: WorkspaceState, userId: string): Workspac
   if (!unsent.some(isWaiting)) return unsent;
   const continued = new Set(
     unsent
-      .filter((edit) => !edit.deleted && !isWaiting(edit))
+      .filter((edit) => !edit.deleted && !isWaiting(edit) && !isMerge(edit))
       .map((edit) => wholeOf(workspace, edit)),
   );
   return unsent.filter((edit) => !isWaiting(edit) || continued.has(wholeOf(workspace, edit)));
