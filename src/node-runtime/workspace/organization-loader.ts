@@ -3,7 +3,7 @@
 
 import { deepFreeze } from '../../public/common/frozen.js';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
-import { isOwnerOrAdmin, type Role } from '../../public/common/roles.js';
+import { isOwnerOrAdmin, READERS, type Role } from '../../public/common/roles.js';
 import { type AuthorOf, NODE, type StandingOf, standingIn } from '../../public/log/authorship.js';
 import {
   type EntityType,
@@ -23,10 +23,16 @@ import { organizationKey, roomProof } from '../common/envelopes.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { createRecentlyUsed } from '../common/recently-used.js';
 import { damagedChange, logDamage } from './data-check/damage.js';
-import { envelopeOf, type OpenedLog, openLog } from './organization-loader/opened-log.js';
+import {
+  envelopeOf,
+  type OpenedLog,
+  openLog,
+  type WriterStamp,
+} from './organization-loader/opened-log.js';
 import { RELAY_ORIGIN, roomPath, type WorkspaceRooms } from './workspace-rooms.js';
 
 const MEMORY_BYTES = 128 * 1024 * 1024;
+const BY_RIGHTS = READERS.toReversed();
 
 export interface VerifiedWriter {
   readonly userId: string;
@@ -61,7 +67,10 @@ export interface LoadedOrganization {
    * the room is the same.
    */
   readonly ops: OperationLog;
-  /** Who wrote an operation, if the relay stamped it and they are still a member. */
+  /**
+   * Who wrote an operation, if the relay stamped it and they are still a member. For one that merges two versions,
+   * it is whichever of their writers has fewer rights.
+   */
   readonly verifiedWritersByOpId: ByOpId<VerifiedWriter>;
   /** Finds out which of a record's fields come from somebody who was entitled to write them. */
   readonly standing: StandingOf;
@@ -127,13 +136,24 @@ export function createOrganizationLoader(options: {
     });
     logs.keep(orgId, log);
 
-    const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
+    const roleOf = ({ role, userId }: WriterStamp) =>
+      role || memberByUserId(org.members, userId)?.role;
+    const memberBehind = (opId: string): WriterStamp | undefined => {
       const stamp = envelopeOf(log, opId)?.stamp;
       if (stamp?.origin !== RELAY_ORIGIN) return undefined;
-      const { userId, receivedAt } = stamp;
+      const { userId } = stamp;
       const isMember =
         isUuidInAnyCase(userId) && userById(users, userId) && memberByUserId(org.members, userId);
-      return isMember && !Number.isNaN(Date.parse(receivedAt)) ? { userId, receivedAt } : undefined;
+      return isMember ? stamp : undefined;
+    };
+    const rightsOf = (stamp: WriterStamp | undefined): number =>
+      stamp ? BY_RIGHTS.findIndex((role) => role === roleOf(stamp)) : -1;
+    const verifiedWriter = (opId: string): VerifiedWriter | undefined => {
+      const { receivedAt = '' } = envelopeOf(log, opId)?.stamp ?? {};
+      const writers = (log.merged.get(opId) ?? [opId]).map(memberBehind);
+      const [weakest] = writers.toSorted((one, other) => rightsOf(one) - rightsOf(other));
+      const isVerified = weakest && !Number.isNaN(Date.parse(receivedAt));
+      return isVerified ? { userId: weakest.userId, receivedAt } : undefined;
     };
     const authorOf: AuthorOf = (opId) => {
       const envelope = envelopeOf(log, opId);
@@ -142,8 +162,7 @@ export function createOrganizationLoader(options: {
       if (!stamp) return { userId: NODE, isInCharge: true, place };
       const { userId, origin, receivedAt } = stamp;
       if (origin !== RELAY_ORIGIN) return { userId: '', isInCharge: false, place };
-      const role = stamp.role || memberByUserId(org.members, userId)?.role;
-      return { userId, isInCharge: isOwnerOrAdmin(role), place, receivedAt };
+      return { userId, isInCharge: isOwnerOrAdmin(roleOf(stamp)), place, receivedAt };
     };
     let standing: StandingOf | undefined;
     return Object.freeze({

@@ -35,6 +35,8 @@ test('a text means the same whether it is typed, pasted or imported', async () =
     ['=A1*1.125', '=A1*1.125'],
     ['7,5', '7,5'],
     ['1,250', '1,2500'],
+    ['-1,759 €', '-1,7590 €'],
+    ['Room 1,250', 'Room 1,250'],
     ['1.250', '1250'],
     ['+1.250', '+1250'],
     ['2.500.000.000', '2500000000'],
@@ -125,6 +127,15 @@ test('a point beside a currency divides thousands wherever the comma is the deci
   ] as const) {
     assert.equal(typed(text, language), expected);
   }
+});
+
+test('a price has one value, wherever its currency stands', () => {
+  const prices = ['1,250', '€ 1,250', '1,250 €'].map((text, row) => [
+    `A${row + 1}`,
+    typed(text, 'de-DE'),
+  ]);
+  const sheet = { ...Object.fromEntries(prices), A9: '=SUM(A1:A8)' };
+  assert.equal(makeSheetCalculator(sheet).value('A9'), 3.75);
 });
 
 test('a pasted table adds up as where it was written, in every browser', () => {

@@ -28,6 +28,7 @@ import { createWorklogs } from '../../node-runtime/workforce/worklogs.js';
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createRoomWriter } from '../../node-runtime/workspace/room-writer.js';
 import {
+  COPY_ORIGIN,
   createWorkspaceRooms,
   RELAY_ORIGIN,
 } from '../../node-runtime/workspace/workspace-rooms.js';
@@ -169,6 +170,22 @@ export async function openWorkforce(t: TestContext) {
       };
     });
 
+  /** Any edit, as it stands in the room when this member has pushed it: as their own, or as a copy. */
+  async function pushAs(
+    { userId, organizationRole: verifiedWriterRole }: typeof requester,
+    operation: WorkspaceOperation,
+    isCopy = false,
+  ): Promise<void> {
+    const { key } = await loadOrganization(organizationId);
+    const stamp = {
+      verifiedWriterUserId: userId,
+      verifiedWriterRole,
+      writerIdentityOrigin: isCopy ? COPY_ORIGIN : RELAY_ORIGIN,
+      verifiedReceivedAt: new Date().toISOString(),
+    };
+    await rooms.appendToRoom(organizationId, [{ ...sealOperation(key, operation), ...stamp }]);
+  }
+
   /** A further member with a role: their session and their principal. */
   async function addMember(person: string, role: string) {
     const { token: own } = await accounts.register(person);
@@ -188,6 +205,7 @@ export async function openWorkforce(t: TestContext) {
     requester,
     addMember,
     writeAs,
+    pushAs,
     rooms,
     withLock,
     notify,

@@ -104,6 +104,32 @@ test('accounts that began anew beside old workspaces are noticed at every start'
   assert.match(said.join(), /Replaced: .*wovent-accounts\.json/);
 });
 
+test('one damaged character in a key names both files, and the accounts are to be put back first', async (t) => {
+  const { root, organizationId } = await startWorkforceNode(t);
+  const accounts = join(root, 'wovent-accounts.json');
+  const room = join(root, `${organizationId}.json`);
+  const both = `Damaged: ${accounts} or ${room}: `;
+  for (const [path, field, character, expected] of [
+    [accounts, 'secret', '_', both],
+    // No character of a key at all
+    [accounts, 'secret', '!', both],
+    // The changes open, so the key is sound.
+    [room, 'proof', '_', `Damaged: ${room}: `],
+  ] as const) {
+    const text = await readFile(path, 'utf8');
+    const at = text.indexOf(`"${field}":"`) + field.length + 8;
+    const changed = text[at] === character ? '-' : character;
+    await writeFile(path, text.slice(0, at) + changed + text.slice(at + 1));
+    const [line = '', ...others] = await complaints(root);
+    assert.ok(line.startsWith(expected), line);
+    assert.deepEqual(others, []);
+    assert.equal(/take the accounts from your latest backup first/.test(line), path === accounts);
+    assert.equal(/Mend a damaged workspace/.test(line), path === room);
+    await writeFile(path, text);
+  }
+  assert.deepEqual(await complaints(root), []);
+});
+
 test('one damaged character in a workspace is found at the start and named when it is met', async (t) => {
   const { root, organizationId, execute, restart } = await startWorkforceNode(t);
   const path = join(root, `${organizationId}.json`);

@@ -5,6 +5,9 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
+import { historyOf } from '../../public/log/core.js';
+import { idMadeFrom } from '../../public/workspace/versions/ancestry.js';
+import { mergesDueIn } from '../../public/workspace/versions/merges.js';
 import { refuses } from '../support/accounts.js';
 import { openWorkforce } from '../support/workforce.js';
 
@@ -43,6 +46,41 @@ test('changes follow the log with clocks of their own, and members hear of them'
       ['service', 6, { userId: writer.userId, receivedAt: writer.receivedAt }],
     ],
   );
+});
+
+test('an edit of the node names the one that stood there, so what a member wrote meanwhile stays', async (t) => {
+  const { writeToRoom, pushAs, requester, loadOrganization, organizationId } =
+    await openWorkforce(t);
+  const entityId = randomUUID();
+  const write = (...bodies: readonly string[]) =>
+    writeToRoom({ ...ORDER, organizationId }, () => ({
+      changes: bodies.flatMap((body) => [
+        { entityType: 'note', entityId, patch: { body } },
+        // Another record under the same id
+        { entityType: 'task', entityId, patch: { title: 'Oars' } },
+      ]),
+      answer: null,
+    }));
+  const history = async () =>
+    historyOf((await loadOrganization(organizationId)).ops)('note', entityId);
+  await write('Rinse', 'Rinse\nDry');
+  const [, seen] = await history();
+  assert.ok(seen);
+  await write('Rinse\nDry\nOil');
+  const opId = idMadeFrom([seen]);
+  const clock = seen.clock + 1;
+  await pushAs(requester, {
+    ...seen,
+    opId,
+    actor: 'page',
+    clock,
+    patch: { body: 'Sweep\nRinse\nDry' },
+  });
+  const edits = await history();
+  const UUID_4 = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
+  for (const edit of edits) assert.match(edit.opId, UUID_4);
+  const [merge] = await mergesDueIn(edits);
+  assert.equal(merge?.patch?.body, 'Sweep\nRinse\nDry\nOil');
 });
 
 test('nothing is written over the change of another process, nor what no device could store', async (t) => {

@@ -12,6 +12,10 @@ export const damagedChange = (place: number, total: number): string =>
 export const damageText = (path: string, what: string): string =>
   `Damaged: ${path}: ${what}. New devices can't open this workspace, and AI employees can't work in it. "Mend a damaged workspace" in docs/backup.md says what to do.`;
 
+/** Most likely the key is damaged, and nobody may move the sound workspace away for it. */
+export const wrongKeyText = (accounts: string, path: string): string =>
+  `Damaged: ${accounts} or ${path}: the organization's key in the accounts doesn't open its workspace. Stop Wovent, leave the workspace where it is, and take the accounts from your latest backup first. "When a key doesn't fit" in docs/backup.md says how.`;
+
 /** Logs the damage once for each state of the file: whatever meets it may do so every few seconds. */
 export function logDamage(path: string, identity: string | null, what: string): void {
   if (named.get(path) === identity) return;

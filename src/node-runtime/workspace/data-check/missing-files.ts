@@ -13,7 +13,7 @@ import { readAccounts } from '../../accounts/auth-service/database.js';
 import { namesIn, OWNER_FOLDER } from '../../common/files.js';
 import { DELEGATION_BACKUP, roomPath, WORKLOG_BACKUP } from '../workspace-rooms.js';
 
-const ACCOUNTS = 'wovent-accounts.json';
+export const ACCOUNTS = 'wovent-accounts.json';
 const NODE_KEY = 'software-node-ed25519-private.pem';
 const PERMISSIONS = 'node-enrollments-and-audit.json';
 const MISSIONS = 'telk-graph.sqlite';

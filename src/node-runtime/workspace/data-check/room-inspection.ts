@@ -13,8 +13,8 @@ import { organizationKey, roomProof } from '../../common/envelopes.js';
 import { namesIn, OWNER_FOLDER, readBytesFile } from '../../common/files.js';
 import { openStored } from '../organization-loader/opened-log.js';
 import { readRoomFile, roomPath, type WorkspaceRoom } from '../workspace-rooms.js';
-import { damagedChange, damageText } from './damage.js';
-import { findLostWork } from './missing-files.js';
+import { damagedChange, damageText, wrongKeyText } from './damage.js';
+import { ACCOUNTS, findLostWork } from './missing-files.js';
 
 type Report = (line: string) => void;
 
@@ -52,16 +52,16 @@ export async function inspectRooms(root: string, report: Report): Promise<void> 
   for (const { id, secret } of orgs) {
     const path = roomPath(root, id);
     const key = organizationKey(secret);
-    if (!key) continue;
     try {
       // A bad sector or foreign permissions may keep one file from being read, and not the others.
       const file = await readBytesFile(path);
       if (!file) continue;
       const room = readRoomFile(file);
-      const isLocked = !sameSecret(room.proof, roomProof(key));
-      const place = isLocked ? 0 : openAll(key, room, see);
-      if (isLocked) report(damageText(path, 'it has another key than its organization'));
-      if (place > 0) report(damageText(path, damagedChange(place, room.messages.length)));
+      const place = key ? openAll(key, room, see) : 1;
+      const isKeyNamed = key !== null && sameSecret(room.proof, roomProof(key));
+      if (!isKeyNamed && place === 1) report(wrongKeyText(join(root, ACCOUNTS), path));
+      else if (!isKeyNamed) report(damageText(path, 'it names another key than its own'));
+      else if (place > 0) report(damageText(path, damagedChange(place, room.messages.length)));
     } catch (error) {
       report(damageText(path, messageOf(error)));
     }

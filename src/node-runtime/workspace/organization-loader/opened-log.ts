@@ -6,8 +6,10 @@ import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import type { EntityType, OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
+import { isMerge } from '../../../public/workspace/versions/ancestry.js';
 import { openEnvelope } from '../../common/envelopes.js';
 import type { ReadableRoom } from '../workspace-rooms.js';
+import { traceMerges } from './merged-versions.js';
 
 /**
  * How many envelopes are opened without a pause. That takes a few milliseconds, and in between the
@@ -40,8 +42,10 @@ export interface OpenedLog {
   /** How many of the room's envelopes it has taken in. */
   readonly total: number;
   readonly ops: OperationLog;
-  /** Shared with the longer logs that are made from this one. */
+  /** This and the next are shared with the longer logs that are made from this one. */
   readonly envelopes: Map<string, OpenedEnvelope>;
+  /** By the id of an edit that merges versions: the ids of the edits in which people wrote them. */
+  readonly merged: Map<string, readonly string[]>;
   /** The size of the envelopes, as a measure of the memory that the log holds. */
   readonly bytes: number;
 }
@@ -51,9 +55,17 @@ export function envelopeOf(log: OpenedLog, opId: string): OpenedEnvelope | undef
   return envelope && envelope.place < log.total ? envelope : undefined;
 }
 
-function readStamp(envelope: unknown): { readonly stamp?: WriterStamp } {
+function readStamp(
+  envelope: unknown,
+  operation: WorkspaceOperation,
+): { readonly stamp?: WriterStamp } {
   const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin, verifiedReceivedAt } =
     fieldsOf(envelope);
+  // Whoever has sent a merge didn't write it, so nothing may rest on them.
+  if (isMerge(operation)) {
+    const receivedAt = textOrEmpty(verifiedReceivedAt);
+    return { stamp: Object.freeze({ userId: '', origin: '', role: '', receivedAt }) };
+  }
   if (verifiedWriterUserId === undefined && writerIdentityOrigin === undefined) return {};
   const stamp = {
     userId: textOf(verifiedWriterUserId),
@@ -94,6 +106,8 @@ export async function openLog(
   if (known?.total === total) return known;
   const ops = [...(known?.ops ?? [])];
   const envelopes: OpenedLog['envelopes'] = known?.envelopes ?? new Map();
+  const merged: OpenedLog['merged'] = known?.merged ?? new Map();
+  const merges: WorkspaceOperation[] = [];
   let bytes = known?.bytes ?? 0;
   let place = known?.total ?? 0;
   function openOrTell(envelope: unknown): unknown {
@@ -113,17 +127,20 @@ export async function openLog(
       const { opId, entityType } = fieldsOf(operation);
       if (!types || types.has(entityType as EntityType)) {
         const id = textOf(opId);
-        // Of several copies of an operation the first one counts, so its writer does too.
-        if (!envelopes.has(id)) envelopes.set(id, { place, ...readStamp(envelope) });
         // One that is no valid operation keeps its place in the list; whoever replays the log leaves it
         // out. So does one that is nested too deeply to be walked through, which the pages drop as well.
-        const kept = canBeWritten(operation) ? operation : { opId: id };
-        ops.push(deepFreeze(kept as WorkspaceOperation));
+        const kept = (canBeWritten(operation) ? operation : { opId: id }) as WorkspaceOperation;
+        ops.push(deepFreeze(kept));
+        if (isMerge(kept)) merges.push(kept);
+        // Of several copies of an operation the first one counts, so its writer does too.
+        if (!envelopes.has(id)) envelopes.set(id, { place, ...readStamp(envelope, kept) });
       }
       place += 1;
     }
     bytes += (text.length * (ops.length - opsBefore)) / slice.length;
     if (place < total) await setImmediate();
   }
-  return { lineage, total, ops: Object.freeze(ops), envelopes, bytes };
+  Object.freeze(ops);
+  await traceMerges(ops, merges, merged);
+  return { lineage, total, ops, envelopes, merged, bytes };
 }

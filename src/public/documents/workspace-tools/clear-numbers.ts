@@ -7,27 +7,30 @@ import { hasDecimalComma, hasPointsInThousands } from '../../common/number-signs
 import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 
-const DECIMAL_COMMA = /^[-+−]?(?:0|[1-9]\d*),\d+$/;
 /**
- * "192.168.178.100" is no number but a computer's address. "2.500.000.000" is the price of a house in Vietnam.
- * "+1.250" stands beside "-980", and "+49.171.123" is a telephone number. "R 2.114" is a room, since nobody writes
- * rand like that.
+ * A number with what stands around it, such as its currency. "+1.250" stands beside "-980", and "+49.171.123" is a
+ * telephone number. "R 2.114" is a room, since nobody writes rand like that.
  */
-const THOUSANDS =
-  /^(?!R ?\d)([^\d+]{0,5}|\+ ?(?=\d+\.\d+$))([1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?)(\D{0,5})$/;
+const FRAMED = /^(?!R ?\d)([^\d+]{0,5}|\+ ?(?=\d+[.,]\d+$))(\d(?:[\d.,]*\d)?)(\D{0,5})$/;
+const DECIMAL_COMMA = /^(?:0|[1-9]\d*),\d+$/;
+/** "192.168.178.100" is a computer's address, and "2.500.000.000" the price of a house in Vietnam. */
+const THOUSANDS = /^[1-9]\d{0,2}(?:\.\d{3}){1,2}(?:\.000)?$/;
 
-/** "1,250" becomes "1,2500". */
+/** "1,250" becomes "1,2500", and "1,759 €" becomes "1,7590 €". */
 function withClearComma(text: string): string {
-  if (!DECIMAL_COMMA.test(text.trim())) return text;
-  const plain = text.trim().replace('−', '-').replace(',', '.');
-  const isClear = (other: string): boolean => Number(readAmount(other)?.digits) === Number(plain);
-  return [text, `${text.trim()}0`].find(isClear) ?? plain;
+  const [, before = '', number = '', after = ''] = FRAMED.exec(text.trim()) ?? [];
+  if (!DECIMAL_COMMA.test(number)) return text;
+  const plain = number.replace(',', '.');
+  const isClear = (other: string): boolean =>
+    Math.abs(Number(readAmount(other)?.digits ?? other)) === Number(plain);
+  const others = [`${number}0`, plain].map((each) => `${before}${each}${after}`);
+  return [text, ...others].find(isClear) ?? text;
 }
 
 /** "1.250" becomes "1250". */
 function withoutPoints(text: string): string {
-  const [, before, number, after] = THOUSANDS.exec(text) ?? [];
-  if (number === undefined || readAmount(text) !== null) return text;
+  const [, before = '', number = '', after = ''] = FRAMED.exec(text) ?? [];
+  if (!THOUSANDS.test(number) || readAmount(text) !== null) return text;
   const plain = `${before}${number.replaceAll('.', '')}${after}`;
   return Number.isFinite(Number(plain)) || readAmount(plain) !== null ? plain : text;
 }
