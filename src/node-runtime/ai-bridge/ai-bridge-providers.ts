@@ -7,12 +7,20 @@ import {
   type ProviderProposal,
   type Purpose,
 } from '../../public/ai-bridge/bridge-answers.js';
+import { PROVIDER_FAILURES, statusFailure } from '../../public/ai-bridge/provider-failures.js';
 import { providerById } from '../../public/ai-bridge/provider-table.js';
 import { canBeWritten, fieldsOf } from '../../public/common/fields.js';
+import type { RefusalCode } from '../../public/common/refusal-codes.js';
 import { is } from '../../public/common/shapes.js';
 import { cutText, textOf } from '../../public/common/text.js';
-import { type Fetch, isTimeout, type OutgoingCall, postJson } from '../common/outgoing-json.js';
-import { refusal } from '../common/refusal.js';
+import {
+  type Fetch,
+  isTimeout,
+  type OutgoingCall,
+  PASSING_STATUSES,
+  postJson,
+} from '../common/outgoing-json.js';
+import { passing, refusal } from '../common/refusal.js';
 import type { Environment } from '../common/settings.js';
 import { ENDPOINTS, urlOf } from './ai-bridge-providers/endpoints.js';
 import { validateAIProposals } from './ai-bridge-providers/proposals.js';
@@ -23,7 +31,7 @@ export { validateAIProposals };
 const MOST_BYTES = 300_000;
 const LONGEST_TEXT = 11_000;
 const TIMEOUT_MS = { usual: 35_000, min: 1000, max: 90_000 };
-const STATUS_CODES: Readonly<Record<number, string>> = {
+const STATUS_CODES: Readonly<Record<number, RefusalCode>> = {
   401: 'AI_PROVIDER_AUTH_FAILED',
   403: 'AI_PROVIDER_AUTH_FAILED',
   429: 'AI_PROVIDER_RATE_LIMIT',
@@ -58,7 +66,7 @@ export interface ProviderCallResult {
   readonly externalToolActionsExecuted: false;
 }
 
-const failure = (message: string, code?: string) => refusal(502, message, code);
+const failure = (message: string, code?: RefusalCode) => refusal(502, message, code);
 
 const instructionFor = (organizationName: string, purpose: Purpose): string =>
   [
@@ -72,16 +80,17 @@ const instructionFor = (organizationName: string, purpose: Purpose): string =>
 async function exchange(call: OutgoingCall): Promise<Readonly<Record<string, unknown>>> {
   const answer = await postJson(call).catch((error: unknown) => {
     // Nothing of the client's error is passed on: it quotes a header that it refuses, credential and all.
-    throw failure(
-      isTimeout(error) ? 'Provider request timed out' : 'Provider could not be reached',
+    throw passing(
+      failure(isTimeout(error) ? PROVIDER_FAILURES.timeout : PROVIDER_FAILURES.unreachable),
     );
   });
   if (!answer.ok) {
     const code = STATUS_CODES[answer.status] ?? 'AI_PROVIDER_REQUEST_FAILED';
-    throw failure(`Provider returned HTTP ${answer.status}`, code);
+    const refused = failure(statusFailure(answer.status), code);
+    throw PASSING_STATUSES.has(answer.status) ? passing(refused) : refused;
   }
   if (answer.failure) {
-    throw failure('Provider returned an invalid response', 'AI_PROVIDER_PARSE_FAILED');
+    throw failure(PROVIDER_FAILURES.invalid, 'AI_PROVIDER_PARSE_FAILED');
   }
   return fieldsOf(answer.value);
 }
@@ -118,7 +127,7 @@ export async function invokeExternalModel(call: ProviderCall): Promise<ProviderC
   const { text, calls, isCutOff } = endpoint.form.read(answer);
   const proposals = validateAIProposals(calls);
   if (text === '' && proposals.length === 0) {
-    throw failure('Provider did not return text or a supported proposal', 'AI_PROVIDER_EMPTY');
+    throw failure(PROVIDER_FAILURES.empty, 'AI_PROVIDER_EMPTY');
   }
   const usage = answer.usage ?? answer.usageMetadata ?? null;
   return {

@@ -20,6 +20,9 @@ export interface OutgoingCall {
   readonly fetch?: Fetch | undefined;
 }
 
+/** What a service answers that is starting, overloaded, or behind a gateway that can't reach it. */
+export const PASSING_STATUSES: ReadonlySet<number> = new Set([408, 502, 503, 504]);
+
 interface AnswerBody {
   /** Undefined when there is a failure. */
   readonly value?: unknown;

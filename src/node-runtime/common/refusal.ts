@@ -1,18 +1,23 @@
+import type { RefusalCode } from '../../public/common/refusal-codes.js';
 import { read, type Shape } from '../../public/common/shapes.js';
 
 /** A service's refusal: the HTTP status and the message that the caller may see. */
 export interface Refusal extends Error {
   readonly status: number;
-  /** A name in upper snake case for callers that act on the kind of refusal. */
-  readonly code?: string;
+  /** For callers that act on the kind of refusal, on the node or on a page. */
+  readonly code?: RefusalCode;
+  /** Whether it is a trouble of the moment, so that the same may work soon. */
+  readonly isPassing?: true;
 }
 
 /** Makes a refusal to throw. Errors without a status never show their message to a caller. */
-export function refusal(status: number, message: string, code?: string): Refusal {
+export function refusal(status: number, message: string, code?: RefusalCode): Refusal {
   return Object.assign(new Error(message), code === undefined ? { status } : { status, code });
 }
 
-export type Refuse = (status: number, text: string, code?: string) => Refusal;
+export const passing = (error: Refusal): Refusal => Object.assign(error, { isPassing: true });
+
+export type Refuse = (status: number, text: string, code?: RefusalCode) => Refusal;
 
 /** The refusals of one service, which all begin with its name. */
 export const refusalsOf =

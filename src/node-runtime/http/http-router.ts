@@ -1,5 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
+import { REFUSAL_HEADER } from '../../public/common/refusal-codes.js';
 import { json } from '../common/http.js';
 import { logFailure } from '../common/log.js';
 import { isRefusal, refusal } from '../common/refusal.js';
@@ -68,8 +69,10 @@ export function createRequestHandler({
       logError(`Refused: ${call} ${error.status} ${message}${reason}${file}`);
     } else logError(`Failed: ${call} 500`, error);
     if (response.headersSent) response.destroy();
-    else if (known) json(response, error.status, { error: error.message });
-    else json(response, 500, { error: 'Server error' });
+    else if (known) {
+      if (error.code) response.setHeader(REFUSAL_HEADER, error.code);
+      json(response, error.status, { error: error.message });
+    } else json(response, 500, { error: 'Server error' });
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

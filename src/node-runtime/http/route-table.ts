@@ -135,7 +135,8 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
           if (!isOwnOrigin(request)) throw refusal(403, guard.text);
           break;
         case 'owner-local':
-          if (!gatekeepers.localOwnerRequest(request)) throw refusal(403, guard.text);
+          if (!gatekeepers.localOwnerRequest(request))
+            throw refusal(403, guard.text, 'OWNER_LOCAL_ONLY');
           break;
         case 'ai-user':
           principal = await gatekeepers.authorizeAIManager(request, organizationId);

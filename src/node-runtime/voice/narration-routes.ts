@@ -29,7 +29,7 @@ export type VoiceAccess = (request: IncomingMessage) => boolean;
 
 export const voiceGateway = (admits: VoiceAccess, text: string): Guard =>
   guard.check(({ request }) => {
-    if (!admits(request)) throw refusal(403, text);
+    if (!admits(request)) throw refusal(403, text, 'OWNER_LOCAL_ONLY');
   });
 
 function sendAudio(response: ServerResponse, status: number, bytes: Buffer, headers = {}): void {

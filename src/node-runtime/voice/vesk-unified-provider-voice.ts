@@ -2,6 +2,7 @@
 // is spoken stays on the node: a page can name it, but cannot put words into it.
 
 import { randomUUID } from 'node:crypto';
+import { PROVIDER_FAILURES } from '../../public/ai-bridge/provider-failures.js';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { OWNERS_AND_ADMINS } from '../../public/common/roles.js';
 import { areFunctions, is } from '../../public/common/shapes.js';
@@ -91,7 +92,7 @@ export function createVESKUnifiedProviderVoice(
         failures.push({ provider, label: PROVIDER_LABELS[provider], error: cutText(message, 180) });
       }
     }
-    if (providers.length === 0) throw refusal(502, said('No AI provider completed its assignment'));
+    if (providers.length === 0) throw refusal(502, said(PROVIDER_FAILURES.noneAnswered));
 
     const { userId } = member;
     const coordinationId = randomUUID();
@@ -122,7 +123,11 @@ export function createVESKUnifiedProviderVoice(
     const member = await admit(request, organizationId);
     const coordination = coordinations.get(coordinationId);
     if (!coordination || !belongsTo(coordination, member)) {
-      throw refusal(404, said('VESK coordination receipt not accessible to this member'));
+      throw refusal(
+        404,
+        said('VESK coordination receipt not accessible to this member'),
+        'AI_COORDINATION_FORGOTTEN',
+      );
     }
     return { member, narration: coordination.narration };
   }
@@ -184,7 +189,7 @@ export function createVESKCoordinationRoutes(
       otherMethods: 'pass',
       guards: [ownOrigin],
       serve() {
-        throw refusal(403, notLocal);
+        throw refusal(403, notLocal, 'OWNER_LOCAL_ONLY');
       },
     }),
     ...narrationRoutes(

@@ -19,5 +19,6 @@ export function requireAdministrator<Requester extends WorkspacePrincipal>(
   organizationId: string,
   message = 'Verified organization administrator required',
 ): asserts requester is Requester {
-  if (!isAdministrator(requester, organizationId)) throw refusal(403, message);
+  if (!isAdministrator(requester, organizationId))
+    throw refusal(403, message, 'AI_EXECUTION_DENIED');
 }

@@ -109,7 +109,7 @@ export function createAutonomousWorkforce(services: MissionServices) {
     });
 
   async function run(mission: AutonomousMission) {
-    const attempt = await attemptMission(services, mission, (progress) =>
+    const { cause, ...attempt } = await attemptMission(services, mission, (progress) =>
       updateRunning(
         mission.id,
         { ...progress, phase: 'specialist-completed' },
@@ -122,7 +122,7 @@ export function createAutonomousWorkforce(services: MissionServices) {
       ? { retry: false, retryAt: null }
       : nextWorkerAttempt({
           ...stored,
-          error: wordsForRetry(error),
+          error: wordsForRetry(cause),
           attempts: mission.attempts,
           now: now(),
         });

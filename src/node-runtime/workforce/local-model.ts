@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { fieldsOf } from '../../public/common/fields.js';
+import type { RefusalCode } from '../../public/common/refusal-codes.js';
 import { is } from '../../public/common/shapes.js';
 import { cutText, parseJson, textOf } from '../../public/common/text.js';
 import {
@@ -14,7 +15,7 @@ import {
 } from '../common/child-process.js';
 import { engineManifest } from '../common/engines.js';
 import { INSTALLATION_ROOT } from '../common/installation.js';
-import { type Refusal, refusal } from '../common/refusal.js';
+import { passing, type Refusal, refusal } from '../common/refusal.js';
 import { type Environment, readSetting } from '../common/settings.js';
 import { CPU_WORKER_VARIABLES, programExists, workerCommand } from '../common/worker-launcher.js';
 import { readInstalledModel } from './local-adapter/installed-model.js';
@@ -32,6 +33,14 @@ export const DEFAULT_ADAPTER = join(
   'local-adapter.js',
 );
 const TIMEOUT_MS = 85_000;
+
+/** Classes of failures that say more than that the engine is unavailable. */
+const CODES: Readonly<Record<string, RefusalCode>> = {
+  TimeoutError: 'VESK_MODEL_TIMEOUT',
+  ModelFileMissing: 'VESK_MODEL_SETUP',
+  ModelFileDamaged: 'VESK_MODEL_SETUP',
+  ModelSetupDamaged: 'VESK_MODEL_SETUP',
+};
 
 interface LocalModelOptions {
   /** Where the settings and the adapter's own variables come from. */
@@ -56,15 +65,18 @@ function failureOf({ ending, output }: ChildOutcome): Refusal {
   if (ending === 'timed-out') {
     return refusal(504, 'VESK CPU inference timed out', 'VESK_MODEL_TIMEOUT');
   }
-  const name = ending === 'aborted' ? 'Stopped' : failureClass(output);
+  if (ending === 'aborted') return refusal(503, 'VESK CPU inference engine unavailable (Stopped)');
+  const name = failureClass(output);
   if (name === 'ValueError' || name === 'PermissionError') {
     return refusal(422, 'VESK inference rejected invalid scoped evidence', 'VESK_MODEL_EVIDENCE');
   }
   if (name === 'MemoryError') {
-    return refusal(503, 'VESK CPU inference cannot allocate sufficient RAM', 'VESK_MODEL_RAM');
+    return passing(
+      refusal(503, 'VESK CPU inference cannot allocate sufficient RAM', 'VESK_MODEL_RAM'),
+    );
   }
   const message = `VESK CPU inference engine unavailable (${name.replace(/[^A-Za-z]/g, '')})`;
-  return refusal(503, message, 'VESK_MODEL_UNAVAILABLE');
+  return refusal(503, message, CODES[name] ?? 'VESK_MODEL_UNAVAILABLE');
 }
 
 function readReceipt(request: ReasoningRequest, output: string): ReasoningReceipt {

@@ -8,6 +8,7 @@ import {
   MAKER_ORGANIZATION,
 } from '../../public/common/feature-organizations.js';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
+import { codeOf } from '../../public/common/refusal-codes.js';
 import { is } from '../../public/common/shapes.js';
 import { isOrvan } from '../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
@@ -220,7 +221,7 @@ export function createSupervisedQueue({
       await appendReceipt({ organizationId, result });
       return { taskId, error: null };
     } catch (error) {
-      return { taskId, error: failureText(error, 200) };
+      return { taskId, error: failureText(error, 200), errorCode: codeOf(error) };
     }
   }
 
@@ -229,13 +230,13 @@ export function createSupervisedQueue({
     await interrupt(END_NOT_STORED);
     const started = await startNext();
     if (!started) return { processed: false } as const;
-    const { taskId, error } = await run(started);
+    const { taskId, error, errorCode } = await run(started);
     const passed = error === null;
     await journal.change(({ items }) => {
       const item = items.find(({ id }) => id === started.id);
       if (item?.status !== 'running') throw refusal(403, 'Supervised queue concurrent mutation');
       const status = passed ? 'review-required' : 'failed';
-      amend(items, item, { status, completedAt: timestamp(), error, taskId });
+      amend(items, item, { status, completedAt: timestamp(), error, errorCode, taskId });
     });
     return { processed: true, jobId: started.id, passed, error } as const;
   });

@@ -1,10 +1,7 @@
 // Tells an organization that the node has lost from one that somebody merely left.
 
-import { messageOf } from '../common/text.js';
+import { codeOf } from '../common/refusal-codes.js';
 import type { AccountApi } from '../ui/page.js';
-
-/** The node's answer to everybody, members or not, about an organization that it doesn't know. */
-const UNKNOWN = 'Registered organization required';
 
 /** False also when the node can't be asked. */
 export const hasLostOrganization = (
@@ -13,5 +10,5 @@ export const hasLostOrganization = (
 ): Promise<boolean> =>
   request(`/api/workspaces/${organizationId}`).then(
     () => false,
-    (error: unknown) => messageOf(error) === UNKNOWN,
+    (error: unknown) => codeOf(error) === 'ORGANIZATION_UNKNOWN',
   );

@@ -3,6 +3,7 @@
 
 import { invitationQRPayload, isInvitationCode } from '../accounts/wovent-invitation.js';
 import { fieldsOf } from '../common/fields.js';
+import { type Advice, withAdviceFrom } from '../common/refusal-codes.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import { messageOf, textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
@@ -18,10 +19,10 @@ import { createDialogCode } from './invitations/dialog-code.js';
 
 const QR_MODULE_PIXELS = 5;
 
-/** The node's refusal of an email invitation while too many others are open. */
-const TOO_MANY_OPEN = 'Pending invitation limit reached';
-const WHAT_ENDS_ONE =
-  'An invitation ends when somebody has joined with it, and otherwise 24 hours after it was made.';
+const WHAT_HELPS: Advice = {
+  INVITATION_LIMIT:
+    'An invitation ends when somebody has joined with it, and otherwise 24 hours after it was made.',
+};
 
 /** Draws an invitation link as an image address. */
 async function drawQR(link: string): Promise<string> {
@@ -184,9 +185,7 @@ export function createInvitations(page: Page): void {
       }
       openMailDraft(mailDraft(invitation));
     } catch (error) {
-      const message = messageOf(error);
-      const remark = message.startsWith(TOO_MANY_OPEN) ? `. ${WHAT_ENDS_ONE}` : '';
-      if (isSameMember()) sayOfEmail(message + remark, 'failure');
+      if (isSameMember()) sayOfEmail(withAdviceFrom(WHAT_HELPS, error), 'failure');
     }
   }
 

@@ -2,7 +2,7 @@
 // is not confirmed for the member, the page follows the schedule itself.
 
 import { isOwnerOrAdmin } from '../common/roles.js';
-import { cutText, messageOf, textOf } from '../common/text.js';
+import { messageOf, textOf } from '../common/text.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
@@ -25,6 +25,7 @@ import {
   type Saved,
   SCHEDULE_FORM,
   SCHEDULE_STATUS,
+  type ScheduleStatus,
   savedSchedule,
   scheduleSection,
   tickBriefingOf,
@@ -44,7 +45,9 @@ import {
 
 useStyles('./ai-reporting.css', import.meta.url);
 
-const VERIFYING = 'Verifying background schedule on the current Wovent node...';
+const VERIFYING: ScheduleStatus = {
+  text: 'Verifying background schedule on the current Wovent node...',
+};
 
 /** Whoever ticks only the briefings may think that this turns them on. */
 const SAVED_OFF =
@@ -114,19 +117,19 @@ export function makeAIReporting(options: ReportingOptions) {
   async function askNode(): Promise<void> {
     const member = currentMember(options);
     if (!member) return;
-    const text = await scheduleOnNode().then(
-      ({ enabled, slots }) => {
-        if (!enabled) return 'Background scheduler is off';
+    const found = await scheduleOnNode().then(
+      ({ enabled, slots }): ScheduleStatus => {
+        if (!enabled) return { text: 'Background scheduler is off' };
         return slots.length > 0
-          ? 'Durable owner-local scheduler active while the Wovent node runs'
-          : 'No briefing is ticked, so none will be made';
+          ? { text: 'Durable owner-local scheduler active while the Wovent node runs' }
+          : { text: 'No briefing is ticked, so none will be made' };
       },
-      (error: unknown) => withoutNode(cutText(messageOf(error), 100), member),
+      (error: unknown) => withoutNode(error, member),
     );
     if (!member.isCurrent()) return askNode();
-    writeLine(SCHEDULE_STATUS, text);
-    writeLine(NODES_PART, nodesPart(text));
-    status = text;
+    writeLine(SCHEDULE_STATUS, found.text);
+    writeLine(NODES_PART, nodesPart(found));
+    status = found;
   }
 
   /** One check at a time, for which all wait. */

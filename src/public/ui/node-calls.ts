@@ -2,6 +2,8 @@
 
 import { CALL_HEADER } from '../common/call-header.js';
 import { fieldsOf } from '../common/fields.js';
+import { codeOf, REFUSAL_HEADER } from '../common/refusal-codes.js';
+import { cutText, messageOf } from '../common/text.js';
 import { askPatiently, isOverdue, onlyReads } from './node-calls/patience.js';
 import { showWaiting } from './waiting.js';
 
@@ -28,14 +30,14 @@ export const howToStart = (): string =>
 export const mayReachNode = (): boolean => navigator.onLine || isOnThisComputer();
 
 /** Of the many things that the node lets only its own computer do, it says no more than "Owner-local … only". */
-export const isForNodesComputer = (refusal: string): boolean =>
-  /\bowner-(?:local|node)\b/i.test(refusal);
+export const isForNodesComputer = (error: unknown): boolean => codeOf(error) === 'OWNER_LOCAL_ONLY';
 
 export const ONLY_AT_NODE = 'This works only at the computer that runs Wovent’s node.';
 
-/** A refusal with what whoever asked from elsewhere can do about it. */
-export function withPlace(refusal: string): string {
-  if (!isForNodesComputer(refusal)) return refusal;
+/** The words of a refusal, with what whoever asked from elsewhere can do about it. */
+export function withPlace(error: unknown, longest = Infinity): string {
+  const refusal = cutText(messageOf(error), longest);
+  if (!isForNodesComputer(error)) return refusal;
   const advice = isOnThisComputer()
     ? 'The node was started in a way that refuses this even here. The file docs/service.md in Wovent’s folder says how to allow it.'
     : ONLY_AT_NODE;
@@ -77,7 +79,8 @@ export async function readReply(response: Response, refusal: string): Promise<un
   if (response.ok) return reply;
   const { error } = fieldsOf(reply);
   const message = typeof error === 'string' && error !== '' ? error : refusal;
-  throw Object.assign(new Error(message), { status: response.status });
+  const code = response.headers.get(REFUSAL_HEADER);
+  throw Object.assign(new Error(message), { status: response.status, code });
 }
 
 export const bearer = (token: string): Readonly<Record<string, string>> =>

@@ -4,7 +4,7 @@
 import { fieldsOf } from '../common/fields.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import { areFunctions } from '../common/shapes.js';
-import { cutText, messageOf, textOf } from '../common/text.js';
+import { textOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import { html, type Markup, markupText } from '../ui/markup.js';
@@ -217,7 +217,7 @@ export function mountVESKContextHUD({
       // The member may be at other work by now, whose advice stays.
       if (active === proposal) active = null;
     } catch (error) {
-      notify(`VESK review not assigned: ${withPlace(cutText(messageOf(error), 160))}`, 'failure');
+      notify(`VESK review not assigned: ${withPlace(error, 160)}`, 'failure');
     }
   }
 

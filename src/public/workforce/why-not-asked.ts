@@ -2,6 +2,7 @@
 // refusals only say that something is missing.
 
 import { fieldsOf, listOf } from '../common/fields.js';
+import { type Advice, adviceFrom, codeOf, withAdviceFrom } from '../common/refusal-codes.js';
 import { is } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { localTime } from '../ui/device-time.js';
@@ -83,11 +84,11 @@ export function missedForPermission(
   job: Readonly<Record<string, unknown>>,
   nodes: unknown,
 ): boolean {
-  const { status, error, employeeId, completedAt } = job;
+  const { status, errorCode, employeeId, completedAt } = job;
   const failedAt = Date.parse(textOf(completedAt));
   return (
     status === 'failed' &&
-    textOf(error).includes('node is not enrolled for') &&
+    errorCode === 'AI_GRANT_MISSING' &&
     listOf(fieldsOf(nodes).grants)
       .filter(Grant)
       .some(
@@ -143,12 +144,6 @@ export function whoWasTaught({ taughtColleagues }: Readonly<Record<string, unkno
   return `${new Intl.ListFormat('en').format(names)} ${verb} taught about this. To give it to them instead, press “Run AI role” in AI Workforce.`;
 }
 
-const NO_GRANT = /node is not enrolled for|owner-granted reasoning node/;
-
-/** Whether a refusal only says that a permission is missing, and not that its week is over. */
-export const lacksGrant = (refusal: string): boolean =>
-  NO_GRANT.test(refusal) && !refusal.includes(WEEK);
-
 /**
  * Runs what asks an employee. The node refuses one whose week is over in the same words as one that was
  * never set up, so the failure gets to say which it is.
@@ -161,55 +156,47 @@ export async function withReason<Answer>(
   try {
     return await ask();
   } catch (error) {
-    const refusal = messageOf(error);
     const { organizationId, employeeId } = asked;
     const ended =
-      lacksGrant(refusal) && (await readEndedWeeks(request, organizationId, employeeId));
-    throw ended ? new Error(`${refusal}. ${ended}`, { cause: error }) : error;
+      codeOf(error) === 'AI_GRANT_MISSING' &&
+      (await readEndedWeeks(request, organizationId, employeeId));
+    // Without its code, since it says what helps.
+    throw ended ? new Error(`${messageOf(error)}. ${ended}`, { cause: error }) : error;
   }
 }
 
 const WHO_GRANTS = 'The owner gives this permission in AI Workforce under “Node permissions”.';
+const LACKS_MEMORY =
+  'The node’s computer may have too little free memory for its language model. Close other programs there before you try again.';
 
 /** What helps where the node only names the kind of a failure, most often of its language model. */
-const FAILURE_ADVICE: readonly (readonly [failure: RegExp, advice: string])[] = [
-  [
-    /CPU inference (?:cannot allocate|.*\(RuntimeError\))/,
-    'The node’s computer may have too little free memory for its language model. Close other programs there before you try again.',
-  ],
-  [
-    /CPU inference (?:timed out|.*\(TimeoutError\))/,
+const FAILURE_ADVICE: Advice = {
+  VESK_MODEL_RAM: LACKS_MEMORY,
+  VESK_MODEL_UNAVAILABLE: LACKS_MEMORY,
+  VESK_MODEL_TIMEOUT:
     'The node’s computer is too slow or too busy for its language model. Try again later, or ask for less.',
-  ],
-  [
-    /failed source-grounded professional execution/,
-    'Reviewing a draft needs a language model. If there is one already, describe the work in other words. Otherwise type this in Wovent’s folder on the node’s computer: npm run setup -- model',
-  ],
-  [
-    /CPU inference .*\(Model\w+\)/,
+  VESK_MODEL_SETUP:
     'The language model has to be set up again. In Wovent’s folder on the node’s computer, type: npm run setup -- model',
-  ],
-  [
-    /legal compliance guard/,
+  AI_WORK_UNGROUNDED:
+    'Reviewing a draft needs a language model. If there is one already, describe the work in other words. Otherwise type this in Wovent’s folder on the node’s computer: npm run setup -- model',
+  AI_LEGAL_GUARD:
     'Wovent goes by single words here. If this isn’t what you want done, put it in other words.',
-  ],
-  [
-    /confidential or unbounded data/,
+  AI_BRIDGE_SENSITIVE_DATA:
     'An AI service gets no task with a telephone number, or with a word such as “password”. Leave them out.',
-  ],
-];
+};
 
-export const failureAdvice = (refusal: string): string =>
-  FAILURE_ADVICE.find(([failure]) => failure.test(refusal))?.[1] ?? '';
+/** What helps after a failure, also one that the node has stored with its work. */
+export const failureAdvice = (failure: unknown): string => adviceFrom(FAILURE_ADVICE, failure);
 
 /** Runs an order, and says what to do when a permission is missing or the work fails. */
 export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<Answer> {
   try {
     return await order();
   } catch (error) {
-    const refusal = messageOf(error);
-    const advice = lacksGrant(refusal) ? WHO_GRANTS : failureAdvice(refusal);
-    throw advice ? new Error(`${refusal.replace(/\.$/, '')}. ${advice}`, { cause: error }) : error;
+    const advice = { ...FAILURE_ADVICE, AI_GRANT_MISSING: WHO_GRANTS };
+    throw adviceFrom(advice, error)
+      ? new Error(withAdviceFrom(advice, error), { cause: error })
+      : error;
   }
 }
 

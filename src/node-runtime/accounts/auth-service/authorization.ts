@@ -84,7 +84,8 @@ export function createAuthorization(
   ): Promise<Member> {
     const database = await accounts.read();
     const organization = organizationById(database.orgs, organizationId);
-    if (!organization) throw refusal(403, 'Registered organization required');
+    if (!organization)
+      throw refusal(403, 'Registered organization required', 'ORGANIZATION_UNKNOWN');
     const user = authenticate(database, request, at);
     if (user.mustChangePassword) throw refusal(403, passwordMessage);
     return { user, ...membership(organization, user.id, roles) };

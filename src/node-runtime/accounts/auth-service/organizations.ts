@@ -168,7 +168,11 @@ export function inviteByEmail(call: Call, organizationId: string) {
     (invitation) => invitation.orgId === organizationId && isOpen(invitation, now),
   );
   if (pending.length >= PENDING_INVITATIONS) {
-    throw refusal(429, 'Pending invitation limit reached; expire/revoke unused codes first');
+    throw refusal(
+      429,
+      'Pending invitation limit reached; expire/revoke unused codes first',
+      'INVITATION_LIMIT',
+    );
   }
   const code = issueInvitation(call, organization, {
     role,

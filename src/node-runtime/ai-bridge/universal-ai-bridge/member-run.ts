@@ -6,6 +6,7 @@ import {
   LONGEST_PROMPT,
   Purpose,
 } from '../../../public/ai-bridge/bridge-answers.js';
+import { PROVIDER_FAILURES } from '../../../public/ai-bridge/provider-failures.js';
 import { isLocalProvider, providerById } from '../../../public/ai-bridge/provider-table.js';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
@@ -39,11 +40,7 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
   const { provider, scope, prompt, purpose } = readRequest(call.input);
   requireRole(arriving, scope, purpose);
   if (isSensitive(prompt)) {
-    throw refused(
-      422,
-      'Remove secrets and confidential or youth personal information before using external AI',
-      'AI_BRIDGE_SENSITIVE_DATA',
-    );
+    throw refused(422, PROVIDER_FAILURES.sensitive, 'AI_BRIDGE_SENSITIVE_DATA');
   }
   if (!isLocalProvider(provider) && fieldsOf(call.input).consentToExternalTransfer !== true) {
     throw refused(

@@ -47,9 +47,14 @@ export function review(
 ): readonly ControlledDocumentEntry[] {
   const current = lifecycleOf(document);
   if (state !== current) {
-    if (current === 'archived') throw refusal(409, 'Archived document is immutable');
+    if (current === 'archived')
+      throw refusal(409, 'Archived document is immutable', 'DOCUMENT_ARCHIVED');
     if (!TRANSITIONS[current].includes(state)) {
-      throw refusal(409, `Invalid document lifecycle transition: ${current} to ${state}`);
+      throw refusal(
+        409,
+        `Invalid document lifecycle transition: ${current} to ${state}`,
+        'DOCUMENT_LIFECYCLE',
+      );
     }
   }
   const key = logicalKeyOf(document);

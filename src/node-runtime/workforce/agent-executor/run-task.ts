@@ -142,6 +142,7 @@ function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt):
     throw refusal(
       422,
       'The local model failed source-grounded professional execution; no deliverable was accepted. Provide approved task evidence or a qualified model.',
+      'AI_WORK_UNGROUNDED',
     );
   }
 }

@@ -53,6 +53,8 @@ const AutonomousMission = is.object({
   worklogIds: is.list(text),
   completedAt: is.nullable(text),
   error: is.nullable(text),
+  /** What the refusal behind `error` is called. */
+  errorCode: is.optional(text),
 });
 export type AutonomousMission = Infer<typeof AutonomousMission>;
 

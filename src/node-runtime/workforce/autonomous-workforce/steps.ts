@@ -1,6 +1,7 @@
 // One attempt at a mission: each specialist in turn, with the draft of the one before, and after each
 // its peer review. Every answer is verified and stored before the next is asked for.
 
+import { codeOf, type RefusalCode } from '../../../public/common/refusal-codes.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { refusal } from '../../common/refusal.js';
@@ -25,6 +26,13 @@ export interface Progress {
   readonly worklogIds: readonly string[];
   readonly artifactId: string | null;
   readonly artifactIds: readonly string[];
+}
+
+/** How an attempt has ended; `cause` is what was thrown. */
+interface Attempt extends Progress {
+  readonly error: string | null;
+  readonly errorCode?: RefusalCode | undefined;
+  readonly cause?: unknown;
 }
 
 /** How a specialist's turn and a reviewer's differ. */
@@ -71,7 +79,7 @@ export async function attemptMission(
   services: MissionServices,
   mission: AutonomousMission,
   onStepCompleted: (progress: Progress) => Promise<void>,
-): Promise<Progress & { readonly error: string | null }> {
+): Promise<Attempt> {
   const { root, resolvePrincipal, executor, appendReceipt } = services;
   const { id: missionId, organizationId, managedBy: managerId } = mission;
   let progress: Progress = { stepIndex: 0, worklogIds: [], artifactId: null, artifactIds: [] };
@@ -168,6 +176,11 @@ export async function attemptMission(
     }
     return { ...progress, error: null };
   } catch (error) {
-    return { ...progress, error: failureText(error, 250) };
+    return {
+      ...progress,
+      error: failureText(error, 250),
+      errorCode: codeOf(error),
+      cause: error,
+    };
   }
 }

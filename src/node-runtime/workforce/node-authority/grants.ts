@@ -127,6 +127,7 @@ export function createGrants({ journal, identity, now }: AuthorityState) {
       throw refusal(
         403,
         'VESK node is not enrolled for this organization, employee and permission',
+        'AI_GRANT_MISSING',
       );
     }
     return grant;

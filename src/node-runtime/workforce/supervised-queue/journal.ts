@@ -24,6 +24,8 @@ const SupervisedQueueItem = is.object({
   /** The node job of its run. */
   taskId: is.nullable(text),
   error: is.nullable(text),
+  /** What the refusal behind `error` is called. */
+  errorCode: is.optional(text),
   startedAt: is.optional(text),
   /** What the assignment said when it was queued (`ordered-words`). */
   wordsSha256: is.optional(text),

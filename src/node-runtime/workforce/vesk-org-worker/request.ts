@@ -133,7 +133,9 @@ export function prepareRequest(
   const { org, orgId } = organization;
   const question = cutText(text ?? '', LONGEST_QUESTION);
   const { allowed, reason } = preflightCanadianTask({ task: question, organization: org });
-  if (!allowed) throw refusal(422, `Canadian privacy or legal compliance guard: ${reason}`);
+  if (!allowed) {
+    throw refusal(422, `Canadian privacy or legal compliance guard: ${reason}`, 'AI_LEGAL_GUARD');
+  }
 
   const approved = approvedEvidence(organization, employee.id, Number.POSITIVE_INFINITY);
   const title = assignmentTitle(organization, employee, assignmentId);
@@ -146,7 +148,10 @@ export function prepareRequest(
       organization,
       employee,
     );
-    throw Object.assign(refusal(409, message, code), { employeeId, pendingTrainingCount });
+    throw Object.assign(refusal(409, message, code === 'READY' ? undefined : code), {
+      employeeId,
+      pendingTrainingCount,
+    });
   }
   return {
     organizationId: orgId,

@@ -1,7 +1,8 @@
 // What a member can do with one revision in the list.
 
+import { type Advice, withAdviceFrom } from '../../common/refusal-codes.js';
 import { isOwnerOrAdmin } from '../../common/roles.js';
-import { cutText, messageOf } from '../../common/text.js';
+import { cutText } from '../../common/text.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import { readReply } from '../../ui/node-calls.js';
@@ -14,13 +15,11 @@ import { type Register, readEntry } from './register.js';
 import type { Transfers } from './transfers.js';
 
 /** What helps when the store refuses a state. It only says that there is no way to it. */
-const WAYS_ON: readonly (readonly [refusal: RegExp, way: string])[] = [
-  [
-    /lifecycle transition/,
+const WAYS_ON: Advice = {
+  DOCUMENT_LIFECYCLE:
     'A draft has to be “in-review” before it can be “approved”. To change what is approved, upload a new version.',
-  ],
-  [/is immutable/, 'To use it again, download it and upload it anew.'],
-];
+  DOCUMENT_ARCHIVED: 'To use it again, download it and upload it anew.',
+};
 
 export function createEntryActions(
   options: DocumentControlOptions,
@@ -66,9 +65,7 @@ export function createEntryActions(
       // An approval supersedes the revision that was approved before.
       if (lifecycle === 'approved') await register.refresh();
     } catch (error) {
-      const refusal = messageOf(error);
-      const [, way] = WAYS_ON.find(([pattern]) => pattern.test(refusal)) ?? [];
-      notify(way ? `${refusal}. ${way}` : refusal, 'failure');
+      notify(withAdviceFrom(WAYS_ON, error), 'failure');
       const stored = register.find(id);
       if (stored) select.value = lifecycleOf(stored);
     }

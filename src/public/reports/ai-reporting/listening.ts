@@ -1,6 +1,6 @@
 // Has the node narrate one of the member's reports, and plays the recording.
 
-import { messageOf, textOf } from '../../common/text.js';
+import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { isOnThisComputer, statusOf, withPlace } from '../../ui/node-calls.js';
 import { isDictating, isInMeeting } from '../../ui/occupied.js';
@@ -91,10 +91,7 @@ export function createListening({ token, notify, catchUp }: ReportingOptions) {
         return;
       }
       const isUnshared = role === 'viewer' && statusOf(error) === 403 && isOnThisComputer();
-      say(
-        'failed',
-        `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : withPlace(messageOf(error))}`,
-      );
+      say('failed', `VESK voice unavailable: ${isUnshared ? VIEWERS_OWN : withPlace(error)}`);
     }
   }
 

@@ -78,18 +78,25 @@ const placeOf = (zone: string): string => zone.replaceAll('_', ' ');
 
 const UNAVAILABLE = 'Background schedule unavailable: ';
 
+/** What the page says of the schedule, and whether the node takes none from here. */
+export interface ScheduleStatus {
+  readonly text: string;
+  readonly isRefused?: boolean;
+}
+
 /** What the node does for a schedule; empty where it takes none. */
-export const nodesPart = (status: string): string =>
-  isOnThisComputer() && !(status.startsWith(UNAVAILABLE) && isForNodesComputer(status))
+export const nodesPart = ({ isRefused }: ScheduleStatus): string =>
+  isOnThisComputer() && !isRefused
     ? 'The authenticated owner-local server generates encrypted reports even when this window is closed, provided the server keeps running.'
     : '';
 
 /** Why the node has not taken the schedule, how it gets it, and what becomes of the briefings until then. */
-export function withoutNode(refusal: string, member: Member): string {
-  if (!isForNodesComputer(refusal)) return UNAVAILABLE + refusal;
-  const reason = UNAVAILABLE + withPlace(refusal);
+export function withoutNode(error: unknown, member: Member): ScheduleStatus {
+  const isRefused = isForNodesComputer(error);
+  const reason = UNAVAILABLE + withPlace(error, 100);
+  if (!isRefused) return { text: reason };
   const hasSaved = getRecord(member.workspace.ops, 'ai-report-config', member.userId) !== null;
-  if (!hasSaved) return reason;
+  if (!hasSaved) return { text: reason, isRefused };
   const isAway = !isOnThisComputer();
   const lines = [
     reason,
@@ -101,7 +108,7 @@ export function withoutNode(refusal: string, member: Member): string {
       ? 'Until then, your briefings are made only while Wovent is open.'
       : isAway && 'Until then, the node may go by an earlier one.',
   ];
-  return lines.filter(Boolean).join(' ');
+  return { text: lines.filter(Boolean).join(' '), isRefused };
 }
 
 const tick = (name: string, label: string, checked: boolean): Markup =>
@@ -117,7 +124,7 @@ const weekdayChoice = (chosen: unknown): Markup =>
     )}
   </select>`;
 
-export function scheduleSection(saved: Saved, status: string): Markup {
+export function scheduleSection(saved: Saved, status: ScheduleStatus): Markup {
   const slots = listOf(saved.slots).map(fieldsOf);
   const rows = BRIEFINGS.map(({ mode, label, at }) => {
     const slot = slots.find((each) => each.mode === mode);
@@ -138,7 +145,7 @@ export function scheduleSection(saved: Saved, status: string): Markup {
   const schedule = html`<form class="stack" id="${SCHEDULE_FORM}">
       <div>
         ${tick('enabled', 'Enable automatic VESK reporting', saved.enabled === true)}
-        <p class="message" id="${SCHEDULE_STATUS}" role="status">${status}</p>
+        <p class="message" id="${SCHEDULE_STATUS}" role="status">${status.text}</p>
       </div>
       <div>${rows}</div>
       ${tick(

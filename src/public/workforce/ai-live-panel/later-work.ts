@@ -55,7 +55,9 @@ export function workList(
     .map((entry, place) => {
       const [label, ...details] = list.describe(entry);
       const error = textOf(entry.error);
-      const line = [...details, error, failureAdvice(error)].filter(Boolean).join(' · ');
+      const line = [...details, error, failureAdvice({ code: entry.errorCode })]
+        .filter(Boolean)
+        .join(' · ');
       return html`<li class="row" data-id="${textOf(entry.id)}" ${list.hasNew && place === 0 && MARKED}>
         <span><b>${label}</b><small class="muted">${badge(textOf(entry.status))} · ${line}</small></span>
         ${entry.status === 'queued' && pressButton('cancel', list.cancel, 'danger', label)}

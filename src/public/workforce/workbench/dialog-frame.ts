@@ -3,7 +3,6 @@
 // a late answer can neither fill nor close a later dialog, and its failure becomes a notice.
 
 import { type Fields, fieldsOf } from '../../common/fields.js';
-import { cutText, messageOf } from '../../common/text.js';
 import { whileDisabled } from '../../ui/buttons.js';
 import {
   CLOSE_BUTTON,
@@ -75,7 +74,7 @@ export interface OpenDialog {
 }
 
 const worded = (error: unknown, { prefix = '', cut = Infinity }: Wording): string =>
-  prefix + withPlace(cutText(messageOf(error), cut));
+  prefix + withPlace(error, cut);
 
 export function createDialogFrame(id: string, callbacks: FrameCallbacks) {
   const { workspace, request, commit, notify } = callbacks;

@@ -54,7 +54,11 @@ export function requireAuthority(
     !isAdministrator(requester, organizationId) ||
     (least === 'owner' && requester.organizationRole !== 'owner')
   ) {
-    throw managerRefusal(403, 'Current organization owner/admin authority required');
+    throw managerRefusal(
+      403,
+      'Current organization owner/admin authority required',
+      'AI_MANAGER_DENIED',
+    );
   }
 }
 

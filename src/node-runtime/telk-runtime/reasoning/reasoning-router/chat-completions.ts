@@ -8,9 +8,10 @@ import {
   type Fetch,
   isTimeout,
   type OutgoingAnswer,
+  PASSING_STATUSES,
   postJson,
 } from '../../../common/outgoing-json.js';
-import type { Refusal } from '../../../common/refusal.js';
+import { passing, type Refusal } from '../../../common/refusal.js';
 import { REASONING_SCHEMA, type ReasoningModel } from '../../../workforce/reasoning.js';
 import { readModelJson } from '../model-json.js';
 import {
@@ -65,8 +66,11 @@ function trustedEndpoint(endpoint: string): string {
 const timedOut = (): Refusal => routerRefusal(504, 'model service timeout');
 const unavailable = (cause: string): Refusal =>
   routerRefusal(503, `model service unavailable (${cause})`);
-const failedWith = (status: number): Refusal =>
-  routerRefusal(502, `remote model service failed (HTTP ${status})`);
+function failedWith(status: number): Refusal {
+  const failure = routerRefusal(502, `remote model service failed (HTTP ${status})`);
+  // No status at all came from a service that can't be reached.
+  return status === 0 || PASSING_STATUSES.has(status) ? passing(failure) : failure;
+}
 
 /** The client's own message is never handed on: it quotes a key that is no valid header. */
 function unanswered(error: unknown): Refusal {
