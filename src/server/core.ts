@@ -22,7 +22,6 @@ export function assembleCore(
   const ownerLocal = createOwnerLocalRule(readSetting('HOST', environment), environment);
   const accounts = createAuthService(root, { environment });
   const rooms = createWorkspaceRooms(root);
-  onClose(rooms.close);
   const withLock = createQueueLock();
   const loadOrganization = createOrganizationLoader({ root, rooms });
   /** What the timers ask of every organization concerns its AI employees alone. */

@@ -17,6 +17,7 @@ import { packRows } from './bench/pack-rows.js';
 import { pageRows } from './bench/page-rows.js';
 import { reportRows } from './bench/report-rows.js';
 import { reviewRows } from './bench/review-rows.js';
+import { roomRows } from './bench/room-rows.js';
 import type { RowSet } from './bench/row.js';
 import { startRows } from './bench/start-rows.js';
 import { vaultRows } from './bench/vault-rows.js';
@@ -26,6 +27,7 @@ import { voiceRows } from './bench/voice-rows.js';
 const sets: Readonly<Record<string, RowSet>> = {
   log: logRows,
   node: nodeRows,
+  rooms: roomRows,
   light: lightRows,
   mesh: meshRows,
   messenger: messengerRows,

@@ -9,8 +9,8 @@
 
 import { deepFreeze } from '../../public/common/frozen.js';
 import type { Shape } from '../../public/common/shapes.js';
-import { rememberFile } from './files.js';
 import { createQueueLock } from './queue-lock.js';
+import { rememberFile } from './remembered-file.js';
 
 /** A private copy: its fields and lists can be changed, the entries in them only replaced. */
 export type JournalDraft<Value> = {

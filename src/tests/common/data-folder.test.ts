@@ -83,6 +83,8 @@ test('node and removal tool clear what kills left behind, and nothing else', asy
     const kept = [...data.snapshot().keys()];
     for (const path of [
       `wovent-accounts.${randomUUID()}.tmp`,
+      // A workspace as it was before its last change.
+      `${randomUUID()}.tmp`,
       `wovent-accounts.json.${randomUUID()}.rekey-tmp`,
       `documents/${FAMILY}/index.${randomUUID()}.tmp`,
       `wovent-owner-node/org-key-rotations/stage-${CLUB}-${randomUUID()}/old-0000.bin`,

@@ -6,7 +6,11 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createMessengerStore } from '../../node-runtime/messenger/member-messenger.js';
 import { rotateOfflineOrganizationKey } from '../../node-runtime/telk-runtime/org-key-rotation.js';
-import { REFUSED, type RosterDevice } from '../../public/messenger/message-format.js';
+import {
+  REFUSED,
+  type RosterDevice,
+  type StoredMessage,
+} from '../../public/messenger/message-format.js';
 import {
   type MessengerIdentity,
   newMessengerIdentity,
@@ -265,6 +269,18 @@ test('while a full messenger is read, the node serves others, whatever a deviceâ
   const turns = watchParsing(t);
   assert.equal((await relay.inbox(as(ada), 150)).messages.length, 50);
   assert.ok(turns() > 10, `parsed in ${turns()} turns`);
+
+  // From now on it grows. A copy that is made meanwhile may end with the start of the next message.
+  const sent = await Promise.all([seal(), seal(), seal(), seal()]);
+  for (const message of sent) await relay.accept(as(ada), message);
+  const text = readFileSync(file, 'utf8');
+  const held = JSON.parse(text) as { readonly messages: readonly StoredMessage[] };
+  assert.deepEqual(
+    held.messages.slice(messages.length).map(({ payload }) => payload),
+    sent.map(({ payload }) => payload),
+  );
+  writeFileSync(file, `${text.slice(0, -2)},{`);
+  assert.equal((await relay.inbox(as(ada), 150)).total, held.messages.length);
 });
 
 test('over HTTP the relay answers its members privately, and a removed one not at all', async (t) => {

@@ -79,6 +79,6 @@ export async function* messengerRows(root: string): AsyncGenerator<Row> {
       { prepare: () => sealed.pop(), run: full.post },
       { run: () => rewrite(join(root, 'plain'), bytes) },
     ),
-    limit: 2,
+    limit: 0.7,
   };
 }

@@ -172,7 +172,7 @@ export async function* nodeRows(root: string): AsyncGenerator<Row> {
         { prepare: nextBatch, run: (batch) => exchange(`${node.address}${path}`, post, batch) },
         { run: () => rewrite(join(root, 'plain'), stored) },
       ),
-      limit: 2,
+      limit: 0.7,
     };
   } finally {
     agent.destroy();

@@ -73,6 +73,6 @@ export async function* vaultRows(root: string): AsyncGenerator<Row> {
       { run: texts.read },
       { run: () => rewrite(join(root, 'plain'), audit) },
     ),
-    limit: 2,
+    limit: 0.7,
   };
 }

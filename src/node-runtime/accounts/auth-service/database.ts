@@ -4,10 +4,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fieldsOf } from '../../../public/common/fields.js';
-import { type RememberedFile, rememberFile } from '../../common/files.js';
 import { journalParts } from '../../common/journal-file.js';
 import { createQueueLock } from '../../common/queue-lock.js';
 import { refusal } from '../../common/refusal.js';
+import { type RememberedFile, rememberFile } from '../../common/remembered-file.js';
 import { allBy, firstBy } from './lists.js';
 import { plainEmail } from './people.js';
 import type {

@@ -7,16 +7,9 @@
 import { join } from 'node:path';
 import { isUuid } from '../../../public/common/identifiers.js';
 import type { ControlledDocumentEntry } from '../../../public/documents/document-entry.js';
-import {
-  createFile,
-  flushFolder,
-  namesIn,
-  type RememberedFile,
-  rememberFile,
-  removeFile,
-  replaceFile,
-} from '../../common/files.js';
+import { createFile, flushFolder, namesIn, removeFile, replaceFile } from '../../common/files.js';
 import { createRecentlyUsed } from '../../common/recently-used.js';
+import { type RememberedFile, rememberFile } from '../../common/remembered-file.js';
 import { parseIndex } from './entry.js';
 
 const REMEMBERED_INDEXES = 100;

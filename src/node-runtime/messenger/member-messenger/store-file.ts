@@ -4,13 +4,17 @@ import { is } from '../../../public/common/shapes.js';
 import { parseJson } from '../../../public/common/text.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { sha256Base64url } from '../../common/digests.js';
-import { fileIdentity, readBytesFile, rememberLoaded, withPath } from '../../common/files.js';
+import { fileIdentity, readBytesFile, withPath } from '../../common/files.js';
+import { closeList } from '../../common/growing-file.js';
 import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
 import { readInTurn } from '../../common/large-files.js';
 import { demand } from '../../common/refusal.js';
+import { rememberLoaded } from '../../common/remembered-file.js';
 
 const SCHEMA = 'wovent.messenger.encrypted.v1';
 const CLOSING = Buffer.from(']}');
+/** What stands in place of the closing brackets in a copy of the growing file. */
+const NEXT_MESSAGE = /(?<=\}),\{$/;
 /** The approximate memory that one parsed device or heading takes. */
 const ENTRY_BYTES = 512;
 
@@ -85,7 +89,8 @@ function parseAtOnce(file: Buffer): MessengerState {
 }
 
 async function load(path: string): Promise<MessengerState | null> {
-  const file = await readBytesFile(path);
+  const copy = await readBytesFile(path);
+  const file = copy && closeList(copy, NEXT_MESSAGE, CLOSING);
   return file && ((await parseInSlices(file)) ?? withPath(path, () => parseAtOnce(file)));
 }
 
@@ -116,7 +121,11 @@ export function openStoreFile(path: string, orgId: string): StoreFile {
     write(state) {
       const fields = JSON.stringify({ schema: SCHEMA, orgId, devices: state.devices }).slice(0, -1);
       const opening = Buffer.from(`${fields},"messages":[`);
-      return file.replace([opening, state.messages.text, CLOSING], state);
+      const before = file.held();
+      // Messages are only ever added, and what stands in front of them changes only with the devices.
+      const isSame = before?.devices === state.devices;
+      const same = isSame ? opening.length + before.messages.text.length : 0;
+      return file.replace([opening, state.messages.text, CLOSING], state, same);
     },
   };
 }

@@ -3,15 +3,19 @@
 
 import { fieldsOf } from '../../../public/common/fields.js';
 import { sameSecret } from '../../common/digests.js';
-import { addPath, readBytesFile, rememberLoaded } from '../../common/files.js';
+import { addPath, readBytesFile } from '../../common/files.js';
+import { closeList } from '../../common/growing-file.js';
 import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
 import { readInTurn } from '../../common/large-files.js';
 import { refusal } from '../../common/refusal.js';
+import { rememberLoaded } from '../../common/remembered-file.js';
 import { macOf } from './master-key.js';
 
 const FIRST_LINK = 'genesis';
 const OPENING = Buffer.from('[');
 const CLOSING = Buffer.from(']');
+/** What stands in place of the closing bracket in a copy of the growing file. */
+const NEXT_ENTRY = /(?<=\}),$/;
 
 export interface VaultEvent {
   readonly at: string;
@@ -73,7 +77,7 @@ async function verifiedChain(master: Buffer, file: Buffer): Promise<Chain> {
 async function load(path: string, master: Buffer): Promise<Chain | null> {
   const file = await readBytesFile(path);
   try {
-    return file && (await verifiedChain(master, file));
+    return file && (await verifiedChain(master, closeList(file, NEXT_ENTRY, CLOSING)));
   } catch (error) {
     addPath(error, path);
     throw error;
@@ -95,7 +99,8 @@ export function openAuditList(path: string, master: Buffer): AuditList {
     const fields = { at, actorId, action, recordId, prev: chain.lastHash };
     const hash = macOf(master, fields);
     const entries = chain.entries.with({ ...fields, hash });
-    await file.replace([OPENING, entries.text, CLOSING], { entries, lastHash: hash });
+    const same = OPENING.length + chain.entries.text.length;
+    await file.replace([OPENING, entries.text, CLOSING], { entries, lastHash: hash }, same);
   }
 
   return { append, bytes: () => file.held()?.entries.text.length ?? 0 };

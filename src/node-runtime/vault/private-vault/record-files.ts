@@ -3,14 +3,9 @@
 
 import { join } from 'node:path';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import {
-  namesIn,
-  type RememberedFile,
-  readTextFile,
-  rememberFile,
-  withPath,
-} from '../../common/files.js';
+import { namesIn, readTextFile, withPath } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
+import { type RememberedFile, rememberFile } from '../../common/remembered-file.js';
 import { type AuditList, openAuditList, type VaultEvent } from './audit-list.js';
 import {
   headingOf,
