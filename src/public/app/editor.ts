@@ -26,9 +26,8 @@ import { isEditable, SINGULAR } from './pages.js';
 
 const OBSERVED_AFTER_MS = 450;
 
-const WHY_VIEWER = 'since you are a viewer in this organization. Its owner can change your role.';
-const VIEWERS_READ = `You can read this, but not change it, ${WHY_VIEWER}`;
-const VIEWERS_ADD_NOTHING = `You can’t add anything here, ${WHY_VIEWER}`;
+const VIEWERS_READ = 'You can’t change this, since you are a viewer in this organization.';
+const VIEWERS_ADD_NOTHING = 'You can’t add anything, since you are a viewer in this organization.';
 const CHANGED_SINCE =
   'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
 const FILE_STAYS =

@@ -174,7 +174,7 @@ export function createInvitations(page: Page): void {
       const invitation = readEmailInvitation(answer, email.toLowerCase());
       if (dialog.open) showEmailCode(invitation.code);
       sayOfEmail(
-        'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours. If no draft has opened, copy the code below into an email of your own.',
+        'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours. Add Wovent’s address, which the draft lacks. If no draft has opened, copy the code below into an email of your own.',
       );
       hasMailed = true;
       // The next address replaces this one, which tells until then whose code is shown. Somebody may be

@@ -15,7 +15,7 @@ import type { Piece } from '../ui/render.js';
 import { creditsIn } from '../workforce/credit.js';
 import { fieldOf, type Look, renderCard, renderRow } from './cards.js';
 import { ICONS, PAGES, SINGULAR, TYPES } from './pages.js';
-import { isOpen, isOverdue, NO_DATE } from './work-state.js';
+import { isOpen, isOverdue } from './work-state.js';
 
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
@@ -34,27 +34,52 @@ const nothing = (type: string): Markup =>
   html`<p class="empty" data-icon="${ICONS.get(type)}">Nothing here yet. Add the first shared item.</p>`;
 
 /** Says before the first card that some aren't drawn: a search in the browser would seem to find none. */
-const moreBelow = (all: readonly MaterializedRecord[], limit: number): Markup | false =>
+const moreBelow = (all: readonly unknown[], limit: number): Markup | false =>
   all.length > limit &&
   html`<p class="muted">
     The first ${limit} are shown. Scroll down for more, since your browser’s search finds only what is shown.
   </p>`;
 
-/** Whoever opens the page sees so many records, the last changed ones first. */
+/** The types whose records somebody waits for until they are finished. */
+const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);
+
+const FEWEST_FOLDED = 3;
+
+/** A record by itself, or finished ones that follow each other and show as one line. */
+type Entry = readonly MaterializedRecord[];
+
+/**
+ * What was changed last comes first, so whatever gets finished moves to the top. Unfolded, it would bury
+ * what is still to be done or bought.
+ */
+function entriesOf(records: readonly MaterializedRecord[]): readonly Entry[] {
+  const runs: MaterializedRecord[][] = [];
+  let wasFinished = false;
+  for (const record of records) {
+    const isFinished = WAITED_FOR.has(record.type) && !isOpen(record);
+    if (isFinished && wasFinished) runs.at(-1)?.push(record);
+    else runs.push([record]);
+    wasFinished = isFinished;
+  }
+  return runs.flatMap((run) => (run.length < FEWEST_FOLDED ? run.map((each) => [each]) : [run]));
+}
+
+/** Whoever opens the page sees so many entries. */
 const NEAR_TOP = 100;
 const NAMED_OVERDUE = 20;
 
 /**
- * What is overdue has often not been touched for long, and stands below everything that was finished
- * since. So it is named above the first card.
+ * What is overdue has often not been touched for long, and stands far down in a long list. So it is named
+ * above the first card.
  */
 function overdueBelow(
-  records: readonly MaterializedRecord[],
+  entries: readonly Entry[],
   today: string,
   drawList: DrawLongList,
 ): Markup | null {
-  const overdue = records
+  const overdue = entries
     .slice(NEAR_TOP)
+    .flat()
     .filter((record) => isOverdue(record, today))
     .sort((a, b) => compareTexts(fieldOf(a, 'date'), fieldOf(b, 'date')));
   return overdue.length === 0
@@ -72,35 +97,6 @@ function overdueBelow(
       </section>`;
 }
 
-/** The types whose records somebody waits for until they are finished. */
-const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);
-
-/**
- * Whatever is finished moves to the top, and after some months buries what is still to be done or bought.
- * Where nothing gets finished, the list only is long. What is due tomorrow may have been planned months ago.
- */
-function openBelow(
-  records: readonly MaterializedRecord[],
-  today: string,
-  drawList: DrawLongList,
-): Markup | null {
-  if (records.slice(0, NEAR_TOP).every(isOpen)) return null;
-  const items = records
-    .slice(NEAR_TOP)
-    .filter((record) => WAITED_FOR.has(record.type) && isOpen(record) && !isOverdue(record, today))
-    .sort((a, b) => compareTexts(fieldOf(a, 'date', NO_DATE), fieldOf(b, 'date', NO_DATE)));
-  return items.length === 0
-    ? null
-    : html`<section class="panel still-open">${drawList({
-        key: 'open-below',
-        items,
-        most: 0,
-        others: 'still open, further down in this list',
-        look: 'rows',
-        draw: (record) => renderRow(record, today),
-      })}</section>`;
-}
-
 /** A note that an AI employee has written, and that nobody has taken up yet. */
 const isDraft = ({ type, values }: MaterializedRecord): boolean =>
   type === 'note' && values.status === 'draft-human-review';
@@ -112,10 +108,6 @@ const members = (isBelowRecords: boolean): Markup => html`<section
     <h2>Signed-in organization members</h2>
     <p class="muted">
       View human names, access levels, and each person’s designation in this organization.
-    </p>
-    <p class="muted">
-      The owner or an admin lets people in with <span class="icon" data-icon="invite"></span> “Invite people” at
-      the top. The owner removes them under “View registered people”.
     </p>
   </div>
   <button type="button" data-home="members">View registered people</button>
@@ -157,13 +149,13 @@ function cardOf(
  * The pieces of a section's page, with the first so many cards. Thousands of them would slow down
  * every click; the rest follows as the member reaches the end.
  *
- * @param look.hasOpenDrafts whether the fold of AI drafts is open; a closed one stays empty
+ * @param look.unfolded the ids of records in open folds
  */
 export function renderSection(
   workspace: LocalWorkspace,
   page: string,
   limit: number,
-  look: Look & { readonly hasOpenDrafts: boolean },
+  look: Look & { readonly unfolded: ReadonlySet<unknown> },
   drawList: DrawLongList,
 ): Piece[] {
   const type = TYPES.get(page);
@@ -171,18 +163,39 @@ export function renderSection(
   const records = itemsByType(workspace.ops, type);
   const drafts = records.filter(isDraft);
   const own = drafts.length > 0 ? records.filter((record) => !isDraft(record)) : records;
+  const entries = entriesOf(own);
   const changesOf = historyOf(workspace.ops);
   const card = (record: MaterializedRecord, credit = '') =>
     cardOf(record, changesOf(type, record.id), look, credit);
-  const atEnd = (all: readonly MaterializedRecord[]): Markup | false =>
+  const atEnd = (all: readonly unknown[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
+  /** What is in a fold is drawn while it is open. */
+  function fold(
+    heading: Markup,
+    folded: readonly MaterializedRecord[],
+    creditOf?: (record: MaterializedRecord) => string,
+  ): Piece {
+    const lastId = folded.at(-1)?.id ?? '';
+    // When what stands between two folds is finished, they become one. It is open if one of them was.
+    const isUnfolded = folded.some(({ id }) => look.unfolded.has(id));
+    const shown = isUnfolded ? folded.slice(0, limit) : [];
+    return {
+      key: `folded/${type}/${lastId}`,
+      markup: html`<details class="records" data-id="${lastId}" ${isUnfolded && html`open`}>
+        <summary>${heading}</summary>
+        ${isUnfolded && moreBelow(folded, limit)}
+        ${shown.map((record) => card(record, creditOf?.(record)))}
+        ${isUnfolded && atEnd(folded)}
+      </details>`,
+    };
+  }
 
   const heading = html`<header class="spread">
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
     <div class="lead">
       <p>${records.length} shared ${type} item(s)</p>
       ${page === 'files' && WAY_TO_UPLOADS}
-      ${moreBelow(own, limit)}
+      ${moreBelow(entries, limit)}
     </div>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>
   </header>`;
@@ -191,24 +204,23 @@ export function renderSection(
   if (CAUTIONED.has(page)) {
     pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
   }
-  const overdue = overdueBelow(own, look.today, drawList);
+  const overdue = overdueBelow(entries, look.today, drawList);
   if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
-  const open = openBelow(own, look.today, drawList);
-  if (open) pieces.push({ key: `${page}/open`, markup: open });
-  for (const record of own.slice(0, limit)) {
-    // Any program can choose the id of a record. This prefix is used for records only, so that no
-    // id can equal the key of another piece.
-    pieces.push({ key: `record/${type}/${record.id}`, markup: card(record) });
+  for (const entry of entries.slice(0, limit)) {
+    if (entry.length < FEWEST_FOLDED) {
+      // Any program can choose the id of a record. This prefix and that of folds are used for records only,
+      // so that no id can equal the key of another piece.
+      pieces.push(
+        ...entry.map((each) => ({ key: `record/${type}/${each.id}`, markup: card(each) })),
+      );
+    } else pieces.push(fold(html`Completed (${entry.length})`, entry));
   }
-  const moreOwn = atEnd(own);
+  const moreOwn = atEnd(entries);
   if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
   if (drafts.length > 0) {
     const { draftCredit } = creditsIn(workspace);
-    const markup = html`<details class="drafts">
-      <summary><h3>AI drafts</h3><span class="badge number">${drafts.length}</span></summary>
-      ${look.hasOpenDrafts && html`${moreBelow(drafts, limit)} ${drafts.slice(0, limit).map((draft) => card(draft, draftCredit(draft)))} ${atEnd(drafts)}`}
-    </details>`;
-    pieces.push({ key: `${page}/drafts`, markup });
+    const heading = html`<h3>AI drafts</h3><span class="badge number">${drafts.length}</span>`;
+    pieces.push(fold(heading, drafts, draftCredit));
   }
   // The page of people is never empty, because the members are listed below.
   if (records.length === 0 && page !== 'people') {

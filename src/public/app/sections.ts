@@ -95,8 +95,11 @@ export function createSections(
     }
     const drawn = MODULE_PAGES[current];
     if (!drawn) {
-      const hasOpenDrafts = element.querySelector('.drafts[open]') !== null;
-      const look = { today, isPhone: phone.matches, hasOpenDrafts };
+      const inOpenFolds = element.querySelectorAll<HTMLElement>(
+        '.records[open], .records[open] [data-edit]',
+      );
+      const unfolded = new Set(Array.from(inOpenFolds, ({ dataset }) => dataset.id));
+      const look = { today, isPhone: phone.matches, unfolded };
       return renderSection(workspace, current, limit, look, lists.draw);
     }
     if (hasLoaded(modules, drawn.needs)) return drawn.draw(modules, workspace).flatMap(piecesOf);
@@ -115,8 +118,7 @@ export function createSections(
     draw(workspace ? pieces(workspace) : SETUP, `${visits}/${current}`);
     if (!workspace) return;
     lists.afterDraw();
-    const more = element.querySelector('[data-more]');
-    if (more) nearEnd.observe(more);
+    for (const more of element.querySelectorAll('[data-more]')) nearEnd.observe(more);
     element.querySelectorAll('[data-history][open]').forEach(drawHistory);
     for (const name of MODULE_PAGES[current]?.needs ?? []) modules[name]?.afterDraw?.();
     // Needed on every page, because a meeting continues while the member looks at other pages.
@@ -195,7 +197,7 @@ export function createSections(
     'toggle',
     ({ target }) => {
       drawHistory(target);
-      if (target instanceof Element && target.matches('.drafts')) render();
+      if (target instanceof Element && target.matches('.records')) render();
     },
     true,
   );

@@ -11,7 +11,7 @@ export {
   type TrainingAreaId,
 } from './ai-directory/curriculum.js';
 export { DEPARTMENT_GROUPS } from './ai-directory/groups.js';
-export { directoryByGroup, directoryPreset } from './ai-directory/lookup.js';
+export { directoryByGroup, directoryPreset, isNamedBy } from './ai-directory/lookup.js';
 export type { DirectoryProfile } from './ai-directory/profile.js';
 export { AI_DIRECTORY } from './ai-directory/profiles.js';
 export {

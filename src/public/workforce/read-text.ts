@@ -39,9 +39,8 @@ export const withoutGaps = (text: string): string =>
 const number = (count: number): string => count.toLocaleString('en');
 
 /** People who ask a machine expect to be alone with it. */
-export const ALL_CAN_READ =
-  'Every member of this organization can read this, and the employee’s answers.';
+export const ALL_CAN_READ = 'All members can read this and the answers.';
 
-export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters: ${LONGEST_TASK_WITH_DRAFT.handoff} when it goes on from a colleague’s draft, and ${LONGEST_TASK_WITH_DRAFT.review} when it reviews one. ${ALL_CAN_READ}`;
+export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters. ${ALL_CAN_READ}`;
 export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters with every task. Teach it the rest in lessons.`;
-export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters. Several short lessons do more than a long one. ${ALL_CAN_READ}`;
+export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters: several short lessons do more than a long one. All members can read them.`;

@@ -200,8 +200,7 @@ export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<
   }
 }
 
-export const BEGINS_LATER =
-  'AI employees don’t begin an assignment by themselves. Once it is created, choose it under “Scheduled AI work” on this page.';
+export const BEGINS_LATER = 'Start it afterwards, under “Scheduled AI work”.';
 
 const WITHOUT_MODEL =
   "Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.";

@@ -38,7 +38,9 @@ export function createBranding(session: Session, logos: Logos): () => Promise<vo
     const organization = session.active();
     name.textContent = organization?.name || 'No organization';
     name.title = organization?.name ?? '';
-    nameOnPhones.textContent = organization?.name ?? '';
+    // Whoever belongs to one organization knows where they are.
+    const isOneOfSeveral = session.organizations.length > 1;
+    nameOnPhones.textContent = isOneOfSeveral ? (organization?.name ?? '') : '';
     monogram.textContent = monogramOf(organization?.name ?? '');
     // The same organization keeps its logo while the node is asked again, so that nothing flickers.
     if (organization?.id !== paintedFor) paint(null);

@@ -64,7 +64,7 @@ export function renderRemoval(
 ): Markup | null {
   const removable = members.filter(({ role }) => role !== 'owner');
   if (organization.role !== 'owner' || removable.length === 0) return null;
-  return html`<details class="removal">
+  return html`<details class="removal folded">
     <summary>Remove a member for good</summary>
     <p class="muted">
       Copy the command for whoever runs Wovent’s node. It works while the node is stopped;

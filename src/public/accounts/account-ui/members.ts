@@ -46,18 +46,18 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
 /** Some are one person who has made a second account: then the last number is the one to write to. */
 const namesakes = (members: readonly Member[]): Markup | false =>
   members.some(({ displayName }) => isNumbered(displayName)) &&
-  html`<p class="muted">
-    Members of the same name are numbered in the order in which they joined. Under “My profile”,
-    each can add something to their name.
-  </p>`;
+  html`<p class="muted">Members of the same name are numbered in the order in which they joined.</p>`;
 
 /** Neither leaving nor handing on the organization has a button. */
 const wayOut = (isOwner: boolean): Markup =>
-  html`<p class="muted">${
-    isOwner
-      ? 'To make somebody else the owner, ask whoever runs Wovent’s node. If you run it, see docs/accounts.md in Wovent’s folder.'
-      : 'Only the owner can change designations and access. To leave the organization, ask its owner to remove you. If the owner is gone for good, whoever runs Wovent’s node can hand the owner’s account to somebody else.'
-  }</p>`;
+  html`<details class="folded">
+    <summary>${isOwner ? 'Make somebody else the owner' : 'Leave the organization'}</summary>
+    <p class="muted">${
+      isOwner
+        ? 'Ask whoever runs Wovent’s node. If you run it, see docs/accounts.md in Wovent’s folder.'
+        : 'Ask its owner to remove you. If the owner is gone for good, whoever runs Wovent’s node can hand the owner’s account to somebody else.'
+    }</p>
+  </details>`;
 
 /** Makes the function that opens the members dialog; `selfChanged` runs after a change to oneself. */
 export function createMembers(

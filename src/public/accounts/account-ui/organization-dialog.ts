@@ -8,10 +8,13 @@ import { html } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
+import { sayShortest } from '../../ui/shortest.js';
 import { parseWoventInvitation } from '../wovent-invitation.js';
 import { readOrganization } from './answers.js';
 import { createOrganizationRequests } from './lost-answer.js';
 import type { Session } from './session.js';
+
+const SHORTEST_NAME = 3;
 
 type OrganizationDialogMode = 'join' | 'create';
 
@@ -57,10 +60,7 @@ export function createOrganizationDialog({
     say('');
     // An invitation's link may have been opened on a computer where somebody else is signed in.
     const { displayName, email } = session.user ?? {};
-    show(
-      joinsAs,
-      html`You are joining as <b>${displayName}</b> (${email}). If another person or address was invited, sign out first.`,
-    );
+    show(joinsAs, html`You are joining as <b>${displayName}</b> (${email}).`);
     if (code !== undefined) invitation.value = code;
     if (!dialog.open) dialog.showModal();
     (joins ? invitation : name).focus();
@@ -90,7 +90,7 @@ export function createOrganizationDialog({
       brings: (each) => each.role === 'owner' && each.name === chosen.name,
       send: async () => readOrganization(await session.request('/api/orgs', 'POST', chosen)),
       prepare: ({ id }) => session.ensureManager(id),
-    });
+    }).catch(sayShortest('An organization’s name', SHORTEST_NAME, chosen.name));
     conclude(createForm);
     name.value = '';
     // The first organization is shown at once, but only this makes it the chosen one.

@@ -1,11 +1,13 @@
 // The name under which a person appears in all of their organizations.
 
+import { textOf } from '../../common/text.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
+import { sayShortest } from '../../ui/shortest.js';
 import type { Session } from './session.js';
 
 /** The node refuses shorter ones, even the initial that it has itself taken from a name such as “J Smith”. */
-const HINT = 'At least 2 characters';
+const SHORTEST_NAME = 2;
 
 /** Makes the function that opens the profile dialog; `saved` runs after a change. */
 export function createProfile(session: Session, saved: () => Promise<void>): () => void {
@@ -22,36 +24,33 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
           and access role are set separately by each organization.
         </p>
         <form class="stack">
-          <div class="field">
-            <label for="profileFullName">Full name</label>
+          <label class="field">
+            <span>Full name</span>
             <input
-              id="profileFullName"
               name="displayName"
               value="${user.displayName}"
               maxlength="90"
               autocomplete="name"
-              aria-describedby="profileFullNameHint"
               required
             />
-            <small id="profileFullNameHint">${HINT}</small>
-          </div>
-          <div class="field">
-            <label for="profilePreferredName">Name VESK should use</label>
+          </label>
+          <label class="field">
+            <span>Name VESK should use</span>
             <input
-              id="profilePreferredName"
               name="preferredName"
               value="${preferredName}"
               maxlength="90"
               autocomplete="off"
-              aria-describedby="profilePreferredNameHint"
               required
             />
-            <small id="profilePreferredNameHint">${HINT}</small>
-          </div>
-          <p class="muted">
-            To change your password, ask whoever runs Wovent’s node for a recovery code. Then press
-            “Switch account”, and below the sign-in “Have an email recovery code? Reset password”.
-          </p>
+          </label>
+          <details class="folded">
+            <summary>Change your password</summary>
+            <p class="muted">
+              Ask whoever runs Wovent’s node for a recovery code. Then press “Switch account”, and below
+              the sign-in “Have an email recovery code? Reset password”.
+            </p>
+          </details>
           <div class="actions">
             <button type="button" class="quiet" data-dialog-action="close">Close</button>
             <button class="primary">Save identity</button>
@@ -61,8 +60,12 @@ export function createProfile(session: Session, saved: () => Promise<void>): () 
     );
     const form = dialog.part('form', HTMLFormElement);
     onSubmit(form, lineWriter(dialog.part('[role="alert"]', HTMLElement)), async () => {
-      const { displayName, preferredName } = Object.fromEntries(new FormData(form));
-      await session.request('/api/auth/profile', 'PATCH', { displayName, preferredName });
+      const data = new FormData(form);
+      const displayName = textOf(data.get('displayName'));
+      const preferredName = textOf(data.get('preferredName'));
+      await session
+        .request('/api/auth/profile', 'PATCH', { displayName, preferredName })
+        .catch(sayShortest('A name', SHORTEST_NAME, displayName, preferredName));
       // The dialog may have been closed and opened again meanwhile.
       if (form.isConnected) dialog.close();
       await saved();

@@ -12,10 +12,7 @@ const CONTENT = html`<p class="muted">
     Enter the one-time verification code delivered to your registered email. Your organization
     memberships and encrypted data remain unchanged. Codes expire and cannot be reused.
   </p>
-  <p>
-    No code comes by itself: ask whoever runs Wovent’s node for one. If you run it, see docs/accounts.md
-    in Wovent’s folder.
-  </p>
+  <p>Ask whoever runs Wovent’s node for the code (docs/accounts.md).</p>
   <form class="stack">
     <label class="field">
       <span>Email</span>

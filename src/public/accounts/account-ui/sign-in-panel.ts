@@ -50,6 +50,7 @@ const ADVICE: ReadonlyMap<string, string> = new Map([
     'login 401',
     'Forgotten your password? Ask whoever runs Wovent’s node for a recovery code. New here? Choose “Create account” under “Access”.',
   ],
+  ['register 400', 'A name has at least 2 characters.'],
   ['register 409', 'If it is yours, choose “Sign in” under “Access”.'],
 ]);
 

@@ -81,7 +81,7 @@ const parentRequest = (
     ${
       open
         ? html`Your request to ${nameOf(open.exchange.to)} is still open, and you can’t ask anybody else before its owner has answered. Wovent doesn’t notify them, so ask them to open “Organization hierarchy & VESK” and answer.`
-        : 'You can’t take a request back, or ask another organization before its owner has answered.'
+        : 'You can’t take a request back.'
     }
   </p>
   <div class="stack choice-or-id">

@@ -71,7 +71,7 @@ const WAY_OUT = html`<div class="spread">
 </div>`;
 
 const FROM_SERVICE =
-  'The model ID and the API key come from the AI service’s website for developers, where the API is paid for separately. Limit your costs there: Wovent doesn’t.';
+  'The model ID and the API key come from the AI service’s website for developers. Set a spending limit there.';
 const FROM_OLLAMA =
   'Ollama (from ollama.com) runs on this computer and needs no key. Type “ollama list” in a terminal to see its models.';
 
@@ -116,6 +116,9 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
     ({ id, label, available }): Choice =>
       available ? [id, placed(label)] : [id, `${label} · licensed OAuth not configured`, true],
   );
+  const source = isLocalProvider(draft.bridgeProvider)
+    ? placed(FROM_OLLAMA)
+    : isFirstStep && FROM_SERVICE;
   // If the key's field said "off", browsers would fill in the member's password for Wovent, and the AI service
   // would get it.
   const form = html`<div class="stack">
@@ -126,7 +129,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
         <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${draft.bridgeModel}" />
       </label>
     </div>
-    <small class="muted">${isLocalProvider(draft.bridgeProvider) ? placed(FROM_OLLAMA) : FROM_SERVICE}</small>
+    ${source && html`<small class="muted">${source}</small>`}
     ${list(draft, 'bridgeScope', 'Connection', SCOPES)}
     <div class="bridge-credential">
       <label class="field">

@@ -18,23 +18,18 @@ const GROUPS: Readonly<Record<string, (type: string) => boolean>> = {
   itemPurchaseGroup: isPurchase,
 };
 
-/** What people expect of such a record, and have to do themselves. */
+const TELL_THEM = 'Nobody is notified: tell them yourself.';
+
+/** What somebody who adds such a record would otherwise expect in vain. */
 const HINTS: ReadonlyMap<string, string> = new Map([
-  [
-    'task',
-    'Nobody is notified or reminded, so tell people yourself. AI employees get their work under “AI Workforce”.',
-  ],
-  ['event', 'Nobody is notified or reminded, so tell people yourself.'],
-  [
-    'approval',
-    'All members can read this, but nobody is notified, so tell whoever decides. They write the decision under “Details” and set “Status” to “Completed”.',
-  ],
-  [
-    'expense',
-    'All members can read this. Wages and other private amounts belong in “Protected Records”.',
-  ],
-  ['member', 'Adding or deleting a role changes nobody’s access to Wovent.'],
+  ['task', TELL_THEM],
+  ['event', TELL_THEM],
+  ['approval', TELL_THEM],
+  ['expense', 'All members can read this. Keep wages in “Protected Records”.'],
 ]);
+
+/** Also for old roles, since they can be deleted here. */
+const ROLE_HINT = 'This changes nobody’s access.';
 
 interface ItemForm {
   /** Shows a record's values in the fields that its type has. */
@@ -118,6 +113,7 @@ export function createItemForm(): ItemForm {
   > = { ...fields, ...purchase };
   const texts = [fields.title, fields.owner, fields.body, purchase.unit];
   const limits = new Map(texts.map((field) => [field, field.maxLength]));
+  const recordId = byId('itemId', HTMLInputElement);
   const hint = byId('itemHint', HTMLElement);
   let shownType = '';
 
@@ -148,8 +144,9 @@ export function createItemForm(): ItemForm {
           control.disabled = group.hidden;
         }
       }
-      hint.textContent = HINTS.get(type) ?? '';
-      hint.hidden = !HINTS.has(type);
+      const isNew = recordId.value === '';
+      hint.textContent = type === 'member' ? ROLE_HINT : (isNew && HINTS.get(type)) || '';
+      hint.hidden = hint.textContent === '';
       // To Safari a half-entered date is the same as none, and would stay when none is written over it.
       for (const field of [fields.date, fields.time]) {
         const { type: kind } = field;

@@ -63,7 +63,11 @@ export function createTransfers(
   ): Promise<StoredDocument> {
     const { name, mime, bytes, recordType = 'upload', recordId = '' } = upload;
     if (!session) throw new Error('Sign into an organization first');
-    if (!FileType(mime)) throw new Error('Unsupported controlled document type');
+    if (!FileType(mime)) {
+      throw new Error(
+        'Unsupported controlled document type. Save it as PDF, DOCX, XLSX, JPEG, PNG or JSON',
+      );
+    }
     if (bytes.length === 0 || bytes.length > LARGEST_DOCUMENT) {
       throw new Error('Document must be 12 MB or smaller');
     }

@@ -16,24 +16,22 @@ const SHORTEST_BODY = 10;
 
 const FORM = html`<form class="stack">
   <div class="field-columns">
-    <div class="field">
-      <label for="templateTitle">Template title</label>
-      <input id="templateTitle" name="title" maxlength="130" aria-describedby="templateTitleHint" required autofocus />
-      <small id="templateTitleHint">At least ${SHORTEST_TITLE} characters</small>
-    </div>
+    <label class="field">
+      <span>Template title</span>
+      <input name="title" maxlength="130" required autofocus />
+    </label>
     <label class="field">
       <span>Category</span>
       <input name="category" maxlength="${LONGEST_CATEGORY}" placeholder="Operations, Meetings, Corporate…" required />
     </label>
   </div>
-  <div class="field">
-    <label for="templateBody">Reusable content</label>
-    <textarea id="templateBody" name="body" rows="10" maxlength="60000" aria-describedby="templateBodyHint" required></textarea>
-    <small id="templateBodyHint">At least ${SHORTEST_BODY} characters</small>
-  </div>
+  <label class="field">
+    <span>Reusable content</span>
+    <textarea name="body" rows="10" maxlength="60000" required></textarea>
+  </label>
   <small class="muted">
-    Shared with members of this organization only. Do not include restricted records. Everybody can use it at
-    once, and nobody can change or delete it later.
+    Shared with members of this organization only. Do not include restricted records. Nobody can change or
+    delete it later.
   </small>
   <div class="actions">
     <p class="message error" role="alert"></p>
@@ -65,7 +63,9 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
       createdAt: new Date().toISOString(),
     };
     if (patch.title.length < SHORTEST_TITLE || patch.body.length < SHORTEST_BODY) {
-      throw new Error('Template title and substantive content required');
+      throw new Error(
+        `Template title and substantive content required. A title has at least ${SHORTEST_TITLE} characters, and the content ${SHORTEST_BODY}.`,
+      );
     }
     const saving = options.commit('template', recordId, patch);
     dialog.close();

@@ -59,19 +59,17 @@ function fieldOf(field: FormField): Markup {
     : html`<label class="field">${label}${controlOf(field)}</label>`;
 }
 
-const formMarkup = ({ category, fields }: FormTemplate): Markup =>
+const NEW_FORM_NOTE = html`<p class="muted">
+  All members can read a saved form, and nobody can delete it. Nobody is notified: tell them yourself.
+</p>`;
+
+const formMarkup = ({ category, fields }: FormTemplate, isNew: boolean): Markup =>
   html`${CLOSE_BUTTON}
     <p class="muted">${category}</p>
-    <p class="muted">
-      Every member can read a saved form, and nobody can delete it. What is confidential belongs in Protected
-      Records.
-    </p>
     <form class="stack">
       <label class="field"><span>Record title</span><input name="title" maxlength="140" required autofocus /></label>
       <div class="field-columns">${fields.map(fieldOf)}</div>
-      <p class="muted">
-        Nobody is notified, and nothing is added to the tasks or the calendar, so tell whoever has to act.
-      </p>
+      ${isNew && NEW_FORM_NOTE}
       <div data-conflict hidden></div>
       <div class="actions">
         <p class="message error" role="alert"></p>
@@ -163,7 +161,7 @@ export function createFormDialog(options: WorkToolsOptions) {
   function openForm(template: FormTemplate | undefined, record?: MaterializedRecord): void {
     const workspace = activeWorkspace();
     if (!template || !workspace) return;
-    dialog.show(template.title, formMarkup(template));
+    dialog.show(template.title, formMarkup(template, record === undefined));
     for (const control of controls()) {
       const stored = textOf(record?.values[control.name]);
       if (control.type === 'checkbox') control.checked = stored === 'true';

@@ -44,7 +44,7 @@ export function sheetsMarkup(
     return html`${HEADING}
       <p class="empty" data-icon="sheet">
         Create a spreadsheet to begin. Each sheet has editable rows, columns and formulas.
-        All members see it, so keep wages and other private matters in “Protected Records”.
+        All members can read them. Keep wages in “Protected Records”.
       </p>`;
   }
   const choices = sheets.map(

@@ -70,7 +70,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
   return html`<details class="fold meeting-agenda" ${!isFolded && html`open`}>
     <summary><h2>Scheduled meetings</h2>${rows.length > 0 && html`<span class="badge number">${rows.length}</span>`}</summary>
     <details class="meeting-plan">
-      <summary>Plan a meeting for up to ${MOST_PARTICIPANTS} people</summary>
+      <summary>Plan a meeting</summary>
       <form id="${SCHEDULE_FORM}" class="meeting-schedule">
         <label class="field">
           <span>Title</span>
@@ -78,7 +78,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
         </label>
         <label class="field"><span>Date</span><input type="date" name="date" ${FOUR_DIGIT_YEAR} required /></label>
         <label class="field"><span>Time</span><input type="time" name="time" required /></label>
-        <p class="muted">The time is by your clock. Members in other time zones see the same time, so name your city in the title.</p>
+        <p class="muted">Up to ${MOST_PARTICIPANTS} people can take part. The time is by your clock. Members in other time zones see the same time, so name your city in the title.</p>
         <button>Schedule encrypted organization meeting</button>
       </form>
     </details>

@@ -48,7 +48,7 @@ function memberChoice(session: Session | null): Markup {
   const others = session?.members.filter(({ id }) => id !== session.userId) ?? [];
   if (others.length === 0) {
     return html`<p class="muted">No other registered organization members loaded yet.</p>
-      ${session?.members.length === 1 && html`<p>You are the only member so far. The owner or an admin lets people in with “Invite people” at the top.</p>`}`;
+      ${session?.members.length === 1 && html`<p>You are the only member so far: press “Invite people” at the top.</p>`}`;
   }
   // A large organization's list shows only a few at a time, and nobody knows who joined when.
   const boxes = others.toSorted(byName).map(
@@ -183,7 +183,7 @@ export function renderChat(chat: Chat): Markup {
         </details>
         <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
         ${list}
-        <p class="muted">Nobody is alerted to a new message or meeting invitation. People see it when they open this page.</p>
+        <p class="muted">Nobody is alerted to new messages.</p>
       </div>
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
         <h2 id="chatTitle" class="truncate" tabindex="-1">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>

@@ -68,10 +68,10 @@ export function renderDevices(session: Session): Markup {
   );
   return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>
     <summary>
-      <span>Your devices (${own.length} of ${MOST_OWN_DEVICES})${!isCrowded && html`<br /><small class="muted">A new device doesn’t show earlier messages</small>`}</span>
+      <span>Your devices (${own.length} of ${MOST_OWN_DEVICES})</span>
       ${isCrowded && html`<span class="badge" data-tone="caution">All still in use?</span>`}
     </summary>
-    ${isCrowded && STILL_IN_USE}
+    ${isCrowded ? STILL_IN_USE : html`<p class="muted">A new device doesn’t show earlier messages.</p>`}
     <ul class="rows">${rows}</ul>
   </details>`;
 }

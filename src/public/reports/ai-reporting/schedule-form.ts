@@ -156,7 +156,6 @@ export function scheduleSection(saved: Saved, status: ScheduleStatus): Markup {
       <div><button>Save reporting schedule</button></div>
       <p class="message error" role="alert"></p>
     </form>
-    <p class="muted">New briefings wait for you on this page. They aren’t sent to you.</p>
     <small class="muted">
       <span id="${NODES_PART}">${nodesPart(status)}</span> Scheduled speech is optional and requires an
       active authorized device, sound permission and sufficient RAM. No substitute voice is used.

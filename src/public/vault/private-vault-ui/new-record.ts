@@ -108,10 +108,15 @@ export function newRecord(vault: VaultAccess): void {
 const hasAllowedSize = (file: File | undefined): file is File =>
   file !== undefined && file.size >= ATTACHMENT_BYTES.min && file.size <= ATTACHMENT_BYTES.max;
 
+const WRONG_SIZE = 'Select a supported file no larger than 2 MB';
+
 async function attachmentOf(file: File | undefined, filename: string) {
-  if (!hasAllowedSize(file)) {
-    throw new Error('Select a supported file no larger than 2 MB');
+  if (file && file.size > ATTACHMENT_BYTES.max) {
+    throw new Error(
+      `${WRONG_SIZE}. Scan it again at 150 dpi, or save its pages as separate files.`,
+    );
   }
+  if (!hasAllowedSize(file)) throw new Error(WRONG_SIZE);
   const type = attachmentTypeOf(filename);
   if (!type) throw new Error('Unsupported or unsafe file name');
   const base64 = toBase64(new Uint8Array(await file.arrayBuffer()));
@@ -123,8 +128,7 @@ export function newProtectedFile(vault: VaultAccess): void {
   const chooser = html`<label class="field">
     <span>Protected PDF, JPEG, PNG, Word or Excel file (maximum 2 MB)</span>
     <input type="file" required accept="${ATTACHMENT_TYPES.flatMap(({ endings }) => endings).join()}" />
-  </label>
-  <p class="muted">If a scan is larger, scan it again at 150 dpi, or save its pages as separate files.</p>`;
+  </label>`;
   const dialog = openVaultDialog(
     'New protected document',
     form(

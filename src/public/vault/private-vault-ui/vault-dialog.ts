@@ -5,6 +5,7 @@ import { createDialog, lineWriter, onSubmit, type PageDialog } from '../../ui/di
 import { html, type Markup } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { AccountApi, Say } from '../../ui/page.js';
+import { sayShortest } from '../../ui/shortest.js';
 import { LONGEST_CONTENT, TITLE_LENGTH } from '../record-rules.js';
 
 const DIALOG = 'vaultDialog';
@@ -55,7 +56,9 @@ export function openVaultDialog(title: string, content: Markup): VaultDialog {
 export function onSave(dialog: VaultDialog, save: () => Promise<unknown>): void {
   onSubmit(dialog.part('form', HTMLFormElement), dialog.say, () =>
     save().catch((error: unknown) => {
-      if (statusOf(error) !== 401) throw error;
+      if (statusOf(error) !== 401) {
+        return sayShortest('A title', TITLE_LENGTH.min, valueOf(dialog, 'title'))(error);
+      }
       throw new Error(
         'Your session has ended. Copy what you have typed, then reload this page and sign in again.',
       );
@@ -66,11 +69,10 @@ export function onSave(dialog: VaultDialog, save: () => Promise<unknown>): void 
 /** The browser neither remembers what is typed here nor sends it away to have it checked. */
 const PRIVATE = html`autocomplete="off" spellcheck="false"`;
 
-export const titleField = (title = '', readOnly = false): Markup => html`<div class="field">
-  <label for="vaultTitle">Title</label>
-  <input id="vaultTitle" name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" aria-describedby="vaultTitleHint" ${PRIVATE} ${readOnly && html`readonly`} />
-  ${!readOnly && html`<small id="vaultTitleHint">At least ${TITLE_LENGTH.min} characters</small>`}
-</div>`;
+export const titleField = (title = '', readOnly = false): Markup => html`<label class="field">
+  <span>Title</span>
+  <input name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" ${PRIVATE} ${readOnly && html`readonly`} />
+</label>`;
 
 export const contentField = (content = '', readOnly = false): Markup => html`<label class="field">
   <span>Private content</span>

@@ -21,6 +21,16 @@ const searchTexts = AI_DIRECTORY.map((profile) =>
 
 export const directoryPreset = (id: string): DirectoryProfile | undefined => byId.get(id);
 
+const wordsOf = (text: string): string =>
+  ` ${text
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')}`;
+
+/** Whether a word of the profile's name or job begins with the query, as “Event Producer” with “event”. */
+export const isNamedBy = ({ name, title }: DirectoryProfile, query: string): boolean =>
+  wordsOf(`${name} ${title}`).includes(wordsOf(query));
+
 /**
  * The profiles of a group and an industry ("all" for any) whose texts hold the query. Cross-industry
  * roles belong to every industry.

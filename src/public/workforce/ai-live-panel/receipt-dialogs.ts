@@ -208,7 +208,6 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   const dialog = panel.shell('Delegate approved AI work');
   dialog.show(
     form(
-      html`<p class="muted">${BEGINS_LATER}</p>`,
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'The work then stands under “Tasks”. Nobody is notified, so tell them.' })}
@@ -226,6 +225,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
         hint: TASK_HINT,
         rows: 7,
       }),
+      html`<p class="muted">${BEGINS_LATER}</p>`,
       caution(
         'An assignment will be synchronized. External actions remain subject to separate authenticated node grants and human approval.',
       ),

@@ -11,6 +11,7 @@ import {
   type DirectoryProfile,
   directoryByGroup,
   INDUSTRIES,
+  isNamedBy,
 } from '../ai-directory.js';
 import { isVESK } from '../named-employees.js';
 import { nameOf } from '../workbench/roster.js';
@@ -87,10 +88,12 @@ export function createDirectoryBrowser(page: WorkforcePage) {
   const employees = () => itemsByType(page.workspace()?.ops, 'ai-employee');
   const directory = () => document.querySelector<HTMLDetailsElement>('#aiDirectory');
 
+  const findMatches = () => directoryByGroup(filter.group, filter.query, filter.industry);
+
   function applySearch(): void {
     const element = directory();
     if (!element) return;
-    const matches = directoryByGroup(filter.group, filter.query, filter.industry);
+    const matches = findMatches();
     const visible = new Map(matches.slice(0, filter.visibleLimit).map((each) => [each.id, each]));
     const hired = new Set(employees().map((employee) => nameOf(employee).toLowerCase()));
     for (const card of element.querySelectorAll<HTMLElement>('.profile')) {
@@ -113,14 +116,21 @@ export function createDirectoryBrowser(page: WorkforcePage) {
   }
 
   function narrow(change: Partial<typeof filter>): void {
-    Object.assign(filter, change, { visibleLimit: STEP });
+    Object.assign(filter, change);
+    // “event” is also in “Prevention”, and the list keeps its order.
+    const place = Math.max(
+      0,
+      findMatches().findIndex((each) => isNamedBy(each, filter.query)),
+    );
+    filter.visibleLimit = STEP * (Math.floor(place / STEP) + 1);
     if (change.group) page.setPage('workforce');
     applySearch();
-    const element = directory();
-    element?.querySelector('.directory-box')?.scrollTo(0, 0);
+    const shown = directory()?.querySelectorAll<HTMLElement>('.profile:not([hidden])');
+    const [first, named] = [shown?.[0], shown?.[place]];
+    if (!first || !named) return;
+    first.closest('.directory-box')?.scrollTo(0, named.offsetTop - first.offsetTop);
     // A newcomer finds the search field at the window's lower edge, with the matches beyond it.
-    const first = element?.querySelector('.profile:not([hidden])');
-    if (first) glideTo(first, 'nearest');
+    glideTo(named, 'nearest');
   }
 
   document.addEventListener('input', ({ target }) => {

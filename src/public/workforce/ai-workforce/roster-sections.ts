@@ -279,7 +279,7 @@ export function rosterSection(
     ${node && endedNotice(node, roster, strangers, role === 'owner')}
     ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
     ${isOwnerOrAdmin(role) && !isOnThisComputer() && html`<p>${WHERE_TO_ASK}</p>`}
-    ${node?.lacksWriter && html`<p>${ONLY_QUOTED}</p>`}
+    ${node?.lacksWriter && html`<details class="folded"><summary>They answer by quoting their lessons</summary><p>${ONLY_QUOTED}</p></details>`}
     ${longList({ key: 'employees', ...withStrangersLast(employees, strangers), others: 'employees', look: 'grid', draw: card })}
   </section>`;
 }

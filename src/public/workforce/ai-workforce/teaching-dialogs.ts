@@ -46,9 +46,9 @@ const KINDS: readonly Choice[] = [
   ['evaluation', 'Assessment evidence'],
 ];
 
-const lessonForm = (name: string, tracks: readonly Choice[]): Markup =>
+const lessonForm = (tracks: readonly Choice[]): Markup =>
   form(
-    html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed. Only ${name} learns it: teach others separately.</p>`,
+    html`<p class="muted">Teach company procedures, approved examples and corrections. Every submission stays pending until reviewed.</p>`,
     html`<div class="field-columns">
       ${choiceField('Training track', 'moduleId', tracks)}
       ${choiceField('Teaching material type', 'kind', KINDS)}
@@ -75,7 +75,7 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   );
   if (tracks.length === 0) throw new Error('Role curriculum missing');
   const dialog = page.shell(`Train ${nameOf(employee)}`);
-  dialog.show(lessonForm(nameOf(employee), tracks));
+  dialog.show(lessonForm(tracks));
   const { recordId: lessonId } = dialog.keepDraft(`lesson/${employee.id}`);
   const read = [
     dialog.part('input[name="title"]', HTMLInputElement),
@@ -160,9 +160,9 @@ function employeeRecordDialog(
   chosen: string | undefined,
   kind: {
     readonly title: string;
-    /** What the member would otherwise wait for in vain. */
-    readonly lead: string;
     readonly fields: readonly Markup[];
+    /** What the member would otherwise wait for in vain. */
+    readonly note: string;
     readonly button: string;
     readonly type: 'ai-knowledge' | 'ai-assignment';
     readonly values: (data: FormData) => object;
@@ -178,9 +178,9 @@ function employeeRecordDialog(
   const dialog = page.shell(kind.title);
   dialog.show(
     form(
-      html`<p class="muted">${kind.lead}</p>`,
       choiceField('Employee', 'employeeId', choices, { chosen, isGiven: true }),
       kind.fields,
+      html`<p class="muted">${kind.note}</p>`,
       actions(submitButton(kind.button)),
     ),
   );
@@ -200,7 +200,6 @@ function employeeRecordDialog(
 export const addReference = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Add an organizational knowledge reference',
-    lead: 'This only counts a source: no page shows it again, and AI employees can’t open it. Keep it for colleagues in a note, and teach it to AI employees with “Train” on their card.',
     fields: [
       textField('Source title', 'title', { required: true, max: 180 }),
       textField('Wovent document ID / approved path / source URL', 'reference', {
@@ -208,6 +207,7 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
         max: 1400,
       }),
     ],
+    note: 'AI employees can’t open sources. Teach them with “Train”.',
     button: 'Submit for review',
     type: 'ai-knowledge',
     values(data) {
@@ -223,7 +223,6 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
 export const assign = (page: WorkforcePage, employeeId: string | undefined): void =>
   employeeRecordDialog(page, employeeId, {
     title: 'Assign AI work',
-    lead: BEGINS_LATER,
     fields: [
       textField('Assignment', 'title', { required: true, max: 180, autofocus: true }),
       textField('Deliverables and acceptance criteria', 'description', {
@@ -234,6 +233,7 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
         rows: 6,
       }),
     ],
+    note: BEGINS_LATER,
     button: 'Create assignment',
     type: 'ai-assignment',
     values: (data) => ({

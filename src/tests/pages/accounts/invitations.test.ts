@@ -94,7 +94,7 @@ test('an invitation is shown as a code, as a QR link of a shared service, and ma
   await local.dialog.getByText('QR code', { exact: true }).click();
   await refusal.waitFor();
   assert.ok(await address.isHidden(), 'nobody else can reach it');
-  await local.dialog.getByText('only through a gateway').waitFor();
+  await local.dialog.getByText('Others reach Wovent through a gateway').waitFor();
   assert.match(
     await local.dialog.getByLabel('Invitation code', { exact: true }).inputValue(),
     /^WVN-/,

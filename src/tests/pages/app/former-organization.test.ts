@@ -136,7 +136,7 @@ test('the next member of the browser isn’t told, and a removed one learns that
   assert.deepEqual(await reload(page), []);
 });
 
-test('on a phone every page shows the organization’s whole name', async (t) => {
+test('on a phone every page shows members of several organizations which one is open', async (t) => {
   const node = await startTestNode(t);
   const { stranger } = await node.foundOrganization();
   const name = `${'Long'.repeat(20)} Group B`;
@@ -144,9 +144,15 @@ test('on a phone every page shows the organization’s whole name', async (t) =>
   const { page } = await openWorkspacePage(browser, node.address, { token: stranger });
   await page.setViewportSize({ width: 320, height: 700 });
   await page.getByText('Signed in:').waitFor();
+  const open = (key: string) => page.locator(`[data-page="${key}"]`).first().dispatchEvent('click');
+  const shown = page.locator('#pageHeading').getByText(name);
+  await open('tasks');
+  assert.equal(await shown.count(), 0, 'whoever has only one knows where they are');
+  await node.call('POST', '/api/orgs', stranger, { name: 'Choir' });
+  await page.reload();
+  await page.getByText('Signed in:').waitFor();
   for (const key of ['tasks', 'schedule', 'documents', 'messenger']) {
-    await page.locator(`[data-page="${key}"]`).first().dispatchEvent('click');
-    const shown = page.locator('#pageHeading').getByText(name);
+    await open(key);
     assert.ok(await shown.isVisible(), key);
     const isWhole = await shown.evaluate((line) => line.scrollWidth <= line.clientWidth);
     assert.ok(isWhole, 'nothing of it is cut off');

@@ -75,7 +75,7 @@ test('a phone shows what people came for on its first screen, and folds the rest
 
   await open('people');
   await view.getByText('Signed-in organization members').waitFor();
-  await view.getByText('The owner or an admin lets people in').waitFor();
+  await view.getByRole('button', { name: 'View registered people' }).waitFor();
   assert.equal(await view.getByText('Nothing here yet').count(), 0);
 
   // Two pages have no control for what their names promise, and people learn what to do.
@@ -83,7 +83,7 @@ test('a phone shows what people came for on its first screen, and folds the rest
   await view.getByText('To upload a file').waitFor();
   await open('approvals');
   await view.getByRole('button', { name: 'Add approval request' }).click();
-  await dialog.getByText('tell whoever decides').waitFor();
+  await dialog.getByText('Nobody is notified').waitFor();
   await page.keyboard.press('Escape');
 
   // The same records in a wider window, with all their controls.

@@ -311,27 +311,37 @@ test('odd records break no page', async () => {
   assert.deepEqual(faults, []);
 });
 
-test('what is still to be bought isn’t buried under what has been', async () => {
-  const dates = ['2100-02-01', '2100-05-01', ''];
+test('finished things that follow each other are folded where they stand', async () => {
+  const open = new Set([0, 1, 5, 8]);
   const records = Array.from(
-    { length: 130 },
+    { length: 140 },
     (_, index) =>
-      [
-        'shopping',
-        { title: `S${index}`, status: index < 3 ? 'open' : 'done', date: dates[index] ?? '' },
-      ] as const,
+      ['shopping', { title: `S${index}`, status: open.has(index) ? 'open' : 'done' }] as const,
   );
   const { page, goTo } = await openDevice(await foundOrganization('Bought'), records);
   await goTo('shopping');
-  await page.getByText('3 still open, further down in this list').click();
-  const rows = page.locator('#view .panel .row');
-  await rows.getByText('S0', { exact: true }).waitFor();
-  assert.deepEqual(await rows.locator('b').allTextContents(), ['S0', 'S1', 'S2'], 'by their dates');
-  await rows.first().getByRole('button', { name: 'Edit' }).click();
+  const lines = page.locator('#view').locator('.record h3, .records > summary');
+  const others = ['S7', 'S6', 'S5', 'Completed (3)', 'S1', 'S0'];
+  await lines.getByText('S0', { exact: true }).waitFor();
+  const shown = async () => (await lines.allTextContents()).map((text) => text.trim());
+  assert.deepEqual(await shown(), ['Completed (131)', 'S8', ...others]);
+
+  await page.getByText('Completed (131)').press('Enter');
+  const fold = page.locator('.records[open]');
+  await fold.getByText('S139', { exact: true }).waitFor();
+  for (let count = await fold.locator('.record').count(); count < 131; ) {
+    await fold.locator('.record').last().scrollIntoViewIfNeeded();
+    await fold.locator('.record').nth(count).waitFor();
+    count = await fold.locator('.record').count();
+  }
+
+  // What is finished next joins them, and the fold stays open.
+  const next = page.getByRole('article', { name: 'S8', exact: true });
+  await next.getByRole('button', { name: 'Open' }).click();
   await page.getByRole('dialog').getByLabel('Status').selectOption('done');
   await page.getByRole('button', { name: 'Save changes' }).click();
-  await page.getByText('2 still open, further down in this list').waitFor();
-  assert.equal(await rows.count(), 2, 'the open list is brought up to date');
+  await page.getByText('Completed (134)').waitFor();
+  await fold.getByText('S8', { exact: true }).waitFor();
 });
 
 test('a long section grows as the member reaches its end', async () => {

@@ -371,7 +371,11 @@ test('a file goes only where it was meant to go', async (t) => {
   const { page, press, choose, notice, rows, stored, write, switchTo, otherId } = library;
   const classification = page.getByLabel('Data classification');
   for (const [name, content, message] of [
-    ['photo.webp', 'x', 'Unsupported controlled document type'],
+    [
+      'photo.webp',
+      'x',
+      'Unsupported controlled document type. Save it as PDF, DOCX, XLSX, JPEG, PNG or JSON',
+    ],
     ['empty.pdf', '', 'This file is empty'],
     ['broken.json', '{', 'Selected .json file is not valid JSON'],
   ] as const) {
@@ -384,7 +388,7 @@ test('a file goes only where it was meant to go', async (t) => {
   await choose(UPLOAD, 'payroll.pdf', 'x', async () => {
     await classification.selectOption('protected');
     await write(['event', 'regatta', { title: 'Regatta' }]);
-    await page.getByText('Next file: not linked').waitFor();
+    assert.equal(await page.getByText('Next file').count(), 0);
     await page.getByLabel('Link to activity').selectOption('regatta');
   });
   await page.getByText('Next file: linked to Regatta').waitFor();

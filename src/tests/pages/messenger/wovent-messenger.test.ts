@@ -383,6 +383,7 @@ test('a seventh device gets in once another is revoked, and a revoked one only o
   await old.startChat(ben);
   await old.send('Earlier');
   await old.shows(EMPTY_OUTBOX);
+  await old.unfold('Your devices');
   await old.shows('A new device doesn’t show earlier messages');
   await old.page.context().setOffline(true);
   await old.send('Waiting');
@@ -544,7 +545,7 @@ async function schedule(
   date: string,
   time: string,
 ): Promise<void> {
-  await unfold('Plan a meeting for up to 6 people');
+  await unfold('Plan a meeting');
   const form = page.locator('#woventScheduleMeeting');
   await form.getByLabel('Title').fill(title);
   await form.getByLabel('Date').fill(date);

@@ -39,12 +39,13 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   const { page, dialog, press, shows } = await openVaultPage(t, node.address, ben);
   await shows(NONE);
   await press('+ New private record');
-  await dialog.getByText('At least 3 characters').waitFor();
   await dialog.getByText('can’t be deleted').waitFor();
   await dialog.getByLabel('Title').fill('No');
   await dialog.getByLabel('Private content').fill('Penicillin');
   await press('Encrypt for my account');
-  await shows('Specify a classification, title and bounded private record');
+  await shows(
+    'Specify a classification, title and bounded private record. A title has at least 3 characters.',
+  );
   await dialog.getByLabel('Title').fill('Allergies');
   await press('Encrypt for my account');
 

@@ -124,6 +124,27 @@ test('the next member finds the whole directory, and not what the last one searc
   assert.equal(await page.locator('[data-ai-industry]').inputValue(), 'all');
 });
 
+test('the directory’s search scrolls to the first role that is named by it', async (t) => {
+  const { page } = await openWorkforcePage(t, browser);
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.getByText('AI Employee Directory').click();
+  const search = page.getByRole('searchbox');
+  const cards = page.locator('.profile:not([hidden])');
+  const box = page.locator('.directory-box');
+  const topOf = async (locator: typeof box) => (await locator.boundingBox())?.y ?? 0;
+  // “event” is also in “Prevention”, and those roles come first.
+  await search.fill('event');
+  const producer = cards.filter({ hasText: 'Event Producer' });
+  assert.match(String(await cards.first().textContent()), /Wildfire Prevention Planner/);
+  const isAtTop = async () => {
+    const distance = (await topOf(producer)) - (await topOf(box));
+    return distance >= 0 && distance < 40;
+  };
+  await eventually(isAtTop, true);
+  await search.fill('prevent');
+  await eventually(() => box.evaluate(({ scrollTop }) => scrollTop), 0);
+});
+
 test('an edit writes only what it changes', async (t) => {
   const { page, dialog, choose, write, operations, employeeId } = await openWorkforcePage(
     t,

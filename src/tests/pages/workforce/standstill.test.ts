@@ -256,6 +256,7 @@ test('VESK names the colleague who was taught what it wasn’t, and what the hir
   );
   const vesk = (await records('ai-employee')).find(({ values }) => values.name === 'VESK');
   assert.ok(vesk);
+  await page.getByText('They answer by quoting their lessons').click();
   await page.getByText('npm run setup -- model').waitFor();
 
   // Mara was taught about the boats, and VESK was not.
