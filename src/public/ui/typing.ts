@@ -21,6 +21,8 @@ export interface Typing {
    */
   begin(place?: DraftPlace, before?: Texts): Beginning;
   isTyped(): boolean;
+  /** Whether any of it is neither stored nor kept elsewhere. */
+  wouldBeLost(): boolean;
   /**
    * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
    * With `false` it has not.
@@ -138,7 +140,7 @@ export function requestClose(dialog: HTMLDialogElement): void {
 
 function askBeforeUnload(event: Event): void {
   const dialogs = [...document.querySelectorAll('dialog[open]')];
-  if (dialogs.some((dialog) => typings.get(dialog)?.isTyped())) event.preventDefault();
+  if (dialogs.some((dialog) => typings.get(dialog)?.wouldBeLost())) event.preventDefault();
 }
 
 /** Watches over a dialog's fields. Whoever fills them calls `begin` afterwards. */
@@ -164,6 +166,8 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
   const hasLongText = (): boolean =>
     draft !== undefined || dialog.querySelector(LONG_TEXT) !== null;
   const isTyped = (): boolean => hasInput && hasLongText() && Object.keys(changes()).length > 0;
+  const wouldBeLost = (): boolean =>
+    isTyped() && Object.entries(changes()).some(([name, text]) => text !== stored[name]);
 
   function rest(): void {
     beginning = fields.read();
@@ -198,7 +202,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
 
   dialog.addEventListener('cancel', (event) => {
     // A file field reports in the same way that nobody chose a file.
-    if (event.target !== dialog || !isTyped()) return;
+    if (event.target !== dialog || !wouldBeLost()) return;
     event.preventDefault();
     if (confirm(QUESTION)) giveUp();
     // A browser lets a page hold a dialog open only once for each thing that the member does in it.
@@ -216,6 +220,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
 
   const typing: Typing = {
     isTyped,
+    wouldBeLost,
     giveUp,
     begin(place, before = {}) {
       release();
@@ -257,7 +262,8 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
       if (lookedAfter === 0 && !draft) rest();
     },
     requestClose() {
-      if (!isTyped() || confirm(QUESTION)) giveUp();
+      if (!wouldBeLost()) dialog.close();
+      else if (confirm(QUESTION)) giveUp();
     },
   };
   typings.set(dialog, typing);

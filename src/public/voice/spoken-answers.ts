@@ -1,13 +1,13 @@
 // What the voice window and the voice dialog both know about VESK's signed answers and its manager.
 
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
+import { type Advice, adviceFrom } from '../common/refusal-codes.js';
 import { textOf } from '../common/text.js';
-import { isForNodesComputer } from '../ui/node-calls.js';
+import { isOnThisComputer } from '../ui/node-calls.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import {
   failureAdvice,
-  lacksGrant,
   WHO_ASKS_WHERE,
   WHO_MAY_ASK,
   withReason,
@@ -92,49 +92,38 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
   return textOf(readiness.voice);
 }
 
-const NOT_SET_UP = /No approved role references|Training review required/;
-const NOT_ALLOWED = /AI execution access denied|administrator must authorize VESK execution/;
-
 /**
  * The manager refuses members whatever they ask of it, and admins, who may order everything else, when they
  * switch monitoring.
  */
-const MANAGER_REFUSES = /owner\/admin authority required/;
 const WHO_MAY_ORDER =
   'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
+/** For whoever can't switch it from where they are. */
+export const whoMayMonitor = (): string => (isOnThisComputer() ? WHO_MAY_ORDER : WHO_ASKS_WHERE);
 
-/** The node has forgotten what it would say of outside providers. */
-const TOO_LATE = /coordination receipt not accessible/;
-const HOW_LONG =
-  'VESK reads this summary aloud for 20 minutes, and not after its node has started anew. You can still read it here.';
+const HOW_TO_SET_UP =
+  'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.';
 
-/**
- * Advice for the refusals that an organization gets until it has set up VESK, for a member who may not
- * ask or order, or not from where they are, for one who listens too late, and for work that fails.
- * Empty for any other refusal, and for one that says its reason.
- */
-export function setupAdviceFor(refusal: string): string {
-  if (TOO_LATE.test(refusal)) return HOW_LONG;
-  if (isForNodesComputer(refusal)) return WHO_ASKS_WHERE;
-  if (MANAGER_REFUSES.test(refusal)) return WHO_MAY_ORDER;
-  if (NOT_ALLOWED.test(refusal)) return WHO_MAY_ASK;
-  return NOT_SET_UP.test(refusal) || lacksGrant(refusal)
-    ? 'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.'
-    : failureAdvice(refusal);
-}
+const ADVICE: Advice = {
+  AI_GRANT_MISSING: HOW_TO_SET_UP,
+  AI_SOURCE_EVIDENCE_REQUIRED: HOW_TO_SET_UP,
+  AI_TRAINING_REVIEW_REQUIRED: HOW_TO_SET_UP,
+  AI_EXECUTION_DENIED: WHO_MAY_ASK,
+  AI_MANAGER_DENIED: WHO_MAY_ORDER,
+  OWNER_LOCAL_ONLY: WHO_ASKS_WHERE,
+  AI_COORDINATION_FORGOTTEN:
+    'VESK reads this summary aloud for 20 minutes, and not after its node has started anew. You can still read it here.',
+};
 
-/** The manager takes no more, and says of a longer order only that a concrete one is required. */
-const LONGEST_ORDER = 900;
-/** What its route reads, without the rest of the request. */
-const MOST_ORDER_BYTES = 2150;
+/** What helps when VESK can't answer, do its work or speak; empty for a failure that says so itself. */
+export const adviceOnFailure = (error: unknown): string =>
+  adviceFrom(ADVICE, error) || failureAdvice(error);
 
-function requireShortOrder(objective: string): void {
-  const order = objective.trim();
-  const bytes = new TextEncoder().encode(JSON.stringify(objective)).length;
-  if (order.length <= LONGEST_ORDER && bytes <= MOST_ORDER_BYTES) return;
-  throw new Error(
-    `This order is too long: it has ${order.length} characters, and VESK takes up to ${LONGEST_ORDER}, or 700 in scripts such as Chinese. Shorten it, or order it in parts.`,
-  );
+/** The manager refuses any other order. Its route reads no more bytes, which are 700 characters in Chinese. */
+export function fitsManager(order: string): boolean {
+  const { length } = order.trim();
+  const bytes = new TextEncoder().encode(JSON.stringify(order)).length;
+  return length >= 12 && length <= 900 && bytes <= 2150;
 }
 
 /**
@@ -147,7 +136,6 @@ export async function askManager(
   action: ManagerIntent,
   objective: string,
 ): Promise<Reply | null> {
-  if (action === 'work') requireShortOrder(objective);
   const path = `/api/ai/orgs/${organizationId}/telk/manager`;
   const reply = await (action === 'status'
     ? request(path)

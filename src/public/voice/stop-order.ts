@@ -36,7 +36,8 @@ const STOP = oneOf(
   'stop|(?<= mind )stopping|halt|quit|cease|cancel|abort|pause|suspend|discontinue|disable|deactivate|put an? (?:end|stop) to',
   // "Shut down the AI", "Turn it off", "Put the work on hold".
   '(?:turn|switch|shut|call) off|shut down|(?:turn|switch|shut)(?= (?:\\S+ ){1,5}off )|shut(?= (?:\\S+ ){1,5}down )',
-  'call(?= (?:it|this|that|everything|all|the) (?:\\S+ ){0,2}off )',
+  // "Call it off" is about an appointment.
+  'call(?= (?:(?:it )?all|everything|the) (?:\\S+ ){0,2}off )',
   '(?:put|bring)(?= (?:\\S+ ){1,5}(?:on hold|on pause|to an? (?:halt|stop|end)) )',
 );
 /** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
@@ -48,7 +49,7 @@ const STOP_ALL = oneOf(
   `${oneOf(
     '(?:(?:thats|that is|that will be|this is|its|(?:i|we)(?:ve| have) had|you(?:ve| have) done|enough is) )?' +
       '(?:quite )?enough(?: of (?:it|this|that))?',
-    '(?:monitoring|everything) off|that will do|thatll do|(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)',
+    '(?:monitoring|everything) off|(?:hold|hang) on|hold off|stand down|back off|(?:cut|knock) it (?:out|off)',
     'give it a rest|take a break|call it a day|leave (?:it|me|us|everything) (?:alone|be)',
   )}${END}`,
 );

@@ -105,20 +105,20 @@ function namedOrganization(
   return best.organization;
 }
 
-/** What the members of a single scout group also call it. */
-export const SCOUT_GROUP_NAMES: readonly string[] = ['our scouts', 'the scouts group'];
-
 /** The member's one scout group, when the request speaks of "our scouts". */
 function ourScouts(text: string, organizations: readonly Organization[]): Organization | null {
-  if (!SCOUT_GROUP_NAMES.some((name) => says(text, name))) return null;
+  if (!says(text, 'our scouts') && !says(text, 'the scouts group')) return null;
   const [group, another] = organizations.filter(({ name }) =>
     normalizeOrgSpeech(name).includes('scouts'),
   );
   return group && !another ? group : null;
 }
 
+export const asksForReport = (request: string): boolean =>
+  REPORT_PHRASES.some((phrase) => says(normalizeOrgSpeech(request), phrase));
+
 function actionOf(text: string, choseOrganization: boolean): VoiceIntent['action'] {
-  if (REPORT_PHRASES.some((phrase) => says(text, phrase))) return 'report';
+  if (asksForReport(text)) return 'report';
   // "Which tasks are open?" names no organization to switch to, so it is a question.
   const switches = choseOrganization && SWITCH_PHRASES.some((phrase) => says(text, phrase));
   return switches ? 'switch' : 'ask';

@@ -202,9 +202,6 @@ export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<
 
 export const BEGINS_LATER = 'Start it afterwards, under “Scheduled AI work”.';
 
-const WITHOUT_MODEL =
-  "Only a language model can write this, and none is set up on the node's computer. AI employees can then only quote what they were taught.";
-
 export const ONLY_QUOTED =
   'No language model is set up, so AI employees can only quote what they were taught. To have them write texts too, type this in Wovent’s folder, on the computer that runs it: npm run setup -- model';
 
@@ -225,5 +222,5 @@ export function lacksWriter(nodes: unknown, readiness: unknown): boolean {
 /** Says that an order only brings quotations; empty where it doesn't. */
 export async function lackOfModel(request: Request, organizationId: string): Promise<string> {
   const { nodes, readiness } = await readEmployees(request, organizationId);
-  return lacksWriter(nodes, readiness) ? WITHOUT_MODEL : '';
+  return lacksWriter(nodes, readiness) ? ONLY_QUOTED : '';
 }

@@ -4,7 +4,7 @@ import type { VeskDesktop } from '../../common/desktop-bridge.js';
 import { cutText, messageOf } from '../../common/text.js';
 import { playRecording } from '../narration/player.js';
 import { createNarrator, NarrationInterrupted, type NarrationService } from '../narration.js';
-import { promisedVoice, setupAdviceFor } from '../spoken-answers.js';
+import { adviceOnFailure, promisedVoice } from '../spoken-answers.js';
 import type { HudSession, HudTurnResult, VoiceJobHandle } from '../vesk-standalone-session.js';
 import type { Display } from './display.js';
 import type { Microphone } from './microphone.js';
@@ -141,7 +141,7 @@ export function createSpeaker(options: {
         if (error instanceof NarrationInterrupted) return;
         const message = messageOf(error);
         display.showError(message);
-        display.showNote(`${message} ${setupAdviceFor(message)}`.trim());
+        display.showNote(`${message} ${adviceOnFailure(error)}`.trim());
         display.showPanel(true);
       }
     });

@@ -3,12 +3,8 @@ import type { AccountApi, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import type { DeliveredWork } from '../../workforce/earlier-order.js';
 import type { Waiting } from '../../workforce/signed-execution.js';
+import type { Organization } from '../organization-names.js';
 import type { NodeRequest, Reply } from '../spoken-answers.js';
-
-export interface Organization {
-  readonly id: string;
-  readonly name: string;
-}
 
 /** What the workspace page lends the dialog. */
 export interface VoiceHudOptions {

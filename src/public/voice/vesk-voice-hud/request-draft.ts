@@ -21,15 +21,17 @@ export function keepRequest(
   const isTyped = (): boolean => typingAround(message)?.isTyped() === true;
   const endTyping = async () => typingAround(message)?.saving(() => true);
 
-  function setAside(request: string) {
+  /** Nobody has to be asked about words that VESK has had. They come back by themselves. */
+  function setAside(request: string, wasSent: boolean) {
     const place = placeOfRequest();
-    return place && keepAside(place, { typed: { [message.name]: request }, before: {} });
+    const typed = { [message.name]: request };
+    return place && keepAside(place, { typed, before: wasSent ? typed : {} });
   }
 
   /** What the field shows counts as typed here, whatever it was before. */
-  function typeAgain(): void {
+  function typeAgain(wasSent = false): void {
     const { selectionStart, selectionEnd } = message;
-    setAside(message.value)?.release();
+    setAside(message.value, wasSent)?.release();
     message.value = '';
     dialog.keepDraft(placeOfRequest());
     // The member may be changing it at this moment.
@@ -43,6 +45,8 @@ export function keepRequest(
     if (message.value === '') void endTyping();
   });
   return {
+    select,
+
     /** Shows a request, unless the field holds another one that was typed and not sent yet. */
     show(request: string): void {
       if (!isTyped()) message.value = request;
@@ -60,20 +64,21 @@ export function keepRequest(
      * Somebody may leave the dialog while VESK is at work, so the request that is being sent no longer
      * counts as typed. The result is to be told how that ended: without an answer, it does again.
      */
-    async send(request: string): Promise<(isOver: boolean) => void> {
+    async send(request: string): Promise<(end: 'answered' | 'unanswered' | 'unsent') => void> {
       if (message.value !== request || !isTyped()) {
         select();
         return select;
       }
-      const aside = setAside(request);
+      const aside = setAside(request, true);
       await endTyping();
       select();
-      return (isOver) => {
+      return (end) => {
+        const isOver = end === 'answered';
         const isShown = message.isConnected && message.value === request;
         if (isOver || isShown) aside?.drop();
         else aside?.release();
         if (isOver || !isShown) return;
-        typeAgain();
+        typeAgain(end === 'unanswered');
         select();
       };
     },

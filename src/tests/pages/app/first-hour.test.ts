@@ -62,10 +62,11 @@ async function arrive(t: TestContext, address: string, name: string, screen: Vie
       const [file] = await Promise.all([page.waitForEvent('download'), press('Download')]);
       return readFile(await file.path(), 'utf8');
     },
-    async tellVESK(request: string, reply: string): Promise<void> {
+    async tellVESK(request: string, reply: string, consent?: string): Promise<void> {
       await press('Open VESK voice assistant');
       await dialog.getByLabel('Speak or type to VESK').fill(request);
       await dialog.getByRole('button', { name: 'Ask VESK' }).click();
+      if (consent) await press(consent);
       await dialog.getByText(reply).waitFor();
       await press('Close VESK');
     },
@@ -179,7 +180,8 @@ test('two newcomers work together and with an AI employee, and all of it outlast
   const [, organizationId = '', removeUserId = ''] =
     /--org=(\S+) --member=(\S+)/.exec(command) ?? [];
   await page.keyboard.press('Escape');
-  await anna.tellVESK('Start monitoring', 'VESK continuous monitoring is enabled');
+  const ENABLED = 'VESK continuous monitoring is enabled';
+  await anna.tellVESK('Start monitoring', ENABLED, 'Start monitoring');
   await node.restart(() =>
     rotateOfflineOrganizationKey({
       root: node.root,
