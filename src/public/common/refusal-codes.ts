@@ -7,7 +7,7 @@ import { messageOf } from './text.js';
 
 export const REFUSAL_HEADER = 'x-wovent-refusal';
 
-const CODES = [
+export const REFUSAL_CODES = [
   // The node itself
   'DATA_FOLDER_IN_USE',
   'NODE_STOPPING',
@@ -55,8 +55,8 @@ const CODES = [
   'AI_PROVIDER_UNSUPPORTED',
 ] as const;
 
-export type RefusalCode = (typeof CODES)[number];
-export const RefusalCode = is.oneOf(...CODES);
+export type RefusalCode = (typeof REFUSAL_CODES)[number];
+export const RefusalCode = is.oneOf(...REFUSAL_CODES);
 
 /** What a failure is called; undefined for one without a name, and for what is no refusal. */
 export function codeOf(failure: unknown): RefusalCode | undefined {

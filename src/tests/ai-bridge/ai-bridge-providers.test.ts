@@ -184,13 +184,14 @@ test('an invalid call sends nothing', async (t) => {
 test('every way in which a provider fails has its name, and none shows the credential', async (t) => {
   const providers = await startProviders(t);
   const INVALID = ['Provider returned an invalid response', 'AI_PROVIDER_PARSE_FAILED'];
-  const UNREACHED = ['Provider could not be reached', undefined];
+  const UNREACHED = ['Provider could not be reached', undefined, true];
   const ofLength = (bytes: number) => sending('{"output_text":"Yes"}'.padEnd(bytes));
   const cases: [ProviderBehaviour, expected: unknown[], Partial<ProviderCall>?][] = [
     [failsWith(401), ['Provider returned HTTP 401', 'AI_PROVIDER_AUTH_FAILED']],
     [failsWith(403), ['Provider returned HTTP 403', 'AI_PROVIDER_AUTH_FAILED']],
     [failsWith(429), ['Provider returned HTTP 429', 'AI_PROVIDER_RATE_LIMIT']],
     [failsWith(500), ['Provider returned HTTP 500', 'AI_PROVIDER_REQUEST_FAILED']],
+    [failsWith(503), ['Provider returned HTTP 503', 'AI_PROVIDER_REQUEST_FAILED', true]],
     [sending('<html>'), INVALID],
     [ofLength(300_001), INVALID],
     [(response) => flooding(response, {} as ModelCall), INVALID],
@@ -202,13 +203,14 @@ test('every way in which a provider fails has its name, and none shows the crede
     [failsWith(307, { location: '/elsewhere' }), UNREACHED],
     [(response) => response.destroy(), UNREACHED],
     [says('Never asked'), UNREACHED, { key: `${API_KEY}\nsecond line` }],
-    [() => {}, ['Provider request timed out', undefined], { timeoutMs: 10 }],
+    [() => {}, ['Provider request timed out', undefined, true], { timeoutMs: 10 }],
   ];
   for (const [behaviour, expected, call] of cases) {
     providers.behaviour = behaviour;
     const error = await invoke(call).catch((failure: unknown) => failure);
     assert.ok(isRefusal(error));
-    assert.deepEqual([error.status, error.message, error.code], [502, ...expected]);
+    const { status, message, code, isPassing } = error;
+    assert.deepEqual([status, message, code, ...(isPassing ? [true] : [])], [502, ...expected]);
     assert.ok(!inspect(error, { depth: null }).includes(API_KEY));
   }
   assert.ok(providers.requests.every(({ url }) => url !== 'elsewhere'));

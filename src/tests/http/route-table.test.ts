@@ -9,6 +9,7 @@ import { demand, refusal } from '../../node-runtime/common/refusal.js';
 import { createRequestHandler } from '../../node-runtime/http/http-router.js';
 import { listen, stopListening } from '../../node-runtime/http/listen.js';
 import { guard, type Route, route, withStatus } from '../../node-runtime/http/route.js';
+import { REFUSAL_HEADER } from '../../public/common/refusal-codes.js';
 import { is } from '../../public/common/shapes.js';
 import { tableOf } from '../support/route-table.js';
 
@@ -91,6 +92,8 @@ test('guards refuse in the order of their row, and all before the body is read',
       `Refused: ${method} /api/orgs/{organizationId}/jobs/{name:text} organization=${ID} ${status} ${error.replace('\n', ' ')}`,
     );
   }
+  const { headers } = await ask('POST', path, { remote: '1' });
+  assert.equal(headers.get(REFUSAL_HEADER), 'OWNER_LOCAL_ONLY');
   const served = await ask('POST', path, { role: 'owner' }, '[1]');
   assert.deepEqual([served.status, await served.json()], [201, ['secret-name', ID, [1]]]);
   assert.equal(served.headers.get('cache-control'), 'private, no-store');

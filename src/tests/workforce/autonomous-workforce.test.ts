@@ -4,6 +4,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { OWNER_FOLDER } from '../../node-runtime/common/files.js';
+import { passing, refusal } from '../../node-runtime/common/refusal.js';
 import type { ExecutorResult } from '../../node-runtime/workforce/agent-executor.js';
 import {
   AUTONOMY_SCHEMA,
@@ -320,16 +321,14 @@ test('a mission that was put off by a clock far ahead is due once that is put ri
 
 test('what passes by itself is tried again, and what somebody must mend is not', async (t) => {
   const { submit, run, model, workforce, asker, makeExecutor } = await openMissions(t);
-  for (const [error, status] of [
-    ['VESK CPU inference cannot allocate sufficient RAM', 'queued'],
-    ['Provider could not be reached', 'queued'],
-    ['TELK_MODEL_ROUTER: remote model service failed (HTTP 503)', 'queued'],
-    ['TELK_MODEL_ROUTER: remote model service failed (HTTP 401)', 'failed'],
-    ['VESK CPU inference engine unavailable (ModelFileMissing)', 'failed'],
+  for (const [failure, status] of [
+    [passing(refusal(502, 'Provider could not be reached')), 'queued'],
+    [refusal(502, 'remote model service failed (HTTP 401)'), 'failed'],
+    [refusal(503, 'engine unavailable (ModelFileMissing)', 'VESK_MODEL_SETUP'), 'failed'],
   ] as const) {
-    model.answer = () => Promise.reject(new Error(error));
+    model.answer = () => Promise.reject(failure);
     const { id: missionId } = await submit();
-    assert.deepEqual(await run(), [status, error, 0]);
+    assert.deepEqual(await run(), [status, failure.message, 0]);
     if (status === 'queued') await workforce.cancel({ ...asker, missionId });
   }
 
