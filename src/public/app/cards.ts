@@ -6,6 +6,7 @@ import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import { notePreview } from '../workforce/work-text.js';
+import { MERGE_ACTOR } from '../workspace/versions/ancestry.js';
 import { ICONS } from './pages.js';
 import { isOverdue, stateIcon } from './work-state.js';
 
@@ -163,7 +164,7 @@ export const renderHistory = (changes: readonly WorkspaceOperation[]): Markup =>
     .reverse()
     .map(
       ({ clock, actor, deleted, patch }) => html`<li>
-        <b>Revision ${clock} · ${actor.slice(0, 8)}</b>
+        <b>Revision ${clock} · ${actor === MERGE_ACTOR ? 'merged' : actor.slice(0, 8)}</b>
         <pre>${deleted ? 'Deleted' : JSON.stringify(patch)}</pre>
       </li>`,
     )}

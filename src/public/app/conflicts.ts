@@ -1,27 +1,17 @@
-// Shows both versions where two people have changed the same line, side by side. Whoever of them decides does so for
-// everybody: their edit is made from both.
+// Asks the writers of two versions which one is right. Whoever of them decides does so for everybody: their edit is
+// made from both.
 //
 //   const reviewConflicts = createConflictReview(page);
-//   reviewConflicts();
+//   await reviewConflicts();
 
 import { recordsOf } from '../log/core.js';
-import { awaitReading } from '../ui/buttons.js';
-import { hearOfOthers } from '../ui/conflict.js';
-import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
-import { html, type Markup } from '../ui/markup.js';
+import { chooseVersion, type Version } from '../ui/choose-version.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import { describeWriter } from '../workspace/last-writer.js';
+import { whoseText } from '../workspace/last-writer.js';
 import { type Conflict, conflictsOf, writerIn } from '../workspace/versions.js';
 import { titleOf } from './conflict-notice.js';
 import { fieldOf } from './field-names.js';
-
-/** Of long texts only the lines that the other one lacks; the rest is the same, whatever is chosen. */
-function ownLines(text: string, other: string): string {
-  const known = new Set(other.split('\n'));
-  const lines = text.split('\n').filter((line) => !known.has(line));
-  return lines.join('\n') || '(nothing)';
-}
 
 /** The edits that make one of the two texts the only one. What was deleted comes back with its text. */
 export function decisionFor(
@@ -40,98 +30,114 @@ export function decisionFor(
   ];
 }
 
-/** Makes the function that opens the review for the active workspace. */
-export function createConflictReview(page: Page): () => void {
-  let dialog: PageDialog | null = null;
+/** The same for all that was written into something deleted: it comes back with everything. */
+function decisionsFor(conflicts: readonly Conflict[], takes: boolean): readonly Change[] {
+  if (!takes) return decisionFor(conflicts[0] as Conflict, false);
+  const changes = new Map<string, Change>();
+  for (const change of conflicts.flatMap((conflict) => decisionFor(conflict, true))) {
+    const patch = { ...changes.get(change.entityId)?.patch, ...change.patch };
+    changes.set(change.entityId, { ...change, patch });
+  }
+  return [...changes.values()];
+}
 
-  function entry(workspace: LocalWorkspace, replaced: Conflict, index: number): Markup {
-    const { edit, by, field, text, present } = replaced;
+/** Conflicts with the same key are one question. It stays the same while the texts around the line change. */
+function keyOf({ edit, by, field, parents }: Conflict): string {
+  if (!by.deleted) return [edit.opId, by.opId, field].join('/');
+  const isSheet = by.entityType !== edit.entityType;
+  return [by.opId, isSheet ? '' : parents.at(-1)?.opId].join('/');
+}
+
+/** Whose the two texts are, beginning with the one that had to give way. */
+async function namesOf(page: Page, workspace: LocalWorkspace, { edit, by }: Conflict) {
+  const nameOf = (writer: string) => whoseText(page.account(), workspace.id, writer);
+  const [name, present] = await Promise.all([
+    nameOf(writerIn(workspace, edit)),
+    nameOf(writerIn(workspace, by)),
+  ]);
+  if (name !== present) return [name, present] as const;
+  // One person at two devices, for instance.
+  const names = ['the earlier text', 'the later text'] as const;
+  return edit.clock < by.clock ? names : ([names[1], names[0]] as const);
+}
+
+/** What the fields would hold with the text that had to give way, and what they hold now. */
+function textsOf({ ops }: LocalWorkspace, conflicts: readonly Conflict[]) {
+  const fields = conflicts.map(({ edit, field, text, present }) => {
     const { entityType: type, entityId: id } = edit;
-    const { label } = fieldOf(
-      { type, values: recordsOf(workspace.ops)(type, id)?.values ?? {} },
+    const { label, shown } = fieldOf(
+      { type, values: recordsOf(ops)(type, id)?.values ?? {} },
       field,
     );
-    const version = (writer: string, lines: string, takes: string, button: string) =>
-      html`<div class="stack tight">
-        <p><span data-writer="${writer}">Somebody saved it</span>:</p>
-        <div class="output" tabindex="0">${lines}</div>
-        <button type="button" data-choice="${index}" data-takes="${takes}">${button}</button>
-      </div>`;
-    return html`<li class="row">
-      <div class="stack tight">
-        <b>${titleOf(workspace, replaced)} · ${label}</b>
-        <div class="cluster">
-          ${version(writerIn(workspace, edit), ownLines(text, present), 'yes', 'Use this')}
-          ${
-            by.deleted
-              ? version(writerIn(workspace, by), '(deleted)', 'no', 'Leave it deleted')
-              : version(writerIn(workspace, by), ownLines(present, text), 'no', 'Keep this')
-          }
-        </div>
-      </div>
-    </li>`;
+    return { label, text: shown(text), present: shown(present) };
+  });
+  const [only, ...others] = fields;
+  if (only && others.length === 0) return only;
+  const text = fields.map((each) => `${each.label}: ${each.text}`).join('\n');
+  return { label: '', text, present: '' };
+}
+
+/** Makes the function that opens the review for the active workspace. */
+export function createConflictReview(page: Page): () => Promise<void> {
+  let lookAgain = (): void => undefined;
+  // The page asks for its notices whenever something has changed.
+  page.stand('open-conflict', () => {
+    lookAgain();
+    return null;
+  });
+
+  function questionsIn(workspace: LocalWorkspace | null): ReadonlyMap<string, readonly Conflict[]> {
+    const questions = new Map<string, readonly Conflict[]>();
+    const userId = page.account().user?.id;
+    for (const conflict of workspace && userId ? conflictsOf(workspace, userId) : []) {
+      const key = keyOf(conflict);
+      questions.set(key, [...(questions.get(key) ?? []), conflict]);
+    }
+    return questions;
   }
 
-  return function reviewConflicts() {
-    const [workspace, userId] = [page.workspace(), page.account().user?.id];
-    if (!workspace || userId === undefined) return;
-    const isSameMember = rememberMember(page);
-    dialog ??= createDialog('conflictsDialog', { emptiesOnClose: true });
-    const { element, part, fill, close, open } = dialog;
+  /** Whether the text that had to give way is the right one; else what the dialog says. */
+  async function ask(workspace: LocalWorkspace, key: string, conflicts: readonly Conflict[]) {
+    const first = conflicts[0] as Conflict;
+    const { label, text, present } = textsOf(workspace, conflicts);
+    const [name, presentName] = await namesOf(page, workspace, first);
+    const replaced: Version = { name, text };
+    const standing: Version = first.by.deleted
+      ? { name: presentName, text: '(deleted)', action: 'Leave it deleted' }
+      : { name: presentName, text: present };
+    // The member's own text comes first, as in a form.
+    const isOwnStanding = writerIn(workspace, first.by) === page.account().user?.id;
+    const decided = new AbortController();
+    lookAgain = () => {
+      if (!questionsIn(page.workspace()).has(key)) decided.abort();
+    };
+    const choice = await chooseVersion({
+      about: [titleOf(workspace, first), label].filter((part) => part !== '').join(' · '),
+      versions: isOwnStanding ? [standing, replaced] : [replaced, standing],
+      present: isOwnStanding ? 0 : 1,
+      later: 'Decide later',
+      decided: decided.signal,
+    });
+    lookAgain = () => undefined;
+    return typeof choice === 'number' ? (choice === 0) !== isOwnStanding : choice;
+  }
 
-    async function decide(shown: Conflict, takes: boolean): Promise<void> {
-      await hearOfOthers(page.catchUp);
-      if (!isSameMember() || !workspace) throw new Error('Your identity or organization changed');
-      const key = JSON.stringify(shown);
-      const current = conflictsOf(workspace, userId ?? '');
-      if (!current.some((each) => JSON.stringify(each) === key)) {
-        draw();
-        throw new Error('Somebody has changed this meanwhile. Please look at it again.');
-      }
-      if (await page.append(workspace, decisionFor(shown, takes)))
-        page.toast('Saved on this device');
+  return async function reviewConflicts() {
+    const [workspace, isSameMember] = [page.workspace(), rememberMember(page)];
+    const seen = new Set<string>();
+    if (!workspace) return;
+    while (isSameMember()) {
+      const [key, conflicts] = [...questionsIn(workspace)].find(([each]) => !seen.has(each)) ?? [];
+      if (key === undefined || !conflicts) return;
+      const takes = await ask(workspace, key, conflicts);
+      if (takes === null || !isSameMember()) return;
+      seen.add(key);
+      // The texts around the line may have changed since.
+      const current = questionsIn(workspace).get(key);
+      if (takes === 'later' || !current) continue;
+      const saved = page.append(workspace, decisionsFor(current, takes));
       page.render();
-      draw();
+      void saved.then((isSaved) => isSaved && page.toast('Saved on this device'));
     }
-
-    function draw(): void {
-      // The member may have closed it while an action waited.
-      if (!workspace || !element.open) return;
-      const texts = conflictsOf(workspace, userId ?? '');
-      if (texts.length === 0) {
-        close();
-        return;
-      }
-      fill(
-        'Written in two versions',
-        html`
-          <p class="muted">Two people changed the same line, and neither had seen the other’s. All else is kept.</p>
-          <ul class="rows">${texts.map((each, index) => entry(workspace, each, index))}</ul>
-          <div class="actions">
-            <button type="button" data-dialog-action="close">Decide later</button>
-            <p class="message error" role="alert"></p>
-          </div>
-        `,
-      );
-      for (const line of element.querySelectorAll<HTMLElement>('[data-writer]')) {
-        void describeWriter(page.account(), workspace.id, line.dataset.writer ?? '').then((words) =>
-          line.replaceChildren(words),
-        );
-      }
-      const say = lineWriter(part('[role="alert"]', HTMLElement));
-      const buttons = [...element.querySelectorAll<HTMLButtonElement>('[data-choice]')];
-      for (const button of buttons) {
-        const text = texts[Number(button.dataset.choice)];
-        const takes = button.dataset.takes === 'yes';
-        button.addEventListener(
-          'click',
-          () => void attempt(button, say, () => text && decide(text, takes)),
-        );
-      }
-      awaitReading(buttons);
-    }
-
-    open();
-    draw();
   };
 }

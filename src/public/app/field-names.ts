@@ -1,41 +1,37 @@
-// What members call the fields of a record, and how its fields are filled in.
+// What members call the fields of a record, and how its fields show what is stored in them.
 
 import { textOf } from '../common/text.js';
 import { getFormTemplate } from '../documents/form-catalog.js';
 import type { MaterializedRecord } from '../log/core.js';
+import { shownInField } from '../ui/field-text.js';
 
-const LABELS: Readonly<Record<string, string>> = {
-  title: 'Title',
-  body: 'Details',
-  owner: 'Contact',
-  date: 'Date',
-  time: 'Start time',
-  status: 'Status',
-  quantity: 'Quantity',
-  unit: 'Unit',
-  estimatedCost: 'Estimated cost',
+/** The fields of the editor, with what they take if that isn't just any text. */
+const FIELDS: Readonly<Record<string, readonly [label: string, type?: string]>> = {
+  title: ['Title'],
+  body: ['Details'],
+  owner: ['Contact'],
+  date: ['Date', 'date'],
+  time: ['Start time', 'time'],
+  status: ['Status'],
+  quantity: ['Quantity', 'number'],
+  unit: ['Unit'],
+  estimatedCost: ['Estimated cost', 'number'],
 };
 
 interface NamedField {
   readonly label: string;
-  /** Whether it takes several lines. */
-  readonly isLong: boolean;
-  readonly isCheckbox: boolean;
+  /** A stored text as the field shows it. */
+  readonly shown: (text: string) => string;
 }
 
 export function fieldOf(
   { type, values }: Pick<MaterializedRecord, 'type' | 'values'>,
   name: string,
 ): NamedField {
-  if (type === 'cell') {
-    return { label: textOf(values.address), isLong: false, isCheckbox: false };
-  }
+  if (type === 'cell') return { label: `Cell ${textOf(values.address)}`, shown: (text) => text };
   const filled = getFormTemplate(textOf(values.templateId))?.fields.find(
     ({ id }) => `f_${id}` === name,
   );
-  return {
-    label: filled?.label ?? LABELS[name] ?? name,
-    isLong: name === 'body' || filled?.type === 'textarea',
-    isCheckbox: filled?.type === 'checkbox',
-  };
+  const [label = name, kind = ''] = filled ? [filled.label, filled.type] : (FIELDS[name] ?? []);
+  return { label, shown: (text) => shownInField(kind, text) };
 }

@@ -53,8 +53,8 @@ export interface ModuleTypes {
    * a key change.
    */
   readonly reviewHeldEdits: (kind?: WaitingKind) => void;
-  /** Shows the texts that somebody replaced without having seen them. */
-  readonly reviewConflicts: () => void;
+  /** Asks the member about each text that two people have changed in two ways. */
+  readonly reviewConflicts: () => Promise<void>;
 }
 
 export type ModuleName = keyof ModuleTypes;

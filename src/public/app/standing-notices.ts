@@ -11,6 +11,9 @@ import { html } from '../ui/markup.js';
 import type { Page, Say, StandingNotice } from '../ui/page.js';
 import { update } from '../ui/render.js';
 
+/** Whoever has just pointed or typed there is about to do it again, and a line more or less would move all below it. */
+const STILL_MS = 1000;
+
 interface StandingNotices {
   readonly stand: Page['stand'];
   /** Asks for every notice anew, and shows those that still hold. */
@@ -20,14 +23,34 @@ interface StandingNotices {
 export function createStandingNotices(notify: Say): StandingNotices {
   const host = byId('standingNotices', HTMLElement);
   const readers = new Map<string, () => StandingNotice | null>();
+  const view = byId('view', HTMLElement);
   let shown: ReadonlyMap<string, StandingNotice> = new Map();
+  let lastUse = Number.NEGATIVE_INFINITY;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  for (const kind of ['pointermove', 'pointerdown', 'wheel', 'keydown']) {
+    view.addEventListener(
+      kind,
+      () => {
+        lastUse = performance.now();
+      },
+      { passive: true },
+    );
+  }
 
   function draw(): void {
+    clearTimeout(timer);
     const notices = [...readers].flatMap(([key, read]) => {
       const notice = read();
       return notice ? [[key, notice] as const] : [];
     });
     if (notices.length === 0 && shown.size === 0) return;
+    const isMoving = notices.length !== shown.size || notices.some(([key]) => !shown.has(key));
+    const wait = lastUse + STILL_MS - performance.now();
+    if (isMoving && wait > 0) {
+      timer = setTimeout(draw, wait);
+      return;
+    }
     shown = new Map(notices);
     const hadFocus = host.contains(document.activeElement);
     update(
@@ -45,7 +68,7 @@ export function createStandingNotices(notify: Say): StandingNotices {
     );
     // The keyboard would otherwise start again at the top of the page.
     if (hadFocus && !host.contains(document.activeElement)) {
-      byId('view', HTMLElement).focus({ preventScroll: true });
+      view.focus({ preventScroll: true });
     }
   }
 

@@ -1,103 +1,103 @@
-// Where somebody else has saved another text while a member was typing: their text is shown to copy
-// from, and the member's takes its place only when they say so.
+// Saving a form while others may have saved the same record: their lines come in with the member's, and only where both
+// have changed the same one, the member is asked.
 
-import { awaitReading } from './buttons.js';
+import { chooseVersion, differences } from './choose-version.js';
 import type { Texts } from './drafts.js';
-import { html, type Markup } from './markup.js';
 import { mayReachNode } from './node-calls.js';
 import { pause } from './pause.js';
-import { show } from './render.js';
 
-/** What somebody else has saved in a field that the member has changed too. */
-export interface OthersText {
-  readonly label: string;
-  readonly text: string;
-  /** "Mara Lind saved it", once that is known. */
-  readonly saved?: Promise<string>;
+/** What a member has changed in a record, with what others have stored there since. */
+interface OpenEdit {
+  readonly changes: Texts;
+  /** What was stored when the member began to write. */
+  readonly before: Texts;
+  readonly now: Texts;
 }
 
-export interface ConflictQuestion {
-  /**
-   * Whether the member's texts may take the place of these. Unless the member has just agreed to
-   * replace these very texts, it shows them and asks.
-   */
-  mayReplace(texts: readonly OthersText[]): boolean;
-  /** Takes the question away, for another record. */
-  clear(): void;
+interface Versions {
+  readonly before: string;
+  readonly first: string;
+  readonly second: string;
 }
 
-const theirs = ({ label, text }: OthersText): Markup => html`<div class="stack tight">
-  <p><b>${label}</b>, as <span data-saved>it is saved now</span>:</p>
-  <div class="output" tabindex="0">${text || '(empty)'}</div>
-</div>`;
+/** Puts two versions into one, or gives null where only a person can; with `insists` the second has its way there. */
+type Merge = (field: string, versions: Versions, insists?: boolean) => string | null;
 
-const question = (title: string, texts: readonly OthersText[]): Markup => html`<section
-  class="panel caution urgent stack"
->
-  <h3 tabindex="-1">${title}</h3>
-  <p>Your text is not saved yet. Copy what should stay from the text below into yours, then save yours in its place.</p>
-  ${texts.map(theirs)}
-  <div class="cluster"><button type="button">Save mine instead</button></div>
-</section>`;
-
-/** Asks in an element of the form, which is submitted again when the member agrees. */
-export function createConflictQuestion(host: HTMLElement): ConflictQuestion {
-  let asked = '';
-  let agreed = '';
-
-  function clear(): void {
-    asked = '';
-    agreed = '';
-    host.hidden = true;
-    host.replaceChildren();
-  }
-
-  function ask(texts: readonly OthersText[]): void {
-    const title = host.hidden ? 'This was changed while you were writing' : 'It was changed again';
-    host.hidden = false;
-    show(host, question(title, texts));
-    const lines = host.querySelectorAll('[data-saved]');
-    for (const [index, { saved }] of texts.entries()) {
-      const line = lines[index];
-      if (line && saved) void saved.then((words) => line.replaceChildren(words));
-    }
-    const button = host.querySelector('button');
-    button?.addEventListener('click', () => {
-      agreed = asked;
-      host.closest('form')?.requestSubmit();
-    });
-    if (button) awaitReading([button]);
-  }
-
-  return {
-    clear,
-    mayReplace(texts) {
-      if (texts.length === 0) {
-        clear();
-        return true;
-      }
-      const key = JSON.stringify(texts.map(({ label, text }) => [label, text]));
-      const hasAgreed = agreed === key;
-      agreed = '';
-      if (hasAgreed) return true;
-      // A second press on "Save" is no answer: the question stays as it stands.
-      if (key !== asked) ask(texts);
-      asked = key;
-      host.querySelector('h3')?.focus();
-      host.scrollIntoView({ block: 'nearest' });
-      return false;
-    },
-  };
+interface OpenFields {
+  /** Without it, each text is one whole. */
+  readonly merge?: Merge;
+  labelOf(field: string): string;
+  /** A text as its field shows it. */
+  readonly shownAs?: (field: string, text: string) => string;
+  /** Whose the lines are that stand in a field now, such as "Ben Okri’s text". */
+  writerOf(field: string, lines: readonly string[]): Promise<string> | string;
 }
 
-/** The names of the changed fields in which something else is stored than when the typing began. */
-export const contestedFields = (
-  changes: Texts,
-  { before, now }: { readonly before: Texts; readonly now: Texts },
-): readonly string[] =>
+const asWhole: Merge = (_, { second }, insists) => (insists ? second : null);
+
+/** The changed fields in which something else is stored than when the typing began. */
+const contestedFields = ({ changes, before, now }: OpenEdit): readonly string[] =>
   Object.keys(changes).filter((name) => now[name] !== before[name] && now[name] !== changes[name]);
 
-/** Nobody waits longer to save. The later change then counts, as for all that is written offline. */
+type Pair = readonly [own: string, others: string];
+
+/** The member's text and that of the others, each with all that fits together. They are the same where everything does. */
+function versionsOf({ changes, before, now }: OpenEdit, field: string, merge: Merge): Pair {
+  const [own = '', others = ''] = [changes[field], now[field]];
+  const mergeInto = (first: string, second: string, insists = false): string | null =>
+    merge(field, { before: before[field] ?? '', first, second }, insists);
+  const merged = mergeInto(others, own);
+  return merged === null
+    ? [mergeInto(others, own, true) ?? own, mergeInto(own, others, true) ?? others]
+    : [merged, merged];
+}
+
+/**
+ * Puts what others have saved meanwhile into the member's changes, and asks where both have changed the same line.
+ *
+ * @param read gives null once the member has left. It is asked again after each answer, since others may have gone
+ * on too.
+ * @returns what to save, or null when the member would rather go on writing
+ */
+export async function mergeOpenEdit(
+  read: () => OpenEdit | null | Promise<OpenEdit | null>,
+  { merge = asWhole, labelOf, shownAs = (_, text) => text, writerOf }: OpenFields,
+): Promise<Texts | null> {
+  const answers = new Map<string, 0 | 1>();
+
+  async function ask(field: string, [own, others]: Pair) {
+    const [, lines = ''] = differences([own, others]);
+    const name = await writerOf(field, lines.split('\n'));
+    return chooseVersion({
+      about: labelOf(field),
+      versions: [
+        { name: 'your text', text: shownAs(field, own) },
+        { name, text: shownAs(field, others) },
+      ],
+      present: 1,
+      later: 'Go on writing',
+    });
+  }
+
+  for (let edit = await read(); edit; edit = await read()) {
+    const merged: Record<string, string> = { ...edit.changes };
+    let open: { readonly field: string; readonly texts: Pair; readonly key: string } | undefined;
+    for (const field of contestedFields(edit)) {
+      const texts = versionsOf(edit, field, merge);
+      const key = JSON.stringify([field, differences(texts)]);
+      const answer = texts[0] === texts[1] ? 0 : answers.get(key);
+      if (answer === undefined) open ??= { field, texts, key };
+      else merged[field] = texts[answer];
+    }
+    if (!open) return merged;
+    const choice = await ask(open.field, open.texts);
+    if (typeof choice !== 'number') return null;
+    answers.set(open.key, choice);
+  }
+  return null;
+}
+
+/** Nobody waits longer to save. What others have written meanwhile is merged when it arrives. */
 const LONGEST_WAIT_MS = 1000;
 
 /**

@@ -46,7 +46,7 @@ export function whenClosed(dialog: HTMLDialogElement, listener: () => void): voi
 
 /**
  * Makes an empty dialog. A button marked `data-dialog-action="close"` closes it. Where a longer text can
- * be typed, or a draft is kept, that asks first, like Escape; "cancel" in place of "close" never asks.
+ * be typed, or a draft is kept, that asks first, like Escape.
  */
 export function createDialog(
   id: string,
@@ -66,10 +66,8 @@ export function createDialog(
   document.body.append(element);
   const typing = watchTyping(element);
   element.addEventListener('click', ({ target }) => {
-    const button = target instanceof Element && target.closest<HTMLElement>('[data-dialog-action]');
-    if (!button) return;
-    if (button.dataset.dialogAction === 'close') typing.requestClose();
-    if (button.dataset.dialogAction === 'cancel') typing.giveUp();
+    const isElement = target instanceof Element;
+    if (isElement && target.closest('[data-dialog-action="close"]')) typing.requestClose();
   });
   element.addEventListener('submit', typing.submitted);
   if (options.emptiesOnClose) whenClosed(element, () => element.replaceChildren());

@@ -2,6 +2,7 @@
 
 import { cutText, textOf } from '../../common/text.js';
 import { byId } from '../../ui/elements.js';
+import { shownInField } from '../../ui/field-text.js';
 
 export type ItemValues = Readonly<Record<string, string>>;
 
@@ -173,8 +174,8 @@ export function createItemForm(): ItemForm {
     labelOf: (name) => controls[name]?.labels?.[0]?.querySelector('span')?.textContent ?? name,
     shownAs(name, text) {
       const control = controls[name];
-      const choices = control instanceof HTMLSelectElement ? [...control.options] : [];
-      return choices.find(({ value }) => value === text)?.text ?? text;
+      if (!(control instanceof HTMLSelectElement)) return shownInField(control?.type ?? '', text);
+      return [...control.options].find(({ value }) => value === text)?.text ?? text;
     },
     focus: (name) => controls[name]?.focus(),
     readTyped,

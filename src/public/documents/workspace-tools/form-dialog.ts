@@ -2,22 +2,19 @@
 
 import { textOf } from '../../common/text.js';
 import { getRecord, type MaterializedRecord } from '../../log/core.js';
-import {
-  type ConflictQuestion,
-  contestedFields,
-  createConflictQuestion,
-  hearOfOthers,
-} from '../../ui/conflict.js';
+import { hearOfOthers, mergeOpenEdit } from '../../ui/conflict.js';
 import { FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import type { Texts } from '../../ui/drafts.js';
+import { shownInField } from '../../ui/field-text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { reveal } from '../../ui/reveal.js';
 import { roleIn } from '../../ui/roles.js';
 import { isSentAnyway } from '../../ui/sent-change.js';
-import { describeLastWriter } from '../../workspace/last-writer.js';
+import { whoseLines } from '../../workspace/last-writer.js';
+import { mergeTexts } from '../../workspace/versions.js';
 import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { WorkToolsOptions } from './options.js';
@@ -34,7 +31,6 @@ interface OpenForm {
     | undefined;
   /** The id of the form that a new one becomes. */
   readonly recordId: string;
-  readonly question: ConflictQuestion;
 }
 
 const nameOf = ({ id }: FormField): string => `f_${id}`;
@@ -70,7 +66,6 @@ const formMarkup = ({ category, fields }: FormTemplate, isNew: boolean): Markup 
       <label class="field"><span>Record title</span><input name="title" maxlength="140" required autofocus /></label>
       <div class="field-columns">${fields.map(fieldOf)}</div>
       ${isNew && NEW_FORM_NOTE}
-      <div data-conflict hidden></div>
       <div class="actions">
         <p class="message error" role="alert"></p>
         <button type="button" data-icon="print" data-form-action="print">Print form</button>
@@ -101,31 +96,10 @@ export function createFormDialog(options: WorkToolsOptions) {
     return Object.fromEntries([['title', textOf(values.title) || title], ...texts]);
   }
 
-  /** What others have saved in the changed fields since the member began to write. */
-  function othersTexts({ template, workspace, existing }: OpenForm, changes: Texts) {
-    const record = existing && getRecord(workspace.ops, 'form', existing.id);
-    if (!record) return [];
-    const now = textsOf(template, record);
-    return contestedFields(changes, { before: existing.before, now }).map((field) => {
-      const { label = 'Record title', type } =
-        template.fields.find((each) => nameOf(each) === field) ?? {};
-      const tick = now[field] === 'true' ? 'Yes' : 'No';
-      return {
-        label,
-        text: type === 'checkbox' ? tick : (now[field] ?? ''),
-        saved: describeLastWriter(options.account(), workspace, {
-          type: 'form',
-          id: record.id,
-          field,
-        }),
-      };
-    });
-  }
-
-  async function save(form: OpenForm): Promise<boolean> {
-    const { template, workspace, existing, question } = form;
-    if (existing) await hearOfOthers(options.catchUp);
-    if (current !== form || !dialog.element.open) return false;
+  /** The sound entries that differ from what the dialog showed at first; null once the member has left. */
+  function changesOf(form: OpenForm): Texts | null {
+    const { template, existing } = form;
+    if (current !== form || !dialog.element.open) return null;
     if (!dialog.isAtHome()) throw new Error('Organization changed; the form was not stored');
     const entries = readEntries();
     const values = Object.fromEntries(
@@ -134,12 +108,43 @@ export function createFormDialog(options: WorkToolsOptions) {
     const errors = validateForm(template, values);
     if (entries.title === '') errors.unshift('Record title is required');
     if (errors.length > 0) throw new Error(errors.join('; '));
-    // Compares the fields with what the dialog showed at first. If they were compared with the
-    // present record, an untouched field would undo a colleague's change.
-    const changes = Object.fromEntries(
+    // If they were compared with the present record, an untouched field would undo a colleague's change.
+    return Object.fromEntries(
       Object.entries(entries).filter(([name, text]) => text !== existing?.shown[name]),
     );
-    if (!question.mayReplace(othersTexts(form, changes))) return false;
+  }
+
+  /** The changes with what others have saved since the member began to write; null while nothing can be saved. */
+  function mergeOthers(form: OpenForm): Promise<Texts | null> {
+    const { template, workspace, existing } = form;
+    const fieldOf = (name: string) => template.fields.find((each) => nameOf(each) === name);
+    return mergeOpenEdit(
+      () => {
+        const changes = changesOf(form);
+        const record = existing && getRecord(workspace.ops, 'form', existing.id);
+        const before = existing?.before ?? {};
+        return changes && { changes, before, now: record ? textsOf(template, record) : before };
+      },
+      {
+        merge: mergeTexts,
+        labelOf: (name) => fieldOf(name)?.label ?? 'Record title',
+        shownAs: (name, text) => shownInField(fieldOf(name)?.type ?? '', text),
+        writerOf: (field, lines) =>
+          whoseLines(
+            options.account(),
+            workspace,
+            { type: 'form', id: existing?.id ?? '', field },
+            lines,
+          ),
+      },
+    );
+  }
+
+  async function save(form: OpenForm): Promise<boolean> {
+    const { template, workspace, existing } = form;
+    if (existing) await hearOfOthers(options.catchUp);
+    const changes = await mergeOthers(form);
+    if (!changes) return false;
     const patch = {
       ...changes,
       templateId: template.id,
@@ -176,8 +181,7 @@ export function createFormDialog(options: WorkToolsOptions) {
     };
     const { before, recordId } = dialog.keepDraft(place, record && textsOf(template, record));
     const existing = record && { id: record.id, shown, before };
-    const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
-    const form = { template, workspace, existing, recordId, question };
+    const form = { template, workspace, existing, recordId };
     current = form;
     const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
     onSubmit(dialog.part('form', HTMLFormElement), say, () => save(form));

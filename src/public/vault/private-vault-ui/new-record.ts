@@ -39,7 +39,7 @@ const form = (
   </label>
   <p class="muted">A protected record can’t be deleted later.</p>
   <div class="actions">
-    <button type="button" class="quiet" data-dialog-action="cancel">Cancel</button>
+    <button type="button" class="quiet" data-dialog-action="close">Cancel</button>
     <button class="primary">${submitLabel}</button>
     ${STATUS_LINE} ${afterStatus}
   </div>

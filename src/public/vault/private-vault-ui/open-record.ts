@@ -5,13 +5,15 @@ import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
 import { messageOf } from '../../common/text.js';
-import { contestedFields, createConflictQuestion } from '../../ui/conflict.js';
+import { mergeOpenEdit } from '../../ui/conflict.js';
 import { attempt, CLOSE_ACTION } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
 import type { Texts } from '../../ui/drafts.js';
 import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { SAVED_EARLIER } from '../../workspace/last-writer.js';
+import { mergeTexts } from '../../workspace/versions.js';
 import { PrivateAttachment } from '../record-rules.js';
 import {
   contentField,
@@ -82,7 +84,6 @@ function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
     ${attachment && attachmentLine(attachment)}
     <p class="muted">Classification: ${classification} · Version ${version} · Encrypted at rest${!readOnly && html`<br />Only the latest version is kept.`}</p>
     ${owner && sharingGroup(record, others)}
-    <div data-conflict hidden data-keep></div>
     <div class="actions">
       <button type="button" class="quiet" data-dialog-action="close">Close</button>
       <button type="button" data-icon="print" data-record-action="print">Print private record</button>
@@ -180,22 +181,28 @@ function wire(
     await (dataset.recordAction === 'grant' ? grant() : revoke(value));
   }
 
-  const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
-
   /**
    * What to store, or null while the member hasn't decided. They may have revised the record on another
    * device since it was opened here. Texts are compared and not versions, since sharing makes one too.
    */
   async function revision(): Promise<Texts | null> {
-    const now = textsOf(readRecord(await vault.request(path)));
+    let now: Texts = {};
     const changes = Object.fromEntries(
       Object.entries(typed()).filter(([name, text]) => text !== shown[name]),
     );
-    const contested = contestedFields(changes, { before, now });
-    const isAgreed = question.mayReplace(
-      contested.map((name) => ({ label: LABELS[name] ?? name, text: now[name] ?? '' })),
+    const merged = await mergeOpenEdit(
+      async () => {
+        now = textsOf(readRecord(await vault.request(path)));
+        return dialog.element.open ? { changes, before, now } : null;
+      },
+      {
+        merge: mergeTexts,
+        labelOf: (name) => LABELS[name] ?? name,
+        // Only the owner revises a record.
+        writerOf: () => SAVED_EARLIER,
+      },
     );
-    return isAgreed ? { ...now, ...changes } : null;
+    return merged && { ...now, ...merged };
   }
 
   onSave(dialog, async () => {

@@ -2,14 +2,10 @@
 
 import { listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
-import {
-  contestedFields,
-  createConflictQuestion,
-  hearOfOthers,
-  type OthersText,
-} from '../../ui/conflict.js';
+import { hearOfOthers, mergeOpenEdit } from '../../ui/conflict.js';
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { whoseLines } from '../../workspace/last-writer.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
 import { isVESK, MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
 import { ROLE_HINT } from '../read-text.js';
@@ -63,17 +59,6 @@ const asBefore = (values: Values, before: Texts): Values => ({
     Object.entries(before).filter(([name, text]) => text !== textOf(values[name])),
   ),
 });
-
-/** What somebody else has saved in the fields that the member has changed too. */
-function othersTexts(entered: Values, opened: Values, stored: Values): readonly OthersText[] {
-  const [before, now] = [textsIn(opened), textsIn(stored)];
-  const changes = Object.entries(textsIn(entered)).filter(([name, text]) => text !== before[name]);
-  const contested = contestedFields(Object.fromEntries(changes), { before, now });
-  return TEXT_FIELDS.filter((name) => contested.includes(name)).map((name) => ({
-    label: LABELS[name],
-    text: textOf(stored[name]),
-  }));
-}
 
 const PROFILE = 'Employee directory profile';
 const REQUESTED = 'Requested integrations';
@@ -139,7 +124,6 @@ function employeeForm(
       'The role curriculum is preloaded, but professional ability, model execution and authorized tools must pass independent qualification. Company teaching is reviewed before promotion.',
     ),
     isHired && html`<p class="muted">${NO_DISMISSAL}</p>`,
-    html`<div data-conflict hidden></div>`,
     actions(closeButton('Cancel'), submitButton('Save employee')),
   );
 }
@@ -215,7 +199,6 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     : dialog.keepDraft(`hiring/${preset?.id ?? ''}`);
   followProfile(fields, choice);
 
-  const question = createConflictQuestion(dialog.part('[data-conflict]', HTMLElement));
   dialog.onSubmit(async (data) => {
     const profile = directoryPreset(entered(data, 'templateId'));
     const becomesManager = profile?.id === MANAGER_TEMPLATE && !wasManager;
@@ -240,16 +223,35 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     if (namedAlike(employees, valid.name).some(({ id }) => id !== employee?.id)) {
       throw new Error('An AI employee already has this name in the organization');
     }
-    const edit = employee && {
-      opened: asBefore(employee.values, before),
-      stored: (withId(employees, employee.id) ?? employee).values,
-      isVouched: (field: string) =>
-        page.workspace()?.standing('ai-employee', employee.id).isWritten([field]) !== false,
-    };
-    if (edit && !question.mayReplace(othersTexts(valid, edit.opened, edit.stored))) {
-      return false;
-    }
-    const patch = employeePatch(valid, profile, edit);
+    const readEdit = () =>
+      employee && {
+        opened: asBefore(employee.values, before),
+        stored: (withId(page.roster().employees, employee.id) ?? employee).values,
+        isVouched: (field: string) =>
+          page.workspace()?.standing('ai-employee', employee.id).isWritten([field]) !== false,
+      };
+    // Lines are never merged here: whoever saves answers for each word, so they have to have read it.
+    const texts = await mergeOpenEdit(
+      () => {
+        const { opened = {}, stored = {} } = readEdit() ?? {};
+        const [openedTexts, entries] = [textsIn(opened), Object.entries(textsIn(valid))];
+        const changes = entries.filter(([name, text]) => text !== openedTexts[name]);
+        if (!dialog.isShown()) return null;
+        return { changes: Object.fromEntries(changes), before: openedTexts, now: textsIn(stored) };
+      },
+      {
+        labelOf: (name) => LABELS[name as keyof typeof LABELS],
+        writerOf: (field, lines) =>
+          whoseLines(
+            { user: page.account().user, request: page.request },
+            dialog.organization,
+            { type: 'ai-employee', id: employee?.id ?? '', field },
+            lines,
+          ),
+      },
+    );
+    if (!texts) return false;
+    const patch = employeePatch({ ...valid, ...texts }, profile, readEdit());
     const notice = `Role saved to ${dialog.organization.name}`;
     const { ops, id } = dialog.organization;
     const newId = becomesManager ? newManagerId(ops, id) : recordId;

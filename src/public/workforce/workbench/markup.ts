@@ -174,9 +174,8 @@ export const MARKED: Markup = html`tabindex="-1" autofocus`;
 
 export const MESSAGE_LINE: Markup = html`<p class="message error" role="alert" data-message></p>`;
 
-/** "Cancel" gives up what was typed. Any other label asks first. */
 export const closeButton = (label: string): Markup =>
-  html`<button type="button" class="quiet" data-dialog-action="${label === 'Cancel' ? 'cancel' : 'close'}">${label}</button>`;
+  html`<button type="button" class="quiet" data-dialog-action="close">${label}</button>`;
 
 export const submitButton = (label: string): Markup =>
   html`<button class="primary">${label}</button>`;

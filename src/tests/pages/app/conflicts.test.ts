@@ -32,23 +32,33 @@ test('what two people wrote at the same time is joined, and of one date both can
     (await records('task')).map(({ values }) => [values.body, values.date].join());
 
   await page.context().setOffline(true);
-  await saveDetails(phone, { Details: 'Tent\nRope', 'Date / deadline': '2026-05-02' });
+  await saveDetails(phone, { Details: 'Tent\nLamp', 'Date / deadline': '2026-05-02' });
   await saveDetails(home, { Details: 'Tent\nMap', 'Date / deadline': '2026-05-03' });
   await eventually(saved, ['Tent\nMap,2026-05-03']);
+  const pointer = { isMoving: true };
+  async function movePointer(): Promise<void> {
+    for (let x = 600; pointer.isMoving; x = 1201 - x) await home.page.mouse.move(x, 400);
+  }
+  const moving = movePointer();
   await page.context().setOffline(false);
+  await home.page.getByText('Lamp').first().waitFor();
+  const notices = home.page.locator('#standingNotices');
+  assert.equal(await notices.innerText(), '', 'nothing moves under the pointer');
+  pointer.isMoving = false;
+  await moving;
   // The list has both lines at once, and only the date is a question.
   for (const window of [home, phone]) {
-    await window.page
-      .getByText('Two people have changed the same line of “Packing list”.')
-      .waitFor();
+    await window.page.getByText('“Packing list” has two versions.').waitFor();
   }
-  await press('Look at it');
-  await dialog.getByText('you saved it').waitFor();
-  await dialog.getByText('2026-05-02', { exact: true }).waitFor();
-  await press('Use this');
+  await home.press('Choose one');
+  await press('Choose one');
+  await dialog.getByText('05/02/2026', { exact: true }).waitFor();
+  await press('Use your text');
   await dialog.waitFor({ state: 'hidden' });
-  await eventually(saved, ['Tent\nMap\nRope,2026-05-02']);
-  // It is decided for both.
+  await eventually(saved, ['Tent\nLamp\nMap,2026-05-02']);
+  // It is decided for both, also where somebody was about to.
+  await home.dialog.getByText('Decided by now').waitFor();
+  await home.press('Close');
   for (const window of [home, phone]) {
     await eventually(() => window.page.locator('#standingNotices').innerText(), '');
   }
@@ -56,9 +66,9 @@ test('what two people wrote at the same time is joined, and of one date both can
   await page.context().setOffline(true);
   await saveDetails(phone, { 'Date / deadline': '2026-05-04' });
   await saveDetails(home, { 'Date / deadline': '2026-05-05' });
-  await eventually(saved, ['Tent\nMap\nRope,2026-05-05']);
+  await eventually(saved, ['Tent\nLamp\nMap,2026-05-05']);
   await page.context().setOffline(false);
-  await page.getByText('Two people have changed the same line').waitFor();
+  await page.getByText('has two versions').waitFor();
   await handOver(page, 'admin');
   await page
     .locator('#connectivityPill')
@@ -119,13 +129,13 @@ test('a spreadsheet that was deleted comes back whole with what somebody was wri
   await type('C1', 'Lea', home);
   await remove();
   await page.context().setOffline(false);
-  await press('Look at it');
+  await press('Choose one');
   await dialog.getByText('(deleted)').waitFor();
-  await press('Use this');
+  await press('Use your text');
   for (const window of [home, phone]) await isThere(window, 'Monday,Mara,Jon');
   // What the other one had written in the same cell is offered next.
-  await press('Look at it');
-  await press('Use this');
+  await press('Choose one');
+  await press('Use owner Example’s text');
   for (const window of [home, phone]) await isThere(window, 'Monday,Mara,Lea');
 });
 
@@ -148,8 +158,8 @@ test('a cell with several lines is one value', async (t) => {
   const values = async () => (await records('cell')).map(({ values }) => values.value);
   await eventually(values, ['Main Street 2\nBerlin']);
   await page.context().setOffline(false);
-  await press('Look at it');
+  await press('Choose one');
   await dialog.getByText('Hamburg').waitFor();
-  await press('Use this');
+  await press('Use the earlier text');
   await eventually(values, ['Main Street 1\nHamburg']);
 });

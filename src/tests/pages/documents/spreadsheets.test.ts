@@ -289,16 +289,16 @@ test('a colleague’s changes appear around what the member is doing', async (t)
 
 test('what a colleague writes while somebody types in the same place is not lost', async (t) => {
   const { page, cell, keys, write, written, press, dialog } = await openSheet(t, browser);
-  const notice = page.getByText('There are two versions of “Budget”.');
+  const notice = page.getByText('“Budget” has two versions.');
   await cell('B2').click();
   await keys('A', 'n');
   await write(cellOf('B2', 'Ben'), cellOf('C2', 'Saturday'));
   await eventually(() => cell('C2').inputValue(), 'Saturday');
   await keys('n', 'Enter');
   await notice.waitFor();
-  await press('Look at it');
-  await dialog.getByText('Stands there now: Ann').waitFor();
-  await press('Use this instead');
+  await press('Choose one');
+  await eventually(() => dialog.locator('.output').allInnerTexts(), ['Ann', 'Ben']);
+  await press('Use the earlier text');
   await notice.waitFor({ state: 'detached' });
   await eventually(async () => (await written()).slice(2), ['budget:B2 Ann', 'budget:B2 Ben']);
 

@@ -2,6 +2,7 @@
 
 import type { TestContext } from 'node:test';
 import type { Browser } from 'playwright-core';
+import { MERGE_ACTOR } from '../../../public/workspace/versions/ancestry.js';
 import { eventually, openOrganization, type Seed } from './organization-pages.js';
 
 export const cellOf = (address: string, value: string, sheetId = 'budget'): Seed => [
@@ -36,10 +37,10 @@ export async function openSheet(
     async keys(...keys: readonly string[]) {
       for (const key of keys) await page.keyboard.press(key);
     },
-    /** The cell operations that have reached the room since the page was opened. */
+    /** What was written into cells since the page was opened, as far as it has reached the room. */
     written: async () =>
       (await organization.operations())
-        .filter(({ entityType }) => entityType === 'cell')
+        .filter(({ entityType, actor }) => entityType === 'cell' && actor !== MERGE_ACTOR)
         .slice(cells.length)
         .map(({ entityId, patch }) => `${entityId} ${patch ? String(patch.value) : 'deleted'}`),
     paste: (address: string, text: string) =>

@@ -125,8 +125,10 @@ test('what the owner has added on another device is not written over', async (t)
   await save();
   await shows('NEVER with penicillin');
   assert.deepEqual(await stored(), ['Allergies', added.content]);
+  await press('Go on writing');
   await dialog.getByLabel('Private content').fill('Wasps, bees. NEVER with penicillin');
-  await press('Save mine instead');
+  await save();
+  await press('Use your text');
   await shows('Private record updated and re-encrypted');
   assert.deepEqual(await stored(), ['Allergies', 'Wasps, bees. NEVER with penicillin']);
 

@@ -181,7 +181,7 @@ test('who rewords an employee reads what a colleague has written there in the me
   await choose('Save employee');
   await dialog.getByText(theirs).waitFor();
   assert.equal(await instructions(), theirs);
-  await choose('Save mine instead');
+  await choose('Use your text');
   await eventually(instructions, 'Looks after the boats and the oars.');
 });
 
@@ -237,6 +237,7 @@ test('what was being written comes back after the page has ended', async (t) => 
   async function restart() {
     for (const each of context.pages()) await each.close();
     const next = await context.newPage();
+    next.on('dialog', (question) => void question.accept());
     await next.goto(node.address);
     await signInAs(next, 'owner');
     return { next, dialog: next.getByRole('dialog') };
@@ -269,8 +270,8 @@ test('what was being written comes back after the page has ended', async (t) => 
   const edited = await restart();
   await noticed(edited.next, /^You were writing this/);
   await edited.dialog.getByRole('button', { name: 'Save employee' }).click();
-  await edited.dialog.locator('[data-conflict]').getByText(theirs).waitFor();
-  await edited.dialog.getByRole('button', { name: 'Save mine instead' }).click();
+  await edited.dialog.locator('.output').getByText(theirs).waitFor();
+  await edited.dialog.getByRole('button', { name: 'Use your text' }).click();
   await eventually(
     async () =>
       (await records('ai-employee')).find(({ id }) => id === employeeId)?.values.instructions,

@@ -41,6 +41,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   assert.deepEqual(await title.boundingBox(), before, 'the fields stay where they are');
   await editor.getByLabel('Details').fill('The diagnosis');
   await inEditor.waitFor({ state: 'detached' });
+  page.once('dialog', (question) => void question.accept());
   await editor.getByRole('button', { name: 'Cancel' }).click();
   assert.equal(await onPage.count(), 0);
 
@@ -122,6 +123,7 @@ test('a dismissed suggestion stays away, and an editor cannot ask for a review',
   assert.deepEqual(await inEditor.getByRole('button').allInnerTexts(), ['Dismiss']);
   await inEditor.getByRole('button').click();
   await inEditor.waitFor({ state: 'detached' });
+  page.once('dialog', (question) => void question.accept());
   await editor.getByRole('button', { name: 'Cancel' }).click();
   await addNote();
   assert.equal(await inEditor.count(), 0);
