@@ -4,10 +4,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import type { Readable } from 'node:stream';
-import { setImmediate } from 'node:timers/promises';
-import { aborted, createFewAtOnce } from './queue-lock.js';
+import { parseJson } from '../../public/common/text.js';
+import { aborted } from './queue-lock.js';
 import { refusal } from './refusal.js';
 import { type Environment, readSetting } from './settings.js';
+import { receiveBetweenTurns } from './turns.js';
 
 const DEFAULT_BODY_BYTES = 262_144;
 const TOO_LARGE = 'Request too large';
@@ -47,18 +48,15 @@ export function percentDecoded(text: string): string {
 }
 
 /**
- * Reads a whole body and leaves it in parts, since joining a large one takes its time. Refuses with 413 as soon
- * as the body is longer than the limit.
- *
  * The whole of a large body may take long on a slow line. Somebody whose line breaks again and again must
  * not wait as long for the places of their lost uploads, so silence ends one much sooner.
  */
-export function readBodyParts(
+const receiveParts = (
   request: Readable,
   limit: number,
   tooLong: string,
-): Promise<readonly Buffer[]> {
-  return new Promise((resolve, reject) => {
+): Promise<readonly Buffer[]> =>
+  new Promise((resolve, reject) => {
     const parts: Buffer[] = [];
     let joined = 0;
     let length = 0;
@@ -71,6 +69,9 @@ export function readBodyParts(
     awaitMore();
     request.on('data', (part: Buffer) => {
       awaitMore();
+      // On a fast line, the next parts would come before anybody else has their turn.
+      request.pause();
+      setImmediate(() => request.resume());
       length += part.length;
       if (length <= limit) {
         parts.push(part);
@@ -99,7 +100,20 @@ export function readBodyParts(
     // Whoever has left before this moment isn't announced any more.
     if (request.destroyed) abort();
   });
-}
+
+const lengthOf = (parts: readonly Buffer[]): number =>
+  parts.reduce((sum, part) => sum + part.length, 0);
+
+/**
+ * Reads a whole body and leaves it in parts, since joining a large one takes its time. Refuses with 413 as soon
+ * as the body is longer than the limit. What is done with it has a turn of its own.
+ */
+export const readBodyParts = (
+  request: Readable,
+  limit: number,
+  tooLong: string,
+): Promise<readonly Buffer[]> =>
+  receiveBetweenTurns(request, () => receiveParts(request, limit, tooLong), lengthOf);
 
 /** Reads a whole body of moderate size. */
 export const readBody = async (
@@ -108,34 +122,40 @@ export const readBody = async (
   tooLong = TOO_LARGE,
 ): Promise<Buffer> => Buffer.concat(await readBodyParts(request, limit, tooLong));
 
-/** On a bad line, some that nobody waits for any more can last until they time out. */
-export const UPLOADS_AT_ONCE = 16;
-const withUpload = createFewAtOnce(UPLOADS_AT_ONCE);
+/** No page sends anything that is nested so deep. */
+const MOST_LEVELS = 100;
+
+/** The place of the quotation mark that ends a JSON string. */
+function endOfString(text: string, start: number): number {
+  for (let end = text.indexOf('"', start + 1); end !== -1; end = text.indexOf('"', end + 1)) {
+    let escapes = 0;
+    while (text[end - 1 - escapes] === '\\') escapes += 1;
+    if (escapes % 2 === 0) return end;
+  }
+  return text.length;
+}
+
+/** Whether a JSON text has more brackets inside one another than any page sends. */
+function isTooDeep(text: string): boolean {
+  let levels = 0;
+  for (let place = 0; place < text.length; place += 1) {
+    const sign = text[place];
+    if (sign === '"') place = endOfString(text, place);
+    else if (sign === '[' || sign === '{') levels += 1;
+    else if (sign === ']' || sign === '}') levels -= 1;
+    if (levels > MOST_LEVELS) return true;
+  }
+  return false;
+}
 
 /**
- * Takes what one person sends: `work` reads the body and is done with it when it completes. With the same
- * key, which names the person, only a few are taken at once, and the others stay with their sender. Otherwise
- * one account could fill the node's memory, also with what the node needs to store a small change.
+ * Parses what somebody has sent; undefined when it is no JSON. Brackets alone, one in another, would take the node
+ * fifty times as long as any other text.
  */
-export const takeUpload = <Result>(
-  request: Readable,
-  key: string,
-  work: () => Promise<Result>,
-): Promise<Result> =>
-  withUpload(
-    key,
-    async () => {
-      // Its sender has left before it came into the line, or just as its turn came.
-      if (request.destroyed) throw aborted();
-      try {
-        return await work();
-      } finally {
-        // A hundred quick ones in a row would keep everybody else waiting.
-        await setImmediate();
-      }
-    },
-    request,
-  );
+export function parseBody(body: Buffer): unknown {
+  const text = body.toString();
+  return isTooDeep(text) ? undefined : parseJson(text);
+}
 
 /**
  * An escape sequence, by which JSON writes one character: `\u0416`, `\n`. None takes more than six
@@ -145,25 +165,21 @@ const ESCAPED = /\\(?:u[\da-f]{4}|.)/gi;
 const MOST_CHARACTER_BYTES = 6;
 
 /**
- * Reads a body as JSON and leaves it unchecked. A limit below the default counts characters, as the
+ * Reads the body of a request that should be JSON. A limit below the default counts characters, as the
  * fields of a form do, so that it allows texts of the same length in every script. From the default
  * on it counts bytes, so that nobody can send several times as much.
  */
-export async function bodyJson(
+export async function readJsonBody(
   request: IncomingMessage,
   limit = DEFAULT_BODY_BYTES,
   tooLong = TOO_LARGE,
-): Promise<unknown> {
+): Promise<Buffer> {
   const mostBytes = Math.max(limit, Math.min(limit * MOST_CHARACTER_BYTES, DEFAULT_BODY_BYTES));
-  const text = (await readBody(request, mostBytes, tooLong)).toString('utf8');
-  if (text.length > limit && text.replace(ESCAPED, '_').length > limit) {
+  const bytes = await readBody(request, mostBytes, tooLong);
+  if (bytes.length > limit && bytes.toString().replace(ESCAPED, '_').length > limit) {
     throw refusal(413, tooLong);
   }
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw refusal(400, 'Invalid JSON');
-  }
+  return bytes;
 }
 
 /** Fires when the caller has closed the connection without waiting for the answer. */
@@ -217,6 +233,12 @@ export function json(
   const text = JSON.stringify(value);
   response.writeHead(status, { ...jsonHeaders(Buffer.byteLength(text)), ...headers });
   response.end(text);
+}
+
+/** Answers with bytes that are already JSON, and which other answers may share. */
+export function jsonBytes(response: Answering, status: number, bytes: Buffer): void {
+  response.writeHead(status, jsonHeaders(bytes.length));
+  response.end(bytes);
 }
 
 /** Whether a request comes from a page of this node, or from no page at all. */

@@ -1,14 +1,14 @@
-import type { Readable } from 'node:stream';
+import type { EventEmitter } from 'node:events';
 import { refusal } from './refusal.js';
 
 /**
  * Runs the holder after every earlier holder of the same key, and hands on its outcome. Where it serves a
- * request whose sender leaves while it waits, it is given up at once and needs no more memory.
+ * request or makes a response that closes while it waits, it is given up at once and needs no more memory.
  */
 export type WithLock = <Result>(
   key: string,
   holder: () => Promise<Result>,
-  request?: Readable,
+  served?: Pick<EventEmitter, 'once'>,
 ) => Promise<Result>;
 
 /**
@@ -39,13 +39,13 @@ function beginSoon(start: () => void): void {
  */
 export function createFewAtOnce(most: number): WithLock {
   const lines = new Map<string, { running: number; readonly waiting: (() => void)[] }>();
-  return async (key, holder, request) => {
+  return async (key, holder, served) => {
     const line = lines.get(key) ?? { running: 0, waiting: [] };
     lines.set(key, line);
     await new Promise<void>((start, giveUp) => {
       if (line.running === most) {
         line.waiting.push(start);
-        request?.once('close', () => {
+        served?.once('close', () => {
           const place = line.waiting.indexOf(start);
           if (place === -1) return;
           line.waiting.splice(place, 1);

@@ -15,13 +15,13 @@ import type { AuthService } from '../accounts/auth-service.js';
 import { sameSecret } from '../common/digests.js';
 import { FEWEST_SEALED_BYTES, roomProof } from '../common/envelopes.js';
 import { fileIdentity, removeFile } from '../common/files.js';
-import { type Answering, json, readBodyParts, takeUpload } from '../common/http.js';
+import { type Answering, json, jsonBytes, readBodyParts } from '../common/http.js';
 import { createQueueLock } from '../common/queue-lock.js';
 import { type Refusal, refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { guard, type Route, route } from '../http/route.js';
 import { sendDocument } from './document-store/download.js';
-import { nextVersion } from './document-store/entry.js';
+import { listText, nextVersion } from './document-store/entry.js';
 import { openDocumentFiles } from './document-store/files.js';
 import { readReview, review } from './document-store/review.js';
 import { readUploadOrder } from './document-store/upload.js';
@@ -180,13 +180,11 @@ export function createDocumentStore(
   ): Promise<void> {
     switch (request.method) {
       case 'GET': {
-        const documents = await files.readIndex(organizationId);
-        json(response, 200, { schema: 'wovent.organization.documents.v2', documents });
+        jsonBytes(response, 200, listText(await files.readIndex(organizationId)));
         return;
       }
       case 'POST': {
-        const userId = await senderOf(request, organizationId);
-        const document = await takeUpload(request, userId, () => upload(request, organizationId));
+        const document = await upload(request, organizationId);
         json(response, 201, { document });
         return;
       }
@@ -221,7 +219,12 @@ export function createDocumentStore(
 
   const admit = (request: DocumentRequest, organizationId: string) =>
     authorize(request, organizationId, WRITING.has(request.method));
-  const guards = [guard.check(({ request, ids }) => admit(request, ids.organizationId ?? ''))];
+  const guards = [
+    guard.principal(async ({ request, ids: { organizationId = '' } }) => {
+      const service = await admit(request, organizationId);
+      return service ? { userId: service.actorUserId } : principal(request, organizationId);
+    }),
+  ];
 
   return {
     routes: [

@@ -13,7 +13,7 @@ export const STALLED_MS = 120_000;
  * Waits until the answers to earlier requests of the same connection are out; false when it closes
  * first. A response that still waits is never told of that, and its file would stay open for good.
  */
-export function hasItsTurn(response: ServerResponse): Promise<boolean> | boolean {
+export function mayAnswer(response: ServerResponse): Promise<boolean> | boolean {
   if (response.req.destroyed) return false;
   if (response.socket) return true;
   return new Promise((resolve) => {

@@ -5,15 +5,16 @@ import { fieldsOf } from '../../public/common/fields.js';
 import { textOf } from '../../public/common/text.js';
 import type { AuthService } from '../accounts/auth-service.js';
 import {
-  bodyJson,
   isFromOtherSite,
   isOwnOrigin,
   json,
   PRIVATE_HEADERS,
-  takeUpload,
+  parseBody,
+  readJsonBody,
 } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
-import { answerInTurn } from './long-answers.js';
+import { serveInTurn } from '../common/turns.js';
+import { keepPlace } from './places.js';
 import {
   type Asking,
   type Method,
@@ -25,7 +26,7 @@ import {
 
 /** The services that the guards ask about a caller. */
 export interface Gatekeepers
-  extends Pick<AuthService, 'authorizeAIManager' | 'authorizePrivateVault'> {
+  extends Pick<AuthService, 'authorizeAIManager' | 'authorizePrivateVault' | 'signedInUserId'> {
   readonly localOwnerRequest: (request: IncomingMessage) => boolean;
 }
 
@@ -73,17 +74,6 @@ function requireOwnPage(route: Route, request: IncomingMessage): void {
   if (READING.has(request.method) || !isFromOtherSite(request)) return;
   if (refusesOrigins(route) && !isOwnOrigin(request)) return;
   throw refusal(403, 'Another web site may not change anything here');
-}
-
-/**
- * The member who calls, or else their session. Whoever creates an account has none yet, but all of them may
- * send the one password that the gateway asks of newcomers.
- */
-function callerOf(principal: unknown, { headers }: IncomingMessage): string {
-  const { authorization = '' } = headers;
-  return (
-    textOf(fieldsOf(principal).userId) || (/^basic /i.test(authorization) ? '' : authorization)
-  );
 }
 
 const hasStatus = (result: unknown): result is StatusAnswer =>
@@ -169,11 +159,13 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
     url: URL,
   ): Promise<void> {
     const asking = { request, url, ids };
-    const person = callerOf(await admit(route, asking), request);
+    const member = textOf(fieldsOf(await admit(route, asking)).userId);
+    const person = member || (await gatekeepers.signedInUserId(request));
     requireOwnPage(route, request);
     const expected = route.body && carriesBody(route.body.methods, request) ? route.body : null;
-    const respond = async (): Promise<void> => {
-      const body = expected ? await bodyJson(request, expected.limit, expected.tooLong) : undefined;
+    const respond = async (bytes?: Buffer): Promise<void> => {
+      const body = bytes && parseBody(bytes);
+      if (bytes && body === undefined) throw refusal(400, 'Invalid JSON');
       // The caller decides how long its turn and its body take, and may have lost the right meanwhile.
       const principal = await admit(route, asking);
       const result = await route.serve({ request, response, url, ids, principal, body });
@@ -183,11 +175,15 @@ export function createRouteTable(routes: RouteList, gatekeepers: Gatekeepers) {
       if (hasStatus(result)) json(response, result[STATUS], result.value, headers);
       else json(response, 200, result, headers);
     };
-    // Edits don't wait behind the same person's files.
-    const key = `${person} ${route.path}`;
-    if (!person || (request.method === 'GET' && route.streams)) await respond();
-    else if (request.method === 'GET') await answerInTurn(response, key, respond);
-    else await takeUpload(request, key, respond);
+    // A function that has waited for long is cleared away late, with all that it holds. So it holds no parsed body,
+    // which takes far more memory than its bytes.
+    const receive = async (): Promise<void> =>
+      respond(expected ? await readJsonBody(request, expected.limit, expected.tooLong) : undefined);
+    const serve = () => serveInTurn({ person, response }, receive);
+    if (!person || (request.method === 'GET' && route.streams)) return serve();
+    // Edits don't wait behind the same person's files, nor a new password behind whoever has stolen their phone.
+    const place = `${member || request.headers.authorization} ${route.path}`;
+    return keepPlace(place, response, serve);
   }
 
   return { find, rows, answer };

@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import { extname, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../common/files.js';
 import { json, percentDecoded } from '../common/http.js';
-import { hasItsTurn, streamFile } from './file-answers.js';
+import { mayAnswer, streamFile } from './file-answers.js';
 
 const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.html', 'text/html; charset=utf-8'],
@@ -37,7 +37,7 @@ export function createStaticFiles(publicFolder: string) {
       json(response, 403, { error: 'Invalid path' });
       return;
     }
-    if (!(await hasItsTurn(response))) return;
+    if (!(await mayAnswer(response))) return;
     let opened: FileHandle;
     try {
       opened = await open(file);

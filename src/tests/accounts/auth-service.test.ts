@@ -87,8 +87,11 @@ test('people register and sign in, and a session ends after seven days', async (
   }
   clock.now += 7 * DAY - 1;
   await me(token);
+  const [{ id } = { id: '' }] = readDatabase(file).users;
+  assert.equal(await auth.signedInUserId(requestOf(token)), id);
   clock.now += 1;
   await refuses(me(token), 401, SIGN_IN_REQUIRED);
+  assert.equal(await auth.signedInUserId(requestOf(token)), '');
 
   // Ended sessions don't pile up in the file.
   const next = await signIn('ada@example.org', PASSWORD);

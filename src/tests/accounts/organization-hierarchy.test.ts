@@ -206,6 +206,23 @@ test('a handoff carries no protected data and reaches related organizations only
   );
 });
 
+test('one person’s handoffs that nobody answers stop their own, and nobody else’s', async (t) => {
+  const { register, createOrganization, link, offer, file } = openHierarchy(t);
+  const [ada, ben] = [await register('Ada'), await register('Ben')];
+  const top = (await createOrganization(ada.token, 'Top')).id;
+  const low = (await createOrganization(ben.token, 'Low')).id;
+  await link(low, ben.token, top, ada.token);
+  await offer(top, ada.token, low);
+  const accounts = JSON.parse(readFileSync(file, 'utf8')) as AccountDatabase;
+  const [pending] = accounts.hierarchyHandoffs ?? [];
+  assert.ok(pending);
+  accounts.hierarchyHandoffs = Array.from({ length: 500 }, () => pending);
+  writeFileSync(file, JSON.stringify(accounts));
+  await refusesLink(offer(top, ada.token, low), 429, 'Pending handoff capacity exceeded');
+  for (let count = 0; count < 50; count += 1) await offer(low, ben.token, top);
+  await refusesLink(offer(low, ben.token, top), 429, 'Pending handoff capacity exceeded');
+});
+
 const idOf = (depth: number) => `00000000-0000-4000-8000-${String(depth).padStart(12, '0')}`;
 
 test('a tree that loops or is too deep takes no links, and its owner can make it shorter', async (t) => {

@@ -5,66 +5,25 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import {
   LONGEST_SILENCE_MS,
+  parseBody,
   readBody,
   readBodyParts,
-  takeUpload,
-  UPLOADS_AT_ONCE,
 } from '../../node-runtime/common/http.js';
-import { until } from '../support/until.js';
 
-test('of each person a few uploads are taken at once, and the rest as these end', async () => {
-  const begun: string[] = [];
-  const finish = new Map<string, () => void>();
-  const requests = new Map<string, PassThrough>();
-  const send = async (person: string, name: string): Promise<void> => {
-    const request = new PassThrough();
-    requests.set(name, request);
-    await takeUpload(request, person, async () => {
-      begun.push(name);
-      await new Promise<void>((resolve) => finish.set(name, resolve));
-    });
-  };
-  const end = (name: string) => finish.get(name)?.();
-
-  const names = Array.from({ length: UPLOADS_AT_ONCE }, (_, place) => `a${place}`);
-  const own = [...names, 'left', 'last'].map((name) => send('Ada', name));
-  const other = send('Ben', 'b1');
-  await until(() => finish.has('b1'));
-  assert.deepEqual(begun, [...names, 'b1']);
-
-  // Whoever leaves while they wait is forgotten at once, and not when their turn would have come.
-  requests.get('left')?.destroy();
-  await assert.rejects(own[UPLOADS_AT_ONCE] ?? other, { message: 'Request aborted' });
-  end('a2');
-  await until(() => finish.has('last'));
-  assert.equal(begun.at(-1), 'last');
-  for (const name of begun) end(name);
-  await Promise.all([other, ...own.toSpliced(UPLOADS_AT_ONCE, 1)]);
-});
-
-test('an upload may be slow, but one whose sender has fallen silent gives up its place', async (t) => {
+test('an upload may be slow, but one whose sender has fallen silent is given up', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const uploads = Array.from({ length: UPLOADS_AT_ONCE + 1 }, () => {
-    const request = new PassThrough();
-    return { request, body: takeUpload(request, 'Cleo', () => readBody(request)) };
-  });
-  // Each begins to read a moment after it was taken.
-  await setImmediate();
-  const [slow, ...others] = uploads;
-  const last = others.pop();
-  assert.ok(slow && last);
-  last.request.end('whole');
-  const lost = Promise.allSettled(others.map(({ body }) => body));
+  const [slow, silent] = [new PassThrough(), new PassThrough()];
+  const whole = readBody(slow);
+  const lost = assert.rejects(readBody(silent), { message: 'Request aborted' });
   for (const part of ['s', 'l', 'o', 'w']) {
-    const arrived = once(slow.request, 'data');
-    slow.request.write(part);
+    const arrived = once(slow, 'data');
+    slow.write(part);
     await arrived;
     t.mock.timers.tick(LONGEST_SILENCE_MS - 1);
   }
-  for (const result of await lost) assert.equal(result.status, 'rejected');
-  assert.equal(String(await last.body), 'whole');
-  slow.request.end();
-  assert.equal(String(await slow.body), 'slow');
+  await lost;
+  slow.end();
+  assert.equal(String(await whole), 'slow');
 });
 
 test('nobody waits for the body of a sender who has left already', async () => {
@@ -80,4 +39,35 @@ test('a body that comes byte by byte takes no more memory than another', async (
   const parts = await readBodyParts(bytes, body.length, 'Too long');
   assert.ok(parts.length < 500, `${parts.length} parts`);
   assert.deepEqual(Buffer.concat(parts), Buffer.from(body));
+});
+
+test('between the parts of a body that comes fast, others have their turn', async () => {
+  const parts = 50;
+  const request = new PassThrough({ highWaterMark: parts });
+  for (let count = 0; count < parts; count += 1) request.write('x');
+  request.end();
+  const body = readBody(request);
+  const arrived: unknown[] = [];
+  request.on('data', (part) => arrived.push(part));
+  while (arrived.length < parts) {
+    const before = arrived.length;
+    await setImmediate();
+    assert.ok(arrived.length - before <= 2, `${arrived.length - before} at once`);
+  }
+  assert.equal((await body).length, parts);
+});
+
+test('what is nested deeper than anything that a page sends is no JSON', () => {
+  const nested = (levels: number, core = '') => '['.repeat(levels) + core + ']'.repeat(levels);
+  const parse = (text: string) => JSON.stringify(parseBody(Buffer.from(text)));
+  const brackets = JSON.stringify(`"${'['.repeat(500)}\\"{`);
+  for (const text of [
+    nested(90, `${brackets},{"a":${brackets}}`),
+    `[${nested(90)},${nested(90)}]`,
+  ]) {
+    assert.equal(parse(text), text);
+  }
+  for (const text of [nested(101), `{"\\\\":${nested(101)}}`, '["', '["\\"', '']) {
+    assert.equal(parse(text), undefined);
+  }
 });

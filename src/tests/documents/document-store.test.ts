@@ -9,8 +9,8 @@ import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import { createAuthService } from '../../node-runtime/accounts/auth-service.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
 import { createDocumentStore } from '../../node-runtime/documents/document-store.js';
+import { MOST_PLACES } from '../../node-runtime/http/places.js';
 import type { ControlledDocumentEntry } from '../../public/documents/document-entry.js';
 import { generateSecret, inviteProof } from '../../public/log/crypto.js';
 import { folderWith } from '../support/folders.js';
@@ -66,7 +66,7 @@ async function openLibrary(t: TestContext) {
 test('one member’s many uploads wait for each other and for nobody else', async (t) => {
   const { address, path, upload, documentOf, owner, editor, list } = await openLibrary(t);
   t.mock.method(console, 'error', () => undefined);
-  const stalled = Array.from({ length: UPLOADS_AT_ONCE }, () => {
+  const stalled = Array.from({ length: MOST_PLACES }, () => {
     const asking = httpRequest(`${address}${path}`, {
       method: 'POST',
       headers: { ...uploadHeaders('Slow.pdf'), authorization: `Bearer ${editor}` },
@@ -370,13 +370,13 @@ test('an AI employee reaches the store directly, as far as its token allows', as
   const ask = async (token: string, method: string, document = '', body = '') => {
     const headers = { ...uploadHeaders('Draft.json'), authorization: `Bearer ${token}` };
     const request = Object.assign(Readable.from([Buffer.from(body)]), { method, headers });
-    const answer = { status: 0, body: Buffer.alloc(0) };
+    const answer: { status: number; body: string | Uint8Array } = { status: 0, body: '' };
     const response = {
       writeHead: (status: number) => {
         answer.status = status;
       },
       end: (body: string | Uint8Array) => {
-        answer.body = Buffer.from(body);
+        answer.body = body;
       },
     };
     const url = new URL(`http://x/api/organizations/${organizationId}/documents${document}`);
@@ -390,6 +390,9 @@ test('an AI employee reaches the store directly, as far as its token allows', as
   assert.equal(stored.status, 201);
   const { document } = JSON.parse(stored.body.toString()) as { document: ControlledDocumentEntry };
   assert.equal((await ask(verify, 'GET', `/${document.id}`)).body.toString(), text);
+  // All readers of a list share its bytes: thousands of documents take some megabytes.
+  const lists = [await ask(verify, 'GET'), await ask(editor, 'GET')];
+  assert.equal(lists[0]?.body, lists[1]?.body);
   await assert.rejects(ask(verify, 'POST', '', text), {
     status: 403,
     message: 'Scoped document service access denied',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { test } from 'node:test';
-import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
+import { MOST_PLACES } from '../../node-runtime/http/places.js';
 import { createRepeatedRequests } from '../../node-runtime/http/repeated-requests.js';
 import { guard, route } from '../../node-runtime/http/route.js';
 import { serveRow } from '../support/route-table.js';
@@ -74,12 +74,12 @@ test('a call whose connection broke while it waited for its turn is carried out 
       headers: { authorization: 'Ada', 'x-wovent-call': name },
       signal,
     });
-  const others = Array.from({ length: UPLOADS_AT_ONCE }, (_, number) => call(String(number)));
+  const others = Array.from({ length: MOST_PLACES }, (_, number) => call(String(number)));
   // Each is looked at again when its turn has come.
-  await until(() => arrived.length === 2 * UPLOADS_AT_ONCE);
+  await until(() => arrived.length === 2 * MOST_PLACES);
   const connection = new AbortController();
   const lost = call('lost', connection.signal);
-  await until(() => arrived.length > 2 * UPLOADS_AT_ONCE);
+  await until(() => arrived.length > 2 * MOST_PLACES);
   connection.abort();
   await assert.rejects(lost);
   await until(() => arrived.at(-1)?.destroyed === true);

@@ -15,13 +15,14 @@ export const tableOf = (routes: readonly Route[], gatekeepers: Partial<Gatekeepe
     authorizeAIManager: unexpected,
     authorizePrivateVault: unexpected,
     localOwnerRequest: unexpected,
+    signedInUserId: async ({ headers }) => headers.authorization ?? '',
     ...gatekeepers,
   });
 
 /** Serves one row alone until the test ends. */
-export async function serveRow(t: TestContext, row: Route) {
+export async function serveRow(t: TestContext, row: Route, gatekeepers: Partial<Gatekeepers> = {}) {
   const handler = createRequestHandler({
-    table: tableOf([row]),
+    table: tableOf([row], gatekeepers),
     serveStatic: async () => undefined,
     logError: () => undefined,
   });

@@ -30,6 +30,7 @@ import {
   membership,
   presentedHash,
   type Sources,
+  signedInUser,
 } from './sessions.js';
 import { preferredName } from './views.js';
 
@@ -117,6 +118,11 @@ export function createAuthorization(
   }
 
   return {
+    async signedInUserId(request) {
+      if (presentedHash(request) === null) return '';
+      return signedInUser(await accounts.read(), request, now())?.id ?? '';
+    },
+
     async verifyApprovedRoleHandoff({ organizationId, requesterUserId, handoffId }) {
       const { orgs, hierarchyHandoffs = [] } = await accounts.read();
       const receiver = organizationById(orgs, organizationId);

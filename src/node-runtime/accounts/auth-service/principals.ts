@@ -49,6 +49,8 @@ export interface RoleHandoffProof {
 
 /** What other services ask before they act for somebody. */
 export interface Authorization {
+  /** Whose session a request has, whatever they may do; empty without one. */
+  signedInUserId(request: CallerRequest): Promise<string>;
   verifyApprovedRoleHandoff(query: {
     readonly organizationId: string;
     readonly requesterUserId: string;

@@ -42,15 +42,23 @@ export function presentedHash(request: CallerRequest): string | null {
 }
 
 /** The user of a request's live session. */
+export function signedInUser(
+  database: Readonly<AccountDatabase>,
+  request: CallerRequest,
+  now: number,
+): UserRecord | undefined {
+  const hash = presentedHash(request);
+  const session = hash === null ? undefined : sessionByHash(database.sessions, hash);
+  return session && session.expires > now ? userById(database.users, session.userId) : undefined;
+}
+
+/** The same, where nobody else may go on. */
 export function authenticate(
   database: Readonly<AccountDatabase>,
   request: CallerRequest,
   now: number,
 ): UserRecord {
-  const hash = presentedHash(request);
-  const session = hash === null ? undefined : sessionByHash(database.sessions, hash);
-  const user =
-    session && session.expires > now ? userById(database.users, session.userId) : undefined;
+  const user = signedInUser(database, request, now);
   if (!user) throw refusal(401, 'Registration or sign-in required');
   return user;
 }

@@ -14,6 +14,8 @@ import { ownedOrganization } from './links.js';
 import { type HierarchyCall, refuse, relation } from './tree.js';
 
 const MAX_PENDING = 500;
+/** Whoever has fewer may go on when the node is full: one person can have filled it alone. */
+const FEW_PENDING = 50;
 /**
  * The check for protected data takes 12 to 900 characters, so a long summary is checked in two
  * parts.
@@ -109,7 +111,10 @@ export function proposeHandoff(call: HierarchyCall) {
     throw refuse(403, 'Organizations must have an accepted parent/child or sibling relationship');
   }
   const pending = database.hierarchyHandoffs.filter(({ state }) => state === 'pending');
-  if (pending.length >= MAX_PENDING) throw refuse(429, 'Pending handoff capacity exceeded');
+  const own = pending.filter(({ initiatedByUserId }) => initiatedByUserId === callerId);
+  if (pending.length >= MAX_PENDING && own.length >= FEW_PENDING) {
+    throw refuse(429, 'Pending handoff capacity exceeded');
+  }
   const signed = {
     id: randomUUID(),
     from: source.id,

@@ -5,7 +5,7 @@ import type { ControlledDocumentEntry } from '../../../public/documents/document
 import { sameSecret } from '../../common/digests.js';
 import type { Answering } from '../../common/http.js';
 import { refusal } from '../../common/refusal.js';
-import { hasItsTurn, streamFile } from '../../http/file-answers.js';
+import { mayAnswer, streamFile } from '../../http/file-answers.js';
 
 const STEP_BYTES = 64 * 1024;
 
@@ -33,7 +33,7 @@ export async function sendDocument(
   path: string,
 ): Promise<void> {
   const isConnection = response instanceof ServerResponse;
-  if (isConnection && !(await hasItsTurn(response))) return;
+  if (isConnection && !(await mayAnswer(response))) return;
   const file = await open(path, 'r');
   try {
     response.writeHead(200, {

@@ -10,7 +10,7 @@ import type { ControlledDocumentEntry } from '../../../public/documents/document
 import { createFile, flushFolder, namesIn, removeFile, replaceFile } from '../../common/files.js';
 import { createRecentlyUsed } from '../../common/recently-used.js';
 import { type RememberedFile, rememberFile } from '../../common/remembered-file.js';
-import { parseIndex } from './entry.js';
+import { indexText, parseIndex } from './entry.js';
 
 const REMEMBERED_INDEXES = 100;
 const FOLDER = 'documents';
@@ -45,7 +45,7 @@ export function openDocumentFiles(root: string): DocumentFiles {
   const files: DocumentFiles = {
     readIndex: async (organizationId) => (await indexOf(organizationId).read()) ?? [],
     writeIndex: (organizationId, entries) =>
-      indexOf(organizationId).replace(JSON.stringify(entries), entries),
+      indexOf(organizationId).replace(indexText(entries), entries),
     ciphertextPath: (organizationId, documentId) => pathOf(organizationId, `${documentId}.wvn`),
     async addDocument(organizationId, documentId, ciphertext, entries) {
       const path = files.ciphertextPath(organizationId, documentId);

@@ -3,8 +3,7 @@
 
 import type { IncomingMessage } from 'node:http';
 import { is } from '../../../public/common/shapes.js';
-import { parseJson } from '../../../public/common/text.js';
-import { readBody } from '../../common/http.js';
+import { parseBody, readBody } from '../../common/http.js';
 import { demand } from '../../common/refusal.js';
 import { type Route, route, withStatus } from '../../http/route.js';
 import type { WoventMesh } from '../mesh-coordinator.js';
@@ -19,8 +18,8 @@ const row = { otherMethods: 'pass', guards: [], private: true } as const;
 const failure = (status: number, error: string) => withStatus(status, { error });
 
 async function objectBody(request: IncomingMessage, limit: number) {
-  const text = (await readBody(request, limit, 'Worker message too large')).toString();
-  return demand(is.fields, parseJson(text), 400, 'Valid JSON object required');
+  const body = parseBody(await readBody(request, limit, 'Worker message too large'));
+  return demand(is.fields, body, 400, 'Valid JSON object required');
 }
 
 export function createMeshRoutes(mesh: WoventMesh): readonly Route[] {

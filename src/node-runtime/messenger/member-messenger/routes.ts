@@ -1,8 +1,7 @@
 import type { IncomingMessage } from 'node:http';
-import { parseJson } from '../../../public/common/text.js';
 import { DEVICE_BODY_BYTES, MESSAGE_BODY_BYTES } from '../../../public/messenger/message-format.js';
 import type { VaultPrincipal } from '../../accounts/auth-service/principals.js';
-import { readBody } from '../../common/http.js';
+import { parseBody, readBody } from '../../common/http.js';
 import { refusal } from '../../common/refusal.js';
 import { type Call, guard, type Method, type Route, route, withStatus } from '../../http/route.js';
 import type { MessengerStore } from './store.js';
@@ -16,7 +15,7 @@ const MESSAGES = ['/messages', '/messages/{id}'];
 
 async function bodyOf(request: IncomingMessage, limit: number): Promise<unknown> {
   const bytes = await readBody(request, limit, 'Encrypted message exceeds request limit');
-  const body = parseJson(bytes.toString('utf8'));
+  const body = parseBody(bytes);
   if (body === undefined) throw refusal(400, 'Invalid encrypted messenger JSON');
   return body;
 }

@@ -2,12 +2,9 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
-import { UPLOADS_AT_ONCE } from '../../node-runtime/common/http.js';
-import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
 import { MOST_UNANSWERED } from '../../node-runtime/http/http-router.js';
-import { ANSWERS_AT_ONCE } from '../../node-runtime/http/long-answers.js';
+import { MOST_PLACES } from '../../node-runtime/http/places.js';
 import { guard, route } from '../../node-runtime/http/route.js';
 import { serveRow } from '../support/route-table.js';
 import { until } from '../support/until.js';
@@ -47,21 +44,21 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   };
   // Many requests can come over one connection, and are answered one after another.
   await open(MOST_UNANSWERED);
-  for (let count = 0; count <= 2 * ANSWERS_AT_ONCE; count += 1) await open(1);
-  await until(() => made.get('Ada') === ANSWERS_AT_ONCE);
+  for (let count = 0; count <= 2 * MOST_PLACES; count += 1) await open(1);
+  await until(() => made.get('Ada') === MOST_PLACES);
 
   const headers = { authorization: 'Ben' };
   const answer = await fetch(`http://127.0.0.1:${port}/api/long`, { headers });
   assert.equal(((await answer.json()) as string).length, LONG.length);
-  assert.equal(made.get('Ada'), ANSWERS_AT_ONCE);
+  assert.equal(made.get('Ada'), MOST_PLACES);
 
   // Who leaves while they wait gets none made.
-  const waiting = ANSWERS_AT_ONCE + 2;
+  const waiting = MOST_PLACES + 2;
   sockets[waiting]?.destroy();
   await until(() => connections[waiting]?.destroyed);
   // A phone that has fallen asleep makes room for the next after a while.
   for (const connection of connections) if (connection.timeout) connection.emit('timeout');
-  await until(() => made.get('Ada') === 2 * ANSWERS_AT_ONCE);
+  await until(() => made.get('Ada') === 2 * MOST_PLACES);
 
   // Who was signed out while waiting gets nothing more.
   isWelcome = false;
@@ -69,7 +66,7 @@ test('whoever asks for long answers and reads none has only a few made, and hold
   assert.ok(last);
   for (const socket of sockets) socket.destroy();
   await once(last.resume(), 'data');
-  assert.deepEqual(Object.fromEntries(made), { Ada: 2 * ANSWERS_AT_ONCE, Ben: 1 });
+  assert.deepEqual(Object.fromEntries(made), { Ada: 2 * MOST_PLACES, Ben: 1 });
   last.destroy();
   await handler.settled();
 });
@@ -94,55 +91,6 @@ test('a connection with hundreds of requests that wait for their answers is ende
   assert.ok(served <= MOST_UNANSWERED, `${served} served`);
 });
 
-test('between the quick requests of one person the node takes up those of others', async (t) => {
-  let served = 0;
-  const serve = (): number => {
-    const end = performance.now() + 1;
-    while (performance.now() < end);
-    served += 1;
-    return served;
-  };
-  const row = route({
-    path: '/api/quick',
-    methods: ['GET', 'POST'],
-    otherMethods: 'pass',
-    guards: [],
-    serve,
-  });
-  const { server, port } = await serveRow(t, row);
-
-  let connected = 0;
-  server.on('connection', () => {
-    connected += 1;
-  });
-  const sockets = await Promise.all(
-    Array.from({ length: 5 * ANSWERS_AT_ONCE }, async () => {
-      const socket = connect(port, '127.0.0.1');
-      await once(socket, 'connect');
-      return socket;
-    }),
-  );
-  await until(() => connected === sockets.length);
-  const headers = 'host: node\r\nauthorization: Ada\r\ncontent-length: 0\r\n\r\n';
-  const ask = (method: string) => (socket: Socket) =>
-    socket.write(`${method} /api/quick HTTP/1.1\r\n${headers}`);
-  const withLock = createQueueLock();
-  for (const [what, most, begin] of [
-    ['answers', ANSWERS_AT_ONCE, ask('GET')],
-    ['changes', UPLOADS_AT_ONCE, ask('POST')],
-    ['holders of a lock', 1, () => void withLock('', async () => serve())],
-  ] as const) {
-    served = 0;
-    sockets.forEach(begin);
-    while (served < sockets.length) {
-      const before = served;
-      await setImmediate();
-      assert.ok(served - before <= most, `${served - before} ${what} in one turn`);
-    }
-  }
-  for (const socket of sockets) socket.destroy();
-});
-
 test('newcomers don’t wait for each other, though all send the gateway’s one password', async (t) => {
   let waiting = 0;
   let goOn = (): void => undefined;
@@ -160,9 +108,9 @@ test('newcomers don’t wait for each other, though all send the gateway’s one
       return 'done';
     },
   });
-  const { port } = await serveRow(t, row);
+  const { port } = await serveRow(t, row, { signedInUserId: async () => '' });
   const headers = { authorization: `Basic ${btoa('newcomer:club')}` };
-  const calls = Array.from({ length: UPLOADS_AT_ONCE + 1 }, () =>
+  const calls = Array.from({ length: MOST_PLACES + 1 }, () =>
     fetch(`http://127.0.0.1:${port}/api/register`, { method: 'POST', headers }),
   );
   await until(() => waiting === calls.length);
