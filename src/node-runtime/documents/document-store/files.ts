@@ -45,7 +45,7 @@ export function openDocumentFiles(root: string): DocumentFiles {
   const files: DocumentFiles = {
     readIndex: async (organizationId) => (await indexOf(organizationId).read()) ?? [],
     writeIndex: (organizationId, entries) =>
-      indexOf(organizationId).replace(indexText(entries), entries),
+      indexOf(organizationId).replace([indexText(entries)], entries),
     ciphertextPath: (organizationId, documentId) => pathOf(organizationId, `${documentId}.wvn`),
     async addDocument(organizationId, documentId, ciphertext, entries) {
       const path = files.ciphertextPath(organizationId, documentId);
