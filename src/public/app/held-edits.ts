@@ -34,7 +34,7 @@ function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
     return edit.deleted ? '' : 'This has been deleted since. It comes back with your change.';
   }
   if (edit.deleted) return 'Somebody has written here since, and will be asked about it.';
-  return 'Somebody has written here since. Both are kept. Where it is the same line, you will be asked which one is right.';
+  return 'Somebody has written here since. Both are kept.';
 }
 
 /** Which template a form was made of shows in the names of its fields. */

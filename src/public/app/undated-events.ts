@@ -19,7 +19,6 @@ export function undatedEvents(events: readonly MaterializedRecord[], today: stri
     ? null
     : html`<section class="panel stack tight">
         <h3>Without a date (${undated.length})</h3>
-        <p class="muted">The calendar shows these once you have given them a date.</p>
         <ul class="rows">${undated.map((event) => renderRow(event, today))}</ul>
       </section>`;
 }

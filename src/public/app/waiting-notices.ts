@@ -5,9 +5,8 @@ import type { Page, Say } from '../ui/page.js';
 import type { PageModules } from './modules.js';
 import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
-/** What goes to the node by a way of its own arrives all the same. */
-const NOT_SEEN =
-  'Until then, nobody else sees what you write here, except for chats, uploaded files and protected records.';
+/** Chats, uploaded files and protected records arrive all the same: they go to the node by ways of their own. */
+const NOT_SEEN = 'Until then, nobody else sees your changes.';
 
 const NOTICES: readonly (readonly [kind: WaitingKind, text: (count: number) => string])[] = [
   [

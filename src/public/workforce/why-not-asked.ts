@@ -200,7 +200,8 @@ export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<
   }
 }
 
-export const BEGINS_LATER = 'Start it afterwards, under “Scheduled AI work”.';
+/** Behind the notice that an assignment is stored. */
+export const BEGINS_LATER = 'Start it under “Scheduled AI work”.';
 
 export const ONLY_QUOTED =
   'No language model is set up, so AI employees can only quote what they were taught. To have them write texts too, type this in Wovent’s folder, on the computer that runs it: npm run setup -- model';

@@ -12,7 +12,7 @@ const CONTENT = html`<p class="muted">
     Enter the one-time verification code delivered to your registered email. Your organization
     memberships and encrypted data remain unchanged. Codes expire and cannot be reused.
   </p>
-  <p>Ask whoever runs Wovent’s node for the code (docs/accounts.md).</p>
+  <p>Ask whoever runs Wovent’s node for the code.</p>
   <form class="stack">
     <label class="field">
       <span>Email</span>

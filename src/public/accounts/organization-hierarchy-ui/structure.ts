@@ -71,19 +71,17 @@ const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Marku
   </div>`;
 };
 
-/** An open request blocks every other one, which its owner has to know before they ask. */
 const parentRequest = (
   owned: readonly OrganizationView[],
   open: PendingLink | undefined,
 ): Markup => html`<form class="stack">
   <h3>Request a parent relationship</h3>
-  <p class="muted">
-    ${
-      open
-        ? html`Your request to ${nameOf(open.exchange.to)} is still open, and you can’t ask anybody else before its owner has answered. Wovent doesn’t notify them, so ask them to open “Organization hierarchy & VESK” and answer.`
-        : 'You can’t take a request back.'
-    }
-  </p>
+  ${
+    open &&
+    html`<p class="muted">
+      Your request to ${nameOf(open.exchange.to)} is still open, and you can’t ask anybody else before its owner has answered. Wovent doesn’t notify them, so ask them to open “Organization hierarchy & VESK” and answer.
+    </p>`
+  }
   <div class="stack choice-or-id">
     ${choiceOrId({
       name: 'parentOrganizationId',
@@ -93,6 +91,7 @@ const parentRequest = (
       placeholder: "Paste the proposed parent's organization ID",
     })}
   </div>
+  ${!open && html`<p class="muted">You can’t take a request back.</p>`}
   <div class="cluster">${submitButton('request-parent', 'Request parent link')}</div>
 </form>`;
 

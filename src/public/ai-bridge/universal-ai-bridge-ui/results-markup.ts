@@ -19,10 +19,9 @@ const output = (text: string): Markup => html`<div class="output" tabindex="0">$
 const CUT_OFF = html`<p class="muted" data-icon="warning">The AI service stopped before the end of this answer.</p>`;
 
 /** Nothing keeps what a provider has answered, and phones load a page again that was out of sight for a while. */
-const PASSING =
-  'This answer isn’t kept. Save or copy it before you ask again, or close or reload Wovent.';
+const PASSING = 'This answer isn’t kept. Save or copy it before you go on.';
 const NOBODY_ASKED =
-  'Saving asks nobody for a review, not even Corra. Tell whoever is to do it. You can read saved drafts under “Notes & documents”.';
+  'Nobody is notified: tell them yourself. Saved drafts stand under “Notes & documents”.';
 
 const fold = (summary: string, text: string, isCutOff = false): Markup =>
   html`<details class="fold"><summary>${summary}</summary>${output(text)}${isCutOff && CUT_OFF}</details>`;

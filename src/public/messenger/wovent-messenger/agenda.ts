@@ -78,7 +78,7 @@ export function renderAgenda(workspace: LocalWorkspace, isFolded: boolean): Mark
         </label>
         <label class="field"><span>Date</span><input type="date" name="date" ${FOUR_DIGIT_YEAR} required /></label>
         <label class="field"><span>Time</span><input type="time" name="time" required /></label>
-        <p class="muted">Up to ${MOST_PARTICIPANTS} people can take part. The time is by your clock. Members in other time zones see the same time, so name your city in the title.</p>
+        <p class="muted">Up to ${MOST_PARTICIPANTS} people can take part.</p>
         <button>Schedule encrypted organization meeting</button>
       </form>
     </details>

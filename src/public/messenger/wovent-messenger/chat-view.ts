@@ -111,6 +111,7 @@ function thread(
   if (!session || !shown || shown.messages.length === 0) {
     return html`<p class="empty" data-icon="messenger">
       Your encrypted messages will appear here. Offline messages are queued until a relay is reachable.
+      ${shown && 'Nobody is alerted to new messages.'}
     </p>`;
   }
   // Earlier messages are not news, so they aren't read out as such.
@@ -183,7 +184,6 @@ export function renderChat(chat: Chat): Markup {
         </details>
         <h2 id="inboxTitle">Inbox &amp; conversations (${rows.length})</h2>
         ${list}
-        <p class="muted">Nobody is alerted to new messages.</p>
       </div>
       <section class="chat-pane ${!shown && 'idle'}" aria-labelledby="chatTitle">
         <h2 id="chatTitle" class="truncate" tabindex="-1">${session && shown ? conversationLabel(session, shown) : 'Select a conversation'}</h2>

@@ -85,7 +85,7 @@ export const reportsSection = (
             No reports created yet. Generate your first briefing from synchronized organization records.
           </p>`
     }
-    <p class="muted">New briefings wait here. To come back, ${wayToReports()}.</p>
+    <p class="muted">To come back here, ${wayToReports()}.</p>
   </section>`;
 
 /** The sections of which a report counts all records, with the names of their counts. */

@@ -2,6 +2,7 @@
 
 import { isOwnerOrAdmin, type Role } from '../../common/roles.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { ALL_CAN_READ } from '../../workforce/read-text.js';
 
 const REPORT = 'Give me today’s report';
 const FOR_MANAGERS = ['What is the status of our work?', REPORT];
@@ -15,10 +16,7 @@ const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
 
 export const examplesFor = (role: Role | ''): Markup => {
   const examples = role === '' ? [] : EXAMPLES[role];
-  return html`${
-    isOwnerOrAdmin(role) &&
-    html`<p class="muted">Every member of this organization can read what you ask VESK, and its answers.</p>`
-  }
+  return html`${isOwnerOrAdmin(role) && html`<p class="muted">${ALL_CAN_READ}</p>`}
   ${
     examples.length > 0 &&
     html`<p class="muted">You can ask, for example:</p>

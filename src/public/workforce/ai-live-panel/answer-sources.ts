@@ -25,7 +25,7 @@ export function quotesRemain(panel: Workbench, log: MaterializedRecord): Markup 
   const wrong = [...new Set(places)].filter(Boolean);
   return (
     wrong.length > 0 &&
-    html`<p class="muted">Rejecting this answer doesn’t change what was taught. If a quote is wrong or outdated, reject ${wrong.join(' or ')}.</p>`
+    html`<p class="muted">If a quote is wrong or outdated, reject ${wrong.join(' or ')} as well.</p>`
   );
 }
 

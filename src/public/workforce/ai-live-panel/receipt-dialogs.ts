@@ -210,7 +210,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
     form(
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
-        ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'The work then stands under “Tasks”. Nobody is notified, so tell them.' })}
+        ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'Nobody is notified: tell them yourself.' })}
       </div>`,
       textField('Work title', 'title', {
         value: `Follow up reviewed ${creditOf(log).employee || 'AI'} result`,
@@ -225,7 +225,6 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
         hint: TASK_HINT,
         rows: 7,
       }),
-      html`<p class="muted">${BEGINS_LATER}</p>`,
       caution(
         'An assignment will be synchronized. External actions remain subject to separate authenticated node grants and human approval.',
       ),
@@ -270,6 +269,10 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     };
-    return panel.save(dialog, ['ai-assignment', recordId, assignment], notice);
+    return panel.save(
+      dialog,
+      ['ai-assignment', recordId, assignment],
+      `${notice}. ${BEGINS_LATER}`,
+    );
   });
 }

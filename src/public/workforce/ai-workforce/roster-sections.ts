@@ -125,11 +125,10 @@ function cardButtons(employee: MaterializedRecord, standing: Standing): CardButt
   const profile = directoryPreset(textOf(values.templateId));
   const button = (label: string, attributes: Markup, own?: typeof step): CardButton => {
     const isNext = own === step;
-    // Every employee that can work has this button, and a page full of prominent ones has none.
-    const look = isNext ? (step === 'run' ? '' : 'primary') : 'quiet';
     return {
       isNext,
-      markup: html`<button type="button" class="${look}" ${attributes} aria-label="${label}: ${nameOf(employee)}">${label}</button>`,
+      // Not a main button: every employee has one, and a page full of main buttons has none.
+      markup: html`<button type="button" class="${!isNext && 'quiet'}" ${attributes} aria-label="${label}: ${nameOf(employee)}">${label}</button>`,
     };
   };
   return [

@@ -161,8 +161,6 @@ function employeeRecordDialog(
   kind: {
     readonly title: string;
     readonly fields: readonly Markup[];
-    /** What the member would otherwise wait for in vain. */
-    readonly note: string;
     readonly button: string;
     readonly type: 'ai-knowledge' | 'ai-assignment';
     readonly values: (data: FormData) => object;
@@ -180,7 +178,6 @@ function employeeRecordDialog(
     form(
       choiceField('Employee', 'employeeId', choices, { chosen, isGiven: true }),
       kind.fields,
-      html`<p class="muted">${kind.note}</p>`,
       actions(submitButton(kind.button)),
     ),
   );
@@ -206,8 +203,8 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
         required: true,
         max: 1400,
       }),
+      html`<p class="muted">AI employees can’t open sources. Teach them with “Train”.</p>`,
     ],
-    note: 'AI employees can’t open sources. Teach them with “Train”.',
     button: 'Submit for review',
     type: 'ai-knowledge',
     values(data) {
@@ -233,7 +230,6 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
         rows: 6,
       }),
     ],
-    note: BEGINS_LATER,
     button: 'Create assignment',
     type: 'ai-assignment',
     values: (data) => ({
@@ -242,6 +238,6 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     }),
-    notice: 'Assignment synchronized; execution node must be connected',
+    notice: `Assignment synchronized; execution node must be connected. ${BEGINS_LATER}`,
     draft: 'assignment',
   });

@@ -84,7 +84,8 @@ test('while older changes wait, every page and every “Saved” says that nobod
   );
 
   const beside = await openBeside(page.context(), node.address, editor);
-  const review = { name: 'Look at it' };
+  // The overview says it in a panel of its own, and then the line above it isn't there.
+  const review = { name: /^(Look at it|Review held offline edits)$/ };
   const reapply = { name: 'Reapply reviewed offline changes' };
   for (const window of [page, beside]) {
     window.on('dialog', (question) => void question.accept());

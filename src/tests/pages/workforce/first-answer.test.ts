@@ -86,7 +86,7 @@ test('on a phone, an owner goes from an empty organization to a reviewed answer 
   );
   // The approved answer is the manager's first source.
   await eventually(
-    () => cardOf(page, 'VESK').locator('.primary').allTextContents(),
+    () => cardOf(page, 'VESK').locator('button:not(.quiet)').allTextContents(),
     ['Node permissions'],
   );
 
