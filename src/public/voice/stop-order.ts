@@ -9,8 +9,8 @@ import { textOf } from '../common/text.js';
 import { HELPING_VERB, OTHER_ORDER, QUESTION_WORD } from './request-words.js';
 import { NAME_SPELLINGS } from './vesk-name.js';
 
-/** VESK can end all that it does by itself, and its speech, but no single piece of work. */
-export type StopOrder = 'everything' | 'one thing' | 'speech';
+/** VESK can end all that it does by itself, and its speech. Whoever names one thing gets an answer like any other. */
+export type StopOrder = 'everything' | 'speech';
 
 const oneOf = (...phrases: readonly string[]): string => `(?:${phrases.join('|')})`;
 
@@ -26,7 +26,7 @@ const PERIOD =
 /** An order ends where the text does, or before a time or a reason. */
 const END = `(?= (?:$|${oneOf(
   ASIDE,
-  'here|there|at the moment|all the time|anymore|again|until|till|before|because|since|as|or|if|dont',
+  'here|there|at the moment|all the time|anymore|again|until|till|before|because|since|as|or|dont',
   `for (?:now|today|tonight|good)|${PERIOD}`,
   'i|im|ive|ill|we|weve|you|he|she|it|its|they|thats|theres',
   `(?:the|my|our|this|that|there|some(?:body|one)) (?:\\S+ )?${HELPING_VERB}(?:nt)?`,
@@ -40,7 +40,7 @@ const STOP = oneOf(
   'call(?= (?:(?:it )?all|everything|the) (?:\\S+ ){0,2}off )',
   '(?:put|bring)(?= (?:\\S+ ){1,5}(?:on hold|on pause|to an? (?:halt|stop|end)) )',
 );
-/** They stop all of the work or nothing: "Freeze the budget" and "One page is enough" are no such orders. */
+/** They often mean something else, so only a request that begins with them, or names the monitoring, is an order. */
 const STOP_ALL = oneOf(
   '(?<= (?:want|need|make sure) .*)stopped|(?<= make sure .*)stops|freeze|end|terminate|drop|kill|hold(?! on)|interrupt|no more|do nothing',
   '(?:i|we) (?:dont|no longer) (?:want|need)(?= (?:any|more|these|those|(?:the |this |your )?monitoring) )',
@@ -73,25 +73,18 @@ const WATCHING =
   '(?:manag|look|watch|check|review|read|hir|bother|bugg|disturb|annoy|spy|spamm|fill)ing';
 const READING_ALOUD = 'reading(?: (?:it|this|that|the report|out|loud|aloud|to me|to us))*';
 
-const EXCEPT = '(?:except|apart from|other than|everything but)';
-
-/** What is to stop, by the words behind the order; the first that fits decides. */
+/** What is to stop, by the words behind the order; the first that fits decides, and for anything else it is none. */
 const OBJECTS: readonly (readonly [words: RegExp, object: StopOrder | null])[] = (
   [
     // "Stop everything from falling off the shelf".
     [' .*from \\S+ing ', null],
     [' (?:talking|speaking) ', 'speech'],
     [`(?: the)? (?:audio|voice|sound|speech|${READING_ALOUD})(?: off)?${END}`, 'speech'],
-    [` .*${EXCEPT} `, 'one thing'],
     [
       ' (?:.* )?(?:everything|monitoring|automatic|autonomous|continuous|workflows?) ',
       'everything',
     ],
     [`(?: ${ALL_WORK})*(?:${END}| ${WATCHING} )|(?: ${ALL_WORK})+ in `, 'everything'],
-    // "Stop at the bakery", "Cancel the picnic and draft a letter".
-    [` (?:at|by|in|on|over|off|near|to|for) | .* (?:and|then) ${OTHER_ORDER} `, null],
-    // "Stop the newsletter" and "Cancel Friday's practice", but not "Stop sign rules".
-    [` (?:${ALL_WORK}|tomorrows|\\S+days) `, 'one thing'],
   ] as const
 ).map(([words, object]) => [new RegExp(`^(?:${words})`), object]);
 
@@ -155,10 +148,7 @@ function meaningOf(words: string, order: RegExpExecArray): StopOrder | null {
   if (stop && isAddressed && question.test(behind)) return 'everything';
   const object = OBJECTS.find(([pattern]) => pattern.test(behind))?.[1] ?? null;
   if (object === null || NO_ORDER.test(before)) return null;
-  if (isAddressed) {
-    if (object === 'one thing') return stop ? object : null;
-    return quiet ? 'speech' : object;
-  }
+  if (isAddressed) return quiet ? 'speech' : object;
   // "We are on holiday, so stop everything", but neither "When does everything stop?" nor "We had to cancel
   // everything, write to the members".
   const isOrder =
@@ -192,10 +182,7 @@ function setsStopApart(request: unknown): boolean {
   return Boolean(last && mark === '?' && isClear);
 }
 
-const BEGINNING = new RegExp(
-  `^.*?\\bsto+p+\\b.*?(?=(?:[.,:;!?\u2013\u2014]| -)(?! ${EXCEPT}\\b)|$)`,
-  'isu',
-);
+const BEGINNING = /^.*?\bsto+p+\b.*?(?=[.,:;!?\u2013\u2014]| -|$)/isu;
 
 /** "Stop, wrong club" and "Stop that: nobody needs it". Any reason can stand behind the mark. */
 function beginsWithStop(request: unknown): boolean {
@@ -209,7 +196,7 @@ export function stopIn(request: unknown): StopOrder | null {
   if (words.length > MAX_LENGTH) return null;
   const orders = [...words.matchAll(ORDER)].map((order) => meaningOf(words, order));
   if (orders.includes('everything') || setsStopApart(request)) return 'everything';
-  // "Stop, be quiet" and "Stop, cancel the letter" say themselves what is to end.
+  // "Stop, be quiet" says itself what is to end.
   const saysMore = orders.slice(1).some(Boolean);
   return !saysMore && beginsWithStop(request) ? 'everything' : (orders.find(Boolean) ?? null);
 }

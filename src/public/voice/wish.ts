@@ -2,7 +2,7 @@
 
 import { plain } from './organization-names.js';
 import { ADDRESS, isQuestion } from './request-words.js';
-import { stopIn } from './stop-order.js';
+import { mayMeanStop, stopIn } from './stop-order.js';
 import { classifyVESKManagerIntent } from './vesk-manager-intent.js';
 import { asksForReport } from './vesk-voice-routing.js';
 
@@ -28,6 +28,8 @@ export function wishOf(request: string): Wish {
   const intent = classifyVESKManagerIntent(request.replaceAll(/\bmissions\b/gi, 'mission'));
   if (intent === 'status' && ABOUT_WORK.test(request)) return intent;
   if (intent === 'monitor' && !isQuestion(request)) return intent;
-  const isBriefing = asksForReport(request) && !WANTS_NO_BRIEFING.test(plain(request));
+  // "Cancel the morning briefing" wants none either.
+  const isBriefing =
+    asksForReport(request) && !WANTS_NO_BRIEFING.test(plain(request)) && !mayMeanStop(request);
   return isBriefing && (intent !== 'work' || isQuestion(request)) ? 'report' : 'answer';
 }

@@ -90,10 +90,10 @@ function newerLessons(
   const known = lessonsBehind(roster, work);
   const others = roster.training.filter((each) => isInForce(each) && !known.includes(each));
   const asked = stemsOf(textOf(work.question));
-  // Approved answers that VESK was taught can rest on several lessons, of which the question is about one.
-  const isAsked = (lesson: Lesson): boolean =>
-    [...stemsOf(textOfLesson(lesson))].some((stem) => asked.has(stem));
-  const newest = known.filter(isAsked).flatMap((older) => {
+  const newest = known.flatMap((older) => {
+    const matter = [...stemsOf(textOfLesson(older))].filter((stem) => asked.has(stem));
+    // Approved answers that VESK was taught can rest on several lessons, of which the question is about one.
+    if (matter.length === 0) return [];
     const title = [...stemsOf(textOf(older.values.title))];
     const subject = title.filter((stem) => asked.has(stem));
     // A newer lesson on the Pilates course says nothing to whoever asks for the yoga course. This also leaves
@@ -101,7 +101,9 @@ function newerLessons(
     function isOnIt(lesson: Lesson): boolean {
       const text = textOfLesson(lesson).toLowerCase();
       const has = (stem: string): boolean => text.includes(stem);
-      return subject.length > 0 ? subject.every(has) : title.some(has);
+      if (subject.length > 0) return subject.every(has);
+      // "House rules" may say what the bread costs, and "Prices" says it in one word more or less.
+      return matter.every(has) || title.some(has);
     }
     const newer = others.filter((each) => taughtAt(each) > taughtAt(older) && isOnIt(each));
     return byLikeness(older, newer)

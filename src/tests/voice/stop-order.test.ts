@@ -39,6 +39,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'I don’t want monitoring anymore',
     'Please don’t monitor us anymore',
     'Stop working on the newsletter and on everything else',
+    'Stop everything, except the newsletter',
     // A reason before the order, or behind it.
     'we’re on holiday stop everything',
     'Stop, the numbers are wrong!',
@@ -61,19 +62,6 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'Please stop. My daughter pressed something.',
     'Can you hear me? Cancel everything!',
   ],
-  'one thing': [
-    'Cancel the order',
-    'no wait cancel my last request',
-    'cancel the last thing i asked for',
-    'cancel tomorrow’s practice',
-    'stop the timer reminder email',
-    'Stop working on the newsletter',
-    'Stop sending letters to Mr Smith',
-    'can you turn the light off in the hall',
-    'stop everything except the newsletter',
-    'Stop everything, except the newsletter',
-    'Stop our letters, the budget is gone',
-  ],
   speech: [
     'can you stop talking for a minute',
     'okay okay stop reading that out please',
@@ -86,6 +74,12 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
   'no order': [
     '',
     'please',
+    // VESK can end no single piece of work, and no appointment.
+    'no wait cancel my last request',
+    'cancel tomorrow’s practice',
+    'Stop working on the newsletter',
+    'can you turn the light off in the hall',
+    'Stop our letters, the budget is gone',
     'dont stop please keep going',
     'i don’t want you to stop',
     'i never said stop',
@@ -106,6 +100,7 @@ const REQUESTS: Readonly<Record<StopOrder | 'no order', readonly string[]>> = {
     'we had to cancel everything because of the storm write a message to the members',
     'I need a summary of the budget. One page is enough.',
     'Enough chairs for 40 people?',
+    'It’s enough if you buy two',
     'What can we tell the neighbours? The noise has to stop.',
     'Could you write a poem? End it with a joke.',
     'Write a poem. End it with a joke.',

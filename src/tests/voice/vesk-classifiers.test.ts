@@ -84,6 +84,7 @@ test('what is no stop, switch of the monitoring, status or briefing gets an answ
     ['VESK, that\u2019s enough', 'stop'],
     ['Who has hired them all? Stop everything!', 'stop'],
     ['Cancel the order', 'answer'],
+    ['Cancel the morning briefing', 'answer'],
     ['How are the missions going?', 'status'],
     ['What is our mission?', 'answer'],
     ['Show me the employee handbook', 'answer'],

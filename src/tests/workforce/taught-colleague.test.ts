@@ -62,10 +62,12 @@ test('an answer that rests on an older lesson names the newer one on the same ma
   );
   const changed = lesson('new', 'Yoga 2027', 'The yoga course costs $99 a month.', 2027);
   const between = lesson('between', 'Yoga 2026', 'The yoga course costs $97 a month.', 2026);
+  const rules = 'Shoes stay at the door. The yoga course costs $95 a month.';
   const NEWER = 'Kim has a newer lesson on this: “Yoga 2027”.';
   for (const [others, cited, line] of [
     [[between, changed], 'yoga', NEWER],
     [[between, changed, ...keys], 'second', NEWER],
+    [[lesson('rules', 'House rules', rules, 2025), changed], 'rules', NEWER],
     [[changed], 'new', ''],
     [[{ ...changed, values: { ...changed.values, reviewState: 'pending' } }], 'yoga', ''],
     [[lesson('old', 'Yoga 2024', 'The yoga course costs $90 a month.', 2024)], 'yoga', ''],

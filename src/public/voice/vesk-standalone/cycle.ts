@@ -129,6 +129,7 @@ export function createVoiceCycle(
     organizations: () => session.state().organizations,
     organization: () => session.state().organization,
     originOf: typed.originOf,
+    field: typed.field,
     holds: typed.holds,
     putBack: (reply, { request, begunIn }) => typed.replace(reply, request, begunIn),
     async holdBack({ request, isSpoken }) {

@@ -32,6 +32,7 @@ export function createTypedRequest(session: HudSession) {
   field.addEventListener('input', keep);
 
   return {
+    field,
     holds,
     originOf: (request: string): Organization | null => (holds(request) ? origin : null),
 

@@ -176,6 +176,7 @@ export function beginVisit(
     organization: present,
     // What was typed stays in its own organization.
     originOf: present,
+    field: message,
     holds: (request) => message.value === request,
     putBack: (reply, { request }) => kept.replace(reply, request),
     holdBack({ request }) {
@@ -286,6 +287,7 @@ export function beginVisit(
         conversation.giveUp();
         say(NOT_SENT, 'failure');
       }
+      conversation.follow();
       showOrganization();
       return true;
     },

@@ -414,8 +414,8 @@ test('everyday words stop everything while VESK speaks, without a spoken report'
     await page.locator('#askText').fill(request);
     await press('Ask VESK');
   };
-  await type('Cancel the order');
-  await shows(page, 'replyNote', 'Nothing was stopped.');
+  await type('Mute the sound');
+  await shows(page, 'replyNote', 'VESK’s work goes on.');
   await shows(page, 'veskReply', /management enabled\.$/);
   const held = await holdReply(page, /execute$/);
   await isListening();

@@ -172,11 +172,13 @@ test('whose week is over is said where they are missed, with what was not done',
     dueAt: new Date(Date.now() - 86_400_000).toISOString(),
     completedAt: new Date().toISOString(),
     error: 'VESK node is not enrolled for this organization, employee and permission',
+    errorCode: 'AI_GRANT_MISSING',
   };
   const tooLarge = {
     ...job,
     id: 'other',
     error: 'VESK CPU inference cannot allocate sufficient RAM',
+    errorCode: 'VESK_MODEL_RAM',
   };
   await page.route('**/jobs', (route) => route.fulfill({ json: { items: [job, tooLarge] } }));
   await write(

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { REFUSAL_HEADER } from '../../../public/common/refusal-codes.js';
 import { startTestNode } from '../../support/node.js';
 import { sharedBrowser } from '../support/browser.js';
 import { noticed } from '../support/notices.js';
@@ -60,7 +61,11 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const requests: unknown[] = [];
   const answers = [
     { status: 403, json: { error: 'VESK_MANAGER: Stopped by the owner' } },
-    { status: 403, json: { error: 'VESK manager requires the owner-local node' } },
+    {
+      status: 403,
+      json: { error: 'VESK manager requires the owner-local node' },
+      headers: { [REFUSAL_HEADER]: 'OWNER_LOCAL_ONLY' },
+    },
     { status: 202, json: { manager: { organizationId: 'another' } } },
     {
       status: 202,
