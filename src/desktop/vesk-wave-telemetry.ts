@@ -31,15 +31,6 @@ interface OwnerState {
   readonly age_s: number;
 }
 
-export interface MeterRecord {
-  readonly schema: string;
-  readonly monotonic_ms: number;
-  readonly owner: OwnerState | null;
-  readonly capture: MeterSide;
-  readonly output: MeterSide;
-  readonly receivedAt: number;
-}
-
 const rounded = (value: number, decimals: number): number => Number(value.toFixed(decimals));
 
 function createSide(now: () => number) {
@@ -116,7 +107,7 @@ export function createWaveTelemetry(healthFile: string, now = () => performance.
     hasPeaks: (): boolean => capture.read().online || output.read().online,
     /** Why the health file could not be read; a missing one is no fault. */
     issue: owner.issue,
-    record: (): MeterRecord => ({
+    record: () => ({
       schema: PEAKS_SCHEMA,
       monotonic_ms: Math.round(now()),
       owner: owner.read(),
@@ -128,3 +119,4 @@ export function createWaveTelemetry(healthFile: string, now = () => performance.
 }
 
 export type WaveTelemetry = ReturnType<typeof createWaveTelemetry>;
+export type MeterRecord = ReturnType<WaveTelemetry['record']>;

@@ -69,11 +69,9 @@ export function makeOrganizationHierarchyUI({
   const dialog = createDialog('hierarchyDialog', { emptiesOnClose: true });
   /** What the dialog shows of the organizations around the open one. */
   let shown: HierarchySnapshot | null = null;
-  const linked = () => shown?.children ?? [];
-  const blueprint = createBlueprintImport(dialog, request, () => ({
-    owned: organizations().filter(({ role }) => role === 'owner'),
-    linked: linked(),
-  }));
+  const blueprint = createBlueprintImport(dialog, request, () =>
+    organizations().filter(({ role }) => role === 'owner'),
+  );
   /** The organization that the dialog was opened on. */
   let openId = '';
   let drawings = 0;
@@ -163,7 +161,7 @@ export function makeOrganizationHierarchyUI({
         await redraw(id);
       },
       'unlink-child': async (childId) => {
-        const name = linked().find((child) => child.id === childId)?.name ?? '';
+        const name = shown?.children.find((child) => child.id === childId)?.name ?? '';
         if (!confirm(unlinkChildQuestion(name))) return;
         await request(`/api/orgs/${childId}/hierarchy/parent`, 'DELETE');
         await refresh();

@@ -13,7 +13,7 @@ import { rememberMember } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
 import { createNarrator } from '../voice/narration.js';
 import { connect, disconnect, pasteKey, refresh } from './universal-ai-bridge-ui/connections.js';
-import { COORDINATION_BOX, isField, remember, setField } from './universal-ai-bridge-ui/draft.js';
+import { COORDINATION_BOX, isField, remember, setField } from './universal-ai-bridge-ui/entries.js';
 import { pageMarkup } from './universal-ai-bridge-ui/page-markup.js';
 import { coordinate, hearBriefing, run } from './universal-ai-bridge-ui/requests.js';
 import { save, saveCombinedDraft, saveProposal } from './universal-ai-bridge-ui/saving.js';
@@ -114,7 +114,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
 
   function rememberInput({ target }: Event): void {
     if (!isField(target) || !target.closest('.bridge')) return;
-    remember(state.draft, target);
+    remember(state.entries, target);
     if (target.id === 'bridgePrompt') {
       const typed = target.value === '' ? {} : { bridgePrompt: target.value };
       state.request?.keep({ typed, before: {} });
@@ -126,7 +126,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     if (target.name === COORDINATION_BOX) {
       state.ticked[target.checked ? 'add' : 'delete'](target.value);
     } else if (target.checked && (target.id === 'bridgeShare' || target.id === 'bridgeVesk')) {
-      setField(state.draft, 'bridgeScope', 'organization');
+      setField(state.entries, 'bridgeScope', 'organization');
     }
   }
   document.addEventListener('input', rememberInput);
@@ -147,7 +147,7 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
       return pageMarkup(state, workspace, isWriter(roleIn(options.account(), workspace)));
     },
     /** The credential is never part of the markup, so its field is filled or emptied here. */
-    afterDraw: (): void => setField(state.draft, 'bridgeKey', state.draft.bridgeKey),
+    afterDraw: (): void => setField(state.entries, 'bridgeKey', state.entries.bridgeKey),
     refresh: refreshActive,
     clear: (): void => startOver(),
     reset: (): void => startOver(),

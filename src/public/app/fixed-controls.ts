@@ -4,14 +4,14 @@ import { setupWhatsAppComposer } from '../accounts/whatsapp-compose.js';
 import { messageOf } from '../common/text.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
-import { openMailDraft } from '../ui/leaving.js';
+import { openEmail } from '../ui/leaving.js';
 import type { Page } from '../ui/page.js';
 import type { PageModules } from './modules.js';
 
 function composeEmail(page: Page): void {
   const subject = `${page.workspace()?.name ?? 'Wovent'} — collaboration`;
   const body = 'Sent from Wovent\n\n';
-  openMailDraft(`mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`);
+  openEmail(`mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`);
 }
 
 export function wireFixedControls(page: Page, modules: PageModules): void {

@@ -3,14 +3,12 @@
 // every page says so, until the member has chosen.
 
 import { fieldsOf, textOrEmpty } from '../common/fields.js';
-import { isSameName, parseJson } from '../common/text.js';
+import { parseJson } from '../common/text.js';
 import type { Page } from '../ui/page.js';
 import type { PageStore } from '../workspace/store.js';
 
 /** The id of the organization in which each member works, by the member's id. */
 const KEY = 'wovent-working-in-v1';
-/** A longer name stands in the line alone, so that both buttons fit beside each other on a phone. */
-const LONGEST_ON_BUTTON = 20;
 
 interface FormerOrganization {
   /** The member has chosen the active organization. */
@@ -64,31 +62,17 @@ export function watchFormerOrganization(
         page.render();
       },
     };
+    // Whoever founded an organization before joining the one that was meant often has two of a name.
+    const here = `This is another organization, “${active.name}”.`;
     const former = store.workspaces().find(({ id }) => id === formerId);
     if (former) {
-      // Whoever founded an organization before joining the one that was meant often has two of a name.
-      const isNamesake = isSameName(former.name, active.name);
-      return {
-        text: isNamesake
-          ? `You were working in another organization named “${former.name}”. What you add here doesn’t appear there.`
-          : `You were working in “${former.name}”. This is “${active.name}”.`,
-        action: {
-          label:
-            isNamesake || former.name.length > LONGEST_ON_BUTTON
-              ? 'Go back there'
-              : `Back to ${former.name}`,
-          run: () => switchTo(formerId),
-        },
-        otherwise: stay,
-      };
+      const action = { label: 'Go back there', run: () => switchTo(formerId) };
+      return { text: `You were working in “${former.name}”. ${here}`, action, otherwise: stay };
     }
     const closed = store.otherWorkspaces().find(({ id }) => id === formerId);
-    const place =
-      closed && isSameName(closed.name, active.name)
-        ? 'another organization of that name'
-        : `“${active.name}”`;
+    const name = closed ? `“${closed.name}”` : 'The organization';
     return {
-      text: `${closed ? `“${closed.name}”` : 'The organization'}, where you were working, is no longer open to you. This is ${place}.`,
+      text: `${name}, where you were working, is no longer open to you. ${here}`,
       otherwise: stay,
     };
   });

@@ -1,7 +1,11 @@
 // Inviting people: a single-use code with its QR link, or a code that one address can redeem. The
 // node issues both; nothing here joins an organization or sends a mail.
 
-import { invitationQRPayload, isInvitationCode } from '../accounts/wovent-invitation.js';
+import {
+  invitationQRPayload,
+  isInvitationCode,
+  parseWoventInvitation,
+} from '../accounts/wovent-invitation.js';
 import { fieldsOf } from '../common/fields.js';
 import { type Advice, withAdviceFrom } from '../common/refusal-codes.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
@@ -10,12 +14,11 @@ import { whileDisabled } from '../ui/buttons.js';
 import { copyTextOf } from '../ui/clipboard.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
-import { openMailDraft } from '../ui/leaving.js';
+import { openEmail } from '../ui/leaving.js';
 import { isOnThisComputer } from '../ui/node-calls.js';
 import { isInDialog } from '../ui/occupied.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import { createDialogCode } from './invitations/dialog-code.js';
 
 const QR_MODULE_PIXELS = 5;
 
@@ -50,7 +53,7 @@ function readEmailInvitation(answer: unknown, recipientEmail: string): EmailInvi
   return { code, recipientEmail, organization: textOf(organization), role: textOf(role) };
 }
 
-function mailDraft({ code, organization, recipientEmail, role }: EmailInvitation): string {
+function emailTo({ code, organization, recipientEmail, role }: EmailInvitation): string {
   const subject = `Invitation to join ${organization} on Wovent`;
   const body = [
     `You have been invited to join ${organization} in Wovent as a ${role}.`,
@@ -78,8 +81,6 @@ export function createInvitations(page: Page): void {
   const sayOfEmail = lineWriter(byId('emailInvitationStatus', HTMLElement));
   const emailCodeBox = byId('emailInvitationCodeBox', HTMLTextAreaElement);
   const emailCopy = byId('emailInvitationCopy', HTMLButtonElement);
-  const dialogCode = createDialogCode(page);
-  let hasMailed = false;
 
   byId('invitationAddress', HTMLElement).textContent = location.origin;
   byId('invitationAddressNote', HTMLElement).hidden = isOnThisComputer();
@@ -130,7 +131,9 @@ export function createInvitations(page: Page): void {
     }
     const isSameMember = rememberMember(page);
     try {
-      const code = await dialogCode.obtain(workspace.id);
+      const { code: issued } = fieldsOf(await account.invite(workspace.id));
+      const code = parseWoventInvitation(issued);
+      if (!code) throw new Error('Invalid invitation issued by the organization service');
       empty();
       codeBox.value = code;
       await showQR(code);
@@ -176,14 +179,13 @@ export function createInvitations(page: Page): void {
       sayOfEmail(
         'Invitation created. Opening your email app does not send it; review and press Send there. Expires in 24 hours. Add Wovent’s address, which the draft lacks. If no draft has opened, copy the code below into an email of your own.',
       );
-      hasMailed = true;
       // The next address replaces this one, which tells until then whose code is shown. Somebody may be
       // typing it already, and would go on in the middle of it.
       if (emailAddress.value.trim() === email) {
         emailAddress.focus();
         emailAddress.select();
       }
-      openMailDraft(mailDraft(invitation));
+      openEmail(emailTo(invitation));
     } catch (error) {
       if (isSameMember()) sayOfEmail(withAdviceFrom(WHAT_HELPS, error), 'failure');
     }
@@ -195,21 +197,13 @@ export function createInvitations(page: Page): void {
     else page.toast('Copy the selected invitation manually', 'failure');
   }
 
-  /** Somebody may have scanned the QR code, unless the dialog was used for an email. */
-  function close(): void {
-    if (!qrImage.hidden && !hasMailed) dialogCode.give();
-    hasMailed = false;
-    empty();
-  }
-
-  whenClosed(dialog, close);
-  codeBox.addEventListener('copy', dialogCode.give);
+  whenClosed(dialog, empty);
   inviteButton.addEventListener('click', () => void invite());
   byId('invitationClose', HTMLButtonElement).addEventListener('click', () => dialog.close());
-  byId('invitationCopy', HTMLButtonElement).addEventListener('click', () => {
-    dialogCode.give();
-    void copyInvite(codeBox, 'Invitation copied');
-  });
+  byId('invitationCopy', HTMLButtonElement).addEventListener(
+    'click',
+    () => void copyInvite(codeBox, 'Invitation copied'),
+  );
   emailCopy.addEventListener(
     'click',
     () => void copyInvite(emailCodeBox, 'Email invitation code copied'),

@@ -6,7 +6,7 @@ import { isInDialog } from '../ui/occupied.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Editor, NOT_SAVED_YET } from './editor.js';
-import type { PageModules } from './modules.js';
+import type { ModuleName, ModuleTypes, PageModules } from './modules.js';
 
 /** Makes the function that is called whenever the member or the organization may have changed. */
 export function createDraftResumption(
@@ -24,60 +24,30 @@ export function createDraftResumption(
 ): () => Promise<void> {
   let isSameMember = (): boolean => false;
 
+  type Open<Result> = (id: string, more: string, date: string) => Result;
+  /** A dialog of a module, which has to be loaded first. */
+  const inModule =
+    <Name extends ModuleName>(name: Name, find: (module: ModuleTypes[Name]) => Open<unknown>) =>
+    async (...about: Parameters<Open<unknown>>) => {
+      const open = find(await modules.load(name));
+      return () => open(...about);
+    };
   /** By the kind of dialog with which a draft's place begins. */
-  const openers: Readonly<
-    Record<string, (...about: [string, string, string]) => Promise<() => void | Promise<void>>>
-  > = {
+  const openers: Readonly<Record<string, Open<Promise<() => unknown>>>> = {
     item: async (type, id, date) => () =>
       editor.openItem(type, id || undefined, date === '' ? {} : { date }),
-    async form(templateId, id) {
-      const { openForm } = await modules.load('workTools');
-      return () => openForm(templateId, id);
-    },
-    async template() {
-      const { openNewTemplate } = await modules.load('templateLibrary');
-      return openNewTemplate;
-    },
-    async lesson(employeeId) {
-      const { openTraining } = await modules.load('workforce');
-      return () => openTraining(employeeId);
-    },
-    async assignment(employeeId) {
-      const { openAssignment } = await modules.load('workforce');
-      return () => openAssignment(employeeId);
-    },
-    async reference(employeeId) {
-      const { openReference } = await modules.load('workforce');
-      return () => openReference(employeeId);
-    },
-    async hiring(profileId) {
-      const { openHiring } = await modules.load('workforce');
-      return () => openHiring(profileId);
-    },
-    async employee(employeeId) {
-      const { openEmployee } = await modules.load('workforce');
-      return () => openEmployee(employeeId);
-    },
-    async review(worklogId) {
-      const { openReview } = await modules.load('workforce');
-      return () => openReview(worklogId);
-    },
-    async assessment(worklogId) {
-      const { openAssessment } = await modules.load('workforce');
-      return () => openAssessment(worklogId);
-    },
-    async 'sheet-assessment'(worklogId) {
-      const { openSheetAssessment } = await modules.load('workforce');
-      return () => openSheetAssessment(worklogId);
-    },
-    async question(employeeId) {
-      const { openQuestion } = await modules.load('livePanel');
-      return () => openQuestion(employeeId);
-    },
-    async handoff(worklogId) {
-      const { openHandoff } = await modules.load('livePanel');
-      return () => openHandoff(worklogId);
-    },
+    form: inModule('workTools', ({ openForm }) => openForm),
+    template: inModule('templateLibrary', ({ openNewTemplate }) => openNewTemplate),
+    lesson: inModule('workforce', ({ openTraining }) => openTraining),
+    assignment: inModule('workforce', ({ openAssignment }) => openAssignment),
+    reference: inModule('workforce', ({ openReference }) => openReference),
+    hiring: inModule('workforce', ({ openHiring }) => openHiring),
+    employee: inModule('workforce', ({ openEmployee }) => openEmployee),
+    review: inModule('workforce', ({ openReview }) => openReview),
+    assessment: inModule('workforce', ({ openAssessment }) => openAssessment),
+    'sheet-assessment': inModule('workforce', ({ openSheetAssessment }) => openSheetAssessment),
+    question: inModule('livePanel', ({ openQuestion }) => openQuestion),
+    handoff: inModule('livePanel', ({ openHandoff }) => openHandoff),
   };
 
   return async () => {

@@ -98,7 +98,7 @@ function overdueBelow(
 }
 
 /** A note that an AI employee has written, and that nobody has taken up yet. */
-const isDraft = ({ type, values }: MaterializedRecord): boolean =>
+const isUnreviewed = ({ type, values }: MaterializedRecord): boolean =>
   type === 'note' && values.status === 'draft-human-review';
 
 const members = (isBelowRecords: boolean): Markup => html`<section
@@ -161,8 +161,8 @@ export function renderSection(
   const type = TYPES.get(page);
   if (!type) return [];
   const records = itemsByType(workspace.ops, type);
-  const drafts = records.filter(isDraft);
-  const own = drafts.length > 0 ? records.filter((record) => !isDraft(record)) : records;
+  const unreviewed = records.filter(isUnreviewed);
+  const own = unreviewed.length > 0 ? records.filter((record) => !isUnreviewed(record)) : records;
   const entries = entriesOf(own);
   const changesOf = historyOf(workspace.ops);
   const card = (record: MaterializedRecord, credit = '') =>
@@ -217,10 +217,10 @@ export function renderSection(
   }
   const moreOwn = atEnd(entries);
   if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
-  if (drafts.length > 0) {
+  if (unreviewed.length > 0) {
     const { draftCredit } = creditsIn(workspace);
-    const heading = html`<h3>AI drafts</h3><span class="badge number">${drafts.length}</span>`;
-    pieces.push(fold(heading, drafts, draftCredit));
+    const heading = html`<h3>AI drafts</h3><span class="badge number">${unreviewed.length}</span>`;
+    pieces.push(fold(heading, unreviewed, draftCredit));
   }
   // The page of people is never empty, because the members are listed below.
   if (records.length === 0 && page !== 'people') {

@@ -60,7 +60,7 @@ export function createTemplateActions(
     return entityId;
   }
 
-  function openScoutsDraft(resource: ScoutsResource): void {
+  function openWorksheet(resource: ScoutsResource): void {
     if (!isWriter(page.role())) {
       page.toast('A registered Scouts editor is required to create drafts', 'failure');
       return;
@@ -69,7 +69,7 @@ export function createTemplateActions(
       page.toast('Use the official source for this prescribed or protected form', 'failure');
       return;
     }
-    const draft = {
+    const patch = {
       title: `DRAFT · ${resource.title}`,
       body: resource.body,
       owner: '',
@@ -82,13 +82,13 @@ export function createTemplateActions(
       templateSource: 'wovent-original-preparation',
     };
     const confirmation = 'Scouts preparation draft created — complete and save for adult review';
-    editor.openItem('note', addRecord('note', draft, confirmation));
+    editor.openItem('note', addRecord('note', patch, confirmation));
   }
 
   async function openTemplate(id: string): Promise<void> {
     const template = page.workspace() && find(id);
     if (!template) return;
-    if (template.kind === 'scouts') openScoutsDraft(template);
+    if (template.kind === 'scouts') openWorksheet(template);
     else if (template.kind === 'document') {
       const { type, label, body } = template;
       addRecord(

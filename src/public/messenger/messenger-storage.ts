@@ -24,7 +24,7 @@ export interface MessageRecord extends StoredMessage {
 }
 
 /** An unfinished message to the conversation of these people. */
-export interface KeptDraft {
+export interface SealedDraft {
   readonly participants: readonly string[];
   readonly key: CryptoKey;
   readonly iv: Uint8Array<ArrayBuffer>;
@@ -59,7 +59,7 @@ export interface CachedSession {
   readonly lost: readonly string[];
   /** The ids of those that the relay has accepted, and that haven't come back with the inbox yet. */
   readonly accepted: readonly string[];
-  readonly drafts: readonly KeptDraft[];
+  readonly drafts: readonly SealedDraft[];
 }
 
 type Kind = keyof CachedSession;

@@ -18,16 +18,15 @@ import {
   conversationOf,
   conversationsOf,
   idForNext,
-  mayCrowd,
   othersIn,
   unreachable,
 } from './wovent-messenger/conversations.js';
-import { createDrafts } from './wovent-messenger/drafts.js';
 import { deliverElsewhere } from './wovent-messenger/elsewhere.js';
 import { renewIdentity } from './wovent-messenger/enrolment.js';
 import { openMessages } from './wovent-messenger/inbox.js';
 import { invitationTo } from './wovent-messenger/invitation.js';
-import { deliver, enqueue, sealDraft } from './wovent-messenger/outbox.js';
+import { createDrafts } from './wovent-messenger/message-drafts.js';
+import { deliver, enqueue, sealNew } from './wovent-messenger/outbox.js';
 import type { Session } from './wovent-messenger/session.js';
 import { deviceName, renderDevices, renderStatus } from './wovent-messenger/status-view.js';
 import { earlierMessages, placeIn } from './wovent-messenger/thread.js';
@@ -138,7 +137,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     const conversationId = idForNext(session, conversation);
     const recipientUserIds = othersIn(conversation, session);
     try {
-      const message = await sealDraft(session, { conversationId, recipientUserIds, text });
+      const message = await sealNew(session, { conversationId, recipientUserIds, text });
       failure = null;
       return message;
     } catch (error) {
@@ -228,8 +227,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     const devices = session ? [{ key: 'devices', markup: renderDevices(session) }] : [];
     // With too many devices, the messenger works only after one has been revoked, so the list of
     // devices comes first.
-    const isAboutDevices =
-      session !== null && (session.enrolment === 'too-many-devices' || mayCrowd(session));
+    const isAboutDevices = session?.enrolment === 'too-many-devices';
     const isInMeeting = meetings.roomId !== '';
     const isFolded = isInMeeting && NARROW.matches;
     const chat = {

@@ -4,21 +4,15 @@
 // report is spoken only while its records still give the same text, character for character: nothing
 // here may depend on the device.
 
-import { isOwnerOrAdmin, isRole, type Role } from '../common/roles.js';
+import { isOwnerOrAdmin, isRole } from '../common/roles.js';
 import { compareTexts, cutText, textOf } from '../common/text.js';
 import { type Author, NODE, type StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
 import type { ScheduledMode } from './reporting-engine/schedule.js';
-import {
-  ITEM_LENGTH,
-  type ReportCounts,
-  type ReportSection,
-  type ReportSource,
-  reportSections,
-} from './reporting-engine/sections.js';
+import { ITEM_LENGTH, type ReportSection, reportSections } from './reporting-engine/sections.js';
 import { clean } from './reporting-engine/text.js';
-import { type ReportTexts, reportTexts } from './reporting-engine/transcript.js';
+import { reportTexts } from './reporting-engine/transcript.js';
 
 export { localDay, localMinutes } from './reporting-engine/local-time.js';
 export {
@@ -62,25 +56,6 @@ interface Records {
 
 const isMode = (value: string): value is ReportMode => Object.hasOwn(SPOKEN_MODES, value);
 
-export interface OrganizationReport extends ReportTexts {
-  readonly schema: 'wovent.org-report.v1';
-  readonly organizationId: string;
-  readonly organizationName: string;
-  readonly requestedBy: string;
-  readonly accessRole: Role;
-  readonly mode: ReportMode;
-  readonly day: string;
-  readonly periodStart: string;
-  readonly timeZone: string;
-  readonly createdAt: string;
-  readonly counts: ReportCounts;
-  readonly sections: readonly ReportSection[];
-  readonly sourceIds: readonly ReportSource[];
-  readonly voiceState: 'not-requested';
-  readonly approvalState: 'source-linked';
-  readonly limitation: string;
-}
-
 /**
  * The most bytes of a report's JSON text. A longer one would not fit into an envelope and so never
  * reach the other devices.
@@ -88,7 +63,7 @@ export interface OrganizationReport extends ReportTexts {
 const LONGEST_REPORT = 37_000;
 const SHORTER_BY = 50;
 
-const isTooLong = (report: OrganizationReport): boolean =>
+const isTooLong = (report: object): boolean =>
   new TextEncoder().encode(JSON.stringify(report)).length > LONGEST_REPORT;
 
 const withItemsCutTo = (length: number, sections: readonly ReportSection[]): ReportSection[] =>
@@ -111,7 +86,7 @@ export function composeReport(options: {
   readonly mode?: string;
   readonly now?: Instant;
   readonly timeZone?: string;
-}): OrganizationReport {
+}) {
   const { workspace, userId, mode = 'on-demand', timeZone = DEFAULT_TIME_ZONE } = options;
   if (!workspace?.id || !Array.isArray(workspace.ops)) {
     throw new Error('Authorized workspace is required');
@@ -132,26 +107,27 @@ export function composeReport(options: {
   });
   const name = cutText(clean(organizationName), 100);
   const opening = `This is VESK's ${SPOKEN_MODES[mode]} organizational briefing for ${name}, ${day}.`;
-  const reportOf = (sections: readonly ReportSection[]): OrganizationReport => ({
-    schema: 'wovent.org-report.v1',
-    organizationId,
-    organizationName,
-    requestedBy: userId,
-    accessRole: role,
-    mode,
-    day,
-    periodStart: mode === 'weekly' ? daysBefore(day, 6) : day,
-    timeZone,
-    createdAt: now.toISOString(),
-    counts,
-    sections,
-    sourceIds: sections.flatMap(({ items }) => items.map(({ source }) => source)),
-    ...reportTexts(opening, sections, counts.pendingAIReceipts > 0),
-    voiceState: 'not-requested',
-    approvalState: 'source-linked',
-    limitation:
-      'Internal workspace snapshot, not independent fact verification or completed professional audit',
-  });
+  const reportOf = (sections: readonly ReportSection[]) =>
+    ({
+      schema: 'wovent.org-report.v1',
+      organizationId,
+      organizationName,
+      requestedBy: userId,
+      accessRole: role,
+      mode,
+      day,
+      periodStart: mode === 'weekly' ? daysBefore(day, 6) : day,
+      timeZone,
+      createdAt: now.toISOString(),
+      counts,
+      sections,
+      sourceIds: sections.flatMap(({ items }) => items.map(({ source }) => source)),
+      ...reportTexts(opening, sections, counts.pendingAIReceipts > 0),
+      voiceState: 'not-requested',
+      approvalState: 'source-linked',
+      limitation:
+        'Internal workspace snapshot, not independent fact verification or completed professional audit',
+    }) as const;
   let report = reportOf(sections);
   for (let length = ITEM_LENGTH; isTooLong(report) && length > SHORTER_BY; ) {
     length -= SHORTER_BY;
@@ -159,6 +135,8 @@ export function composeReport(options: {
   }
   return report;
 }
+
+export type OrganizationReport = ReturnType<typeof composeReport>;
 
 const isNodeOr =
   (userId: string) =>

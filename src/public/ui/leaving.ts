@@ -2,8 +2,8 @@
 
 let stays = false;
 
-/** Opens a draft in the member's mail program. */
-export function openMailDraft(address: string): void {
+/** Opens an email in the member's mail program. */
+export function openEmail(address: string): void {
   stays = true;
   location.assign(address);
   stays = false;

@@ -2,47 +2,19 @@
 
 import { attachmentTypeOf } from './record-rules.js';
 
-const LONGEST_NAME = 140;
-const OTHERWISE = 'Protected file';
+const LONGEST_STEM = 130;
 
-const ACCENT = /\p{M}/gu;
-/** Letters that consist of no plain letter and an accent. */
-const PLAIN_LETTERS: Readonly<Record<string, string>> = {
-  ß: 'ss',
-  æ: 'ae',
-  œ: 'oe',
-  ø: 'o',
-  đ: 'd',
-  ð: 'd',
-  þ: 'th',
-  ł: 'l',
-  ı: 'i',
-};
-
-function plainLetter(letter: string): string {
-  const plain = PLAIN_LETTERS[letter.toLowerCase()] ?? letter;
-  return letter === letter.toLowerCase() ? plain : plain.toUpperCase();
-}
-
-/** What is left of a name in plain letters. Scripts without any leave at most digits. */
-const plainName = (name: string): string =>
-  name
-    .replace(/['’‘ʼ]/g, '')
-    .replace(/[–—]/g, '-')
-    .replace(/[^\w.(),-]+/g, ' ')
-    .replace(/^[ .,_-]+|[ .,_-]+$/g, '');
-
-/** An allowed name that resembles a refused one, or null for a file that no name would make acceptable. */
+/**
+ * The refused name without accents and with "_" for whatever else isn't allowed, or null for a file that no name
+ * would make acceptable.
+ */
 export function allowedNameFor(filename: string): string | null {
-  const letters = filename
-    .normalize('NFKD')
-    .replace(ACCENT, '')
-    .replace(/[ßæœøđðþłı]/gi, plainLetter);
-  const dot = letters.lastIndexOf('.');
-  if (dot === -1) return null;
-  const ending = letters.slice(dot);
-  const rest = plainName(letters.slice(0, dot));
-  const stem = /[a-z]/i.test(rest) ? rest : `${OTHERWISE} ${rest}`.trim();
-  const name = stem.slice(0, LONGEST_NAME - ending.length).trimEnd() + ending;
+  const plain = filename.normalize('NFKD').replace(/\p{M}/gu, '');
+  const ending = /\.\w+$/.exec(plain)?.[0] ?? '';
+  const stem = plain
+    .slice(0, plain.length - ending.length)
+    .replace(/[^\w .(),-]+/g, '_')
+    .replace(/^[_ ]+|[_ ]+$/g, '');
+  const name = (/[a-z]/i.test(stem) ? stem.slice(0, LONGEST_STEM) : 'Protected file') + ending;
   return attachmentTypeOf(name) ? name : null;
 }

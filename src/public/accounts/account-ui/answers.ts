@@ -2,7 +2,6 @@
 
 import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
 import { isKeyText, isUuid } from '../../common/identifiers.js';
-import type { Role } from '../../common/roles.js';
 import { isRole } from '../../common/roles.js';
 import { listedMembers } from '../../ui/listed-members.js';
 import type { OrganizationView, UserView } from '../../ui/page.js';
@@ -11,13 +10,6 @@ import type { OrganizationView, UserView } from '../../ui/page.js';
 export interface Account {
   readonly user: UserView;
   readonly organizations: readonly OrganizationView[];
-}
-
-export interface Member {
-  readonly id: string;
-  readonly role: Role;
-  readonly displayName: string;
-  readonly positionTitle: string;
 }
 
 const unreadable = (): Error => new Error('The node’s answer could not be read');
@@ -74,7 +66,7 @@ export function readToken(answer: unknown): string {
   return token;
 }
 
-export const readMembers = (answer: unknown): readonly Member[] =>
+export const readMembers = (answer: unknown) =>
   listedMembers(answer).flatMap(({ id, role, displayName, positionTitle }) => {
     if (!isUuid(id) || !isRole(role)) return [];
     return [
@@ -86,3 +78,5 @@ export const readMembers = (answer: unknown): readonly Member[] =>
       },
     ];
   });
+
+export type Member = ReturnType<typeof readMembers>[number];

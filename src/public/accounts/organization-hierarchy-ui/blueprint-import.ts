@@ -4,9 +4,10 @@ import type { PageDialog } from '../../ui/dialogs.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { AccountApi } from '../../ui/page.js';
 import { type Blueprint, readBlueprint } from './blueprint.js';
-import { foresee, type Surroundings } from './blueprint-outcome.js';
+import { foresee } from './blueprint-outcome.js';
 import { actionButton } from './controls.js';
 import { applyBlueprint } from './provisioning.js';
+import type { LinkedOrganization } from './snapshot.js';
 
 const MOST_FILE_BYTES = 250_000;
 
@@ -59,7 +60,8 @@ interface BlueprintImport {
 export function createBlueprintImport(
   { part }: PageDialog,
   request: AccountApi['request'],
-  surroundings: () => Surroundings,
+  /** The organizations that the member owns. Only who has founded one owns it. */
+  owned: () => readonly LinkedOrganization[],
 ): BlueprintImport {
   let previewed: Blueprint | null = null;
 
@@ -87,7 +89,7 @@ export function createBlueprintImport(
     preview(organizationId) {
       previewed = readBlueprint(text().value, organizationId);
       summary().textContent = `${previewed.nodes.length} organization nodes and ${previewed.profiles} scoped AI employee profiles. Existing matching organizations and profiles will be reused. No source files, credentials or execution grants transfer.`;
-      outcome().textContent = foresee(previewed, surroundings());
+      outcome().textContent = foresee(previewed, owned());
       outcome().scrollIntoView({ block: 'nearest' });
     },
 

@@ -9,50 +9,6 @@ export interface LinkedOrganization {
   readonly name: string;
 }
 
-export interface Descendant extends LinkedOrganization {
-  /** 1 for a direct child. */
-  readonly depth: number;
-  readonly managerId: string;
-  readonly parentOrganizationId: string;
-}
-
-/** What one organization asks of another or hands to it. */
-export interface Exchange {
-  /** The names of both organizations and of who asked. Those of deleted ones are empty. */
-  readonly from: string;
-  readonly to: string;
-  readonly by: string;
-  readonly createdAt: string;
-}
-
-export interface PendingLink {
-  readonly id: string;
-  readonly exchange: Exchange;
-  readonly parentOrganizationId: string;
-  readonly childOrganizationId: string;
-}
-
-export interface Handoff {
-  readonly id: string;
-  readonly exchange: Exchange;
-  readonly kind: string;
-  readonly title: string;
-  readonly summary: string;
-  readonly state: string;
-  readonly toOrganizationId: string;
-}
-
-export interface HierarchySnapshot {
-  readonly managerId: string;
-  readonly parent: LinkedOrganization | null;
-  /** Everything below the open organization, level by level. */
-  readonly children: readonly Descendant[];
-  /** False when the tree is deeper than the node shows it and lets it grow. */
-  readonly childrenAreComplete: boolean;
-  readonly pendingLinks: readonly PendingLink[];
-  readonly handoffs: readonly Handoff[];
-}
-
 const managerIdOf = (organization: unknown): string =>
   textOf(fieldsOf(fieldsOf(organization).veskManager).id);
 
@@ -63,11 +19,12 @@ const withIds = (list: unknown) =>
     return isUuid(fields.id) ? [{ id: fields.id, fields }] : [];
   });
 
-export function readSnapshot(answer: unknown): HierarchySnapshot {
+export function readSnapshot(answer: unknown) {
   const { organization, parent, children, childrenAreComplete, pendingLinks, handoffs, exchanges } =
     fieldsOf(answer);
   const named = new Map(withIds(exchanges).map(({ id, fields }) => [id, fields]));
-  const exchange = (id: string, { createdAt }: Readonly<Record<string, unknown>>): Exchange => {
+  /** The names of both organizations and of who asked. Those of deleted ones are empty. */
+  const exchange = (id: string, { createdAt }: Readonly<Record<string, unknown>>) => {
     const { from, to, by } = named.get(id) ?? {};
     return { from: textOf(from), to: textOf(to), by: textOf(by), createdAt: textOf(createdAt) };
   };
@@ -76,13 +33,16 @@ export function readSnapshot(answer: unknown): HierarchySnapshot {
     managerId: managerIdOf(organization),
     parent:
       withIds([parent]).map(({ id, fields }) => ({ id, name: textOf(fields.name) }))[0] ?? null,
+    /** Everything below the open organization, level by level. */
     children: withIds(children).map(({ id, fields }) => ({
       id,
       name: textOf(fields.name),
+      /** 1 for a direct child. */
       depth: Number(fields.depth) || 1,
       managerId: managerIdOf(fields),
       parentOrganizationId: textOf(fields.parentOrganizationId),
     })),
+    /** False when the tree is deeper than the node shows it and lets it grow. */
     childrenAreComplete: childrenAreComplete !== false,
     pendingLinks: withIds(pendingLinks).map(({ id, fields }) => ({
       id,
@@ -101,3 +61,10 @@ export function readSnapshot(answer: unknown): HierarchySnapshot {
     })),
   };
 }
+
+export type HierarchySnapshot = ReturnType<typeof readSnapshot>;
+export type Descendant = HierarchySnapshot['children'][number];
+export type PendingLink = HierarchySnapshot['pendingLinks'][number];
+/** What one organization hands to another. */
+export type Handoff = HierarchySnapshot['handoffs'][number];
+export type Exchange = Handoff['exchange'];

@@ -1,4 +1,4 @@
-// Listing, saving and removing connections. A credential is in the draft and in its masked field until
+// Listing, saving and removing connections. A credential is in the entries and in its masked field until
 // the node has stored it, and nowhere else.
 
 import { findDesktopEdit } from '../../common/desktop-bridge.js';
@@ -6,7 +6,7 @@ import { messageOf } from '../../common/text.js';
 import { pause } from '../../ui/pause.js';
 import { ConnectionScope, type ConnectionsAnswer, LONGEST_CREDENTIAL } from '../bridge-answers.js';
 import { isLocalProvider } from '../provider-table.js';
-import { fieldOf, readFields, remember, setField } from './draft.js';
+import { fieldOf, readFields, remember, setField } from './entries.js';
 import { type Acting, splitKey } from './state.js';
 
 const DESKTOP_PASTE_MS = 70;
@@ -26,13 +26,13 @@ export async function refresh({ state, call, onUpdated }: Acting): Promise<void>
 
 export async function connect(acting: Acting): Promise<void> {
   const { state, call, notify } = acting;
-  const { draft } = state;
-  const entered = readFields(draft);
+  const { entries } = state;
+  const entered = readFields(entries);
   if (!ConnectionScope(entered.bridgeScope)) {
     throw new Error('Select personal or organization scope');
   }
   if (entered.bridgeScope === 'personal' && (entered.bridgeShare || entered.bridgeVesk)) {
-    setField(draft, 'bridgeScope', 'organization');
+    setField(entries, 'bridgeScope', 'organization');
     notify('Organization-wide permissions selected: using Organization-provided API connection.');
   }
   if (!isLocalProvider(entered.bridgeProvider) && entered.bridgeKey.trim() === '') {
@@ -44,7 +44,7 @@ export async function connect(acting: Acting): Promise<void> {
   await call('connections', 'POST', {
     provider: entered.bridgeProvider,
     model: entered.bridgeModel.trim(),
-    scope: draft.bridgeScope,
+    scope: entries.bridgeScope,
     apiKey: entered.bridgeKey.trim(),
     enabledForMembers: entered.bridgeShare,
     allowVeskDelegation: entered.bridgeVesk,
@@ -52,8 +52,8 @@ export async function connect(acting: Acting): Promise<void> {
   });
   // By now the fields may belong to another organization.
   if (!acting.isCurrent()) return;
-  setField(draft, 'bridgeKey', '');
-  setField(draft, 'bridgeConnectConsent', false);
+  setField(entries, 'bridgeKey', '');
+  setField(entries, 'bridgeConnectConsent', false);
   notify('Connection protected and saved');
   await refresh(acting);
 }
@@ -64,7 +64,7 @@ export async function connect(acting: Acting): Promise<void> {
  */
 export async function disconnect(acting: Acting, key: string): Promise<void> {
   const { state, call, notify } = acting;
-  const { bridgeScope, bridgeProvider } = readFields(state.draft);
+  const { bridgeScope, bridgeProvider } = readFields(state.entries);
   const { provider, scope } = key
     ? splitKey(key)
     : { provider: bridgeProvider, scope: bridgeScope };
@@ -103,7 +103,7 @@ export async function pasteKey({ state, notify, isCurrent }: Acting): Promise<vo
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }
   if (!isCurrent()) return;
-  remember(state.draft, field);
+  remember(state.entries, field);
   if (field.value.trim() === '') throw new Error('Clipboard is empty or could not be pasted');
   notify('API credential pasted into the masked field. Save connection when ready.');
 }

@@ -1,4 +1,4 @@
-// The markup of the page. Every field is drawn with the draft's value, except the credential's.
+// The markup of the page. Every field is drawn with its entry, except the credential's.
 
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
@@ -12,7 +12,7 @@ import {
 } from '../bridge-answers.js';
 import { isLocalProvider, UNIVERSAL_AI_PROVIDERS } from '../provider-table.js';
 import { adviceOn, placed } from './advice.js';
-import { COORDINATION_BOX, type Draft, type FieldId } from './draft.js';
+import { COORDINATION_BOX, type Entries, type FieldId } from './entries.js';
 import { briefingMarkup, receiptMarkup } from './results-markup.js';
 import { keyOf, type PageState } from './state.js';
 
@@ -31,16 +31,16 @@ const WORK_TYPES: readonly (readonly [Purpose, string])[] = [
   ['review', 'Independent review'],
 ];
 
-const list = (draft: Draft, id: FieldId, label: string, choices: readonly Choice[]): Markup =>
+const list = (entries: Entries, id: FieldId, label: string, choices: readonly Choice[]): Markup =>
   html`<label class="field">
     <span>${label}</span>
     <select id="${id}">
-      ${choices.map(([value, text, isDisabled]) => html`<option value="${value}" ${value === draft[id] && 'selected'} ${isDisabled && 'disabled'}>${text}</option>`)}
+      ${choices.map(([value, text, isDisabled]) => html`<option value="${value}" ${value === entries[id] && 'selected'} ${isDisabled && 'disabled'}>${text}</option>`)}
     </select>
   </label>`;
 
-const box = (draft: Draft, id: FieldId, label: string): Markup =>
-  html`<label class="check"><input type="checkbox" id="${id}" ${draft[id] === true && 'checked'} /> ${label}</label>`;
+const box = (entries: Entries, id: FieldId, label: string): Markup =>
+  html`<label class="check"><input type="checkbox" id="${id}" ${entries[id] === true && 'checked'} /> ${label}</label>`;
 
 const heading = (title: string, line: string): Markup =>
   html`<header class="section-heading"><h2>${title}</h2><p class="muted">${line}</p></header>`;
@@ -111,26 +111,26 @@ const CONDITIONS = html`<p class="muted">Use approved provider models inside thi
   <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>`;
 
 function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boolean): Markup {
-  const { draft, status, listingFailed } = state;
+  const { entries, status, listingFailed } = state;
   const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
     ({ id, label, available }): Choice =>
       available ? [id, placed(label)] : [id, `${label} · licensed OAuth not configured`, true],
   );
-  const source = isLocalProvider(draft.bridgeProvider)
+  const source = isLocalProvider(entries.bridgeProvider)
     ? placed(FROM_OLLAMA)
     : isFirstStep && FROM_SERVICE;
   // If the key's field said "off", browsers would fill in the member's password for Wovent, and the AI service
   // would get it.
   const form = html`<div class="stack">
     <div class="field-columns bridge-pair">
-      ${list(draft, 'bridgeProvider', 'AI service', providers)}
+      ${list(entries, 'bridgeProvider', 'AI service', providers)}
       <label class="field">
         <span>Exact model ID</span>
-        <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${draft.bridgeModel}" />
+        <input id="bridgeModel" maxlength="110" autocomplete="off" autocapitalize="off" spellcheck="false" placeholder="Model ID from the selected provider" value="${entries.bridgeModel}" />
       </label>
     </div>
     ${source && html`<small class="muted">${source}</small>`}
-    ${list(draft, 'bridgeScope', 'Connection', SCOPES)}
+    ${list(entries, 'bridgeScope', 'Connection', SCOPES)}
     <div class="bridge-credential">
       <label class="field">
         <span>API credential (not your website password)</span>
@@ -139,9 +139,9 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
       <button type="button" data-bridge-action="paste-key">Paste key</button>
     </div>
     <div class="stack tight">
-      ${box(draft, 'bridgeShare', 'Allow authorized organization members to use this organization API connection (owner only)')}
-      ${box(draft, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text is transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
-      ${box(draft, 'bridgeConnectConsent', 'I authorize storing this credential for the selected Wovent scope, encrypted on this device/server.')}
+      ${box(entries, 'bridgeShare', 'Allow authorized organization members to use this organization API connection (owner only)')}
+      ${box(entries, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text is transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
+      ${box(entries, 'bridgeConnectConsent', 'I authorize storing this credential for the selected Wovent scope, encrypted on this device/server.')}
     </div>
     <div class="cluster">
       <button type="button" class="${isFirstStep && 'primary'}" data-bridge-action="connect">Save connection</button>
@@ -156,7 +156,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
 }
 
 function runPanel(state: PageState, connected: readonly ListedConnection[]): Markup {
-  const { draft, busy, asked, error } = state;
+  const { entries, busy, asked, error } = state;
   const models = connected.map((each): Choice => {
     const whose = each.scope === 'personal' ? 'Personal' : 'Organization';
     return [keyOf(each), `${each.provider} / ${each.model} · ${whose}`];
@@ -165,14 +165,14 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
   return html`<section class="panel stack">
     ${heading('Run an AI assignment', 'Only the request entered here is transmitted. Full organization documents and employee knowledge are never silently attached.')}
     <div class="field-columns bridge-pair">
-      ${list(draft, 'bridgeConnection', 'Connected model', hasModels ? models : [['', 'Connect a provider first']])}
-      ${list(draft, 'bridgePurpose', 'Work type', WORK_TYPES)}
+      ${list(entries, 'bridgeConnection', 'Connected model', hasModels ? models : [['', 'Connect a provider first']])}
+      ${list(entries, 'bridgePurpose', 'Work type', WORK_TYPES)}
     </div>
     <label class="field">
       <span>Request</span>
-      <textarea id="bridgePrompt" rows="5" maxlength="${LONGEST_PROMPT}" placeholder="Describe your task. Exclude passwords, personal records and confidential files.">${`\n${draft.bridgePrompt}`}</textarea>
+      <textarea id="bridgePrompt" rows="5" maxlength="${LONGEST_PROMPT}" placeholder="Describe your task. Exclude passwords, personal records and confidential files.">${`\n${entries.bridgePrompt}`}</textarea>
     </label>
-    ${box(draft, 'bridgeTransfer', placed('I authorize sending this specific request to the selected external provider (local Ollama stays on this device).'))}
+    ${box(entries, 'bridgeTransfer', placed('I authorize sending this specific request to the selected external provider (local Ollama stays on this device).'))}
     <div class="cluster">
       <button type="button" class="${hasModels && 'primary'}" data-bridge-action="run" aria-busy="${String(busy)}" ${(busy || !hasModels) && 'disabled'}>${busy ? 'Running model…' : 'Run approved external AI task'}</button>
     </div>
@@ -182,7 +182,7 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
 }
 
 function coordinationPanel(
-  { draft, busy, ticked, coordination, speech }: PageState,
+  { entries, busy, ticked, coordination, speech }: PageState,
   connected: readonly ListedConnection[],
   canSave: boolean,
 ): Markup {
@@ -196,7 +196,7 @@ function coordinationPanel(
     <div class="stack tight">
       ${boxes.length > 0 ? boxes : html`<p class="message">Connect your authorized AI services above before assigning them to VESK.</p>`}
     </div>
-    ${box(draft, 'bridgeCorraDraft', 'Prepare a draft for Corra review, without auto-approval')}
+    ${box(entries, 'bridgeCorraDraft', 'Prepare a draft for Corra review, without auto-approval')}
     <div class="cluster">
       <button type="button" data-bridge-action="coordinate" ${(busy || boxes.length === 0) && 'disabled'}>Ask VESK to coordinate selected AI</button>
       <button type="button" class="quiet" data-icon="assistant" data-bridge-action="open-vesk-voice">Speak to VESK about AI providers</button>

@@ -9,7 +9,7 @@ import {
   LONGEST_PROMPT,
   Purpose,
 } from '../bridge-answers.js';
-import { COORDINATION_BOX, readFields } from './draft.js';
+import { COORDINATION_BOX, readFields } from './entries.js';
 import {
   type Acting,
   type Coordination,
@@ -35,7 +35,7 @@ const UnreviewedBriefing = is.object({
 
 export async function run(acting: Acting): Promise<void> {
   const { state, call, notify } = acting;
-  const entered = readFields(state.draft);
+  const entered = readFields(state.entries);
   const { scope, provider } = splitKey(entered.bridgeConnection);
   if (!ConnectionScope(scope) || !Purpose(entered.bridgePurpose)) {
     throw new Error('Select a connected provider and work type');
@@ -71,7 +71,7 @@ export async function coordinate(acting: Acting, narrator: Narrator): Promise<vo
       'VESK multi-provider coordination requires organization owner/admin authorization',
     );
   }
-  const entered = readFields(state.draft);
+  const entered = readFields(state.entries);
   const boxes = document.querySelectorAll<HTMLInputElement>(`[name="${COORDINATION_BOX}"]:checked`);
   const keys = Array.from(boxes, ({ value }) => value);
   if (keys.length === 0 || keys.length > MOST_COORDINATED) {

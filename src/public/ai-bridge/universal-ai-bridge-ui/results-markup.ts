@@ -6,7 +6,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
 import { adviceOn } from './advice.js';
-import { EMPLOYEE_FIELD } from './draft.js';
+import { EMPLOYEE_FIELD } from './entries.js';
 import { learnersOf } from './saving.js';
 import { type Coordination, combinedDraftOf, type Speech } from './state.js';
 

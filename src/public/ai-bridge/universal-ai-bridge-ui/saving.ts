@@ -7,7 +7,7 @@ import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isActive, MANAGER_ROLE } from '../../workforce/named-employees.js';
 import { ProposalKind, type ProviderProposal } from '../bridge-answers.js';
-import { EMPLOYEE_FIELD, fieldOf } from './draft.js';
+import { EMPLOYEE_FIELD, fieldOf } from './entries.js';
 import { type Acting, combinedDraftOf } from './state.js';
 
 const LONGEST_TITLE = 120;

@@ -6,7 +6,7 @@ import type { DocumentControl } from '../../documents/document-control.js';
 import { type DraftKeeper, openDraft, placeOfDialog } from '../../ui/drafts.js';
 import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
-import { type Draft, newDraft, setField } from './draft.js';
+import { type Entries, newEntries, setField } from './entries.js';
 
 export interface BridgePageOptions {
   workspace(): LocalWorkspace | null;
@@ -55,7 +55,7 @@ export interface PageState {
   /** Marks the elements that were drawn from this state. */
   readonly key: string;
   readonly organizationId: string;
-  readonly draft: Draft;
+  readonly entries: Entries;
   /** Keeps the request until a provider has answered it. */
   readonly request: DraftKeeper | undefined;
   /** The keys of the connections that are ticked for a coordination. */
@@ -79,10 +79,10 @@ export function newState(organizationId: string): PageState {
   const place = placeOfDialog('bridge', 'Universal AI Bridge');
   const request = place?.organizationId === organizationId ? openDraft(place) : undefined;
   const bridgePrompt = request?.found?.typed.bridgePrompt ?? '';
-  return { ...emptyState(organizationId), draft: { ...newDraft(), bridgePrompt }, request };
+  return { ...emptyState(organizationId), entries: { ...newEntries(), bridgePrompt }, request };
 }
 
-const emptyState = (organizationId: string): Omit<PageState, 'draft' | 'request'> => ({
+const emptyState = (organizationId: string): Omit<PageState, 'entries' | 'request'> => ({
   key: crypto.randomUUID(),
   organizationId,
   ticked: new Set(),
@@ -130,7 +130,7 @@ export async function whileBusy({ state, onUpdated }: Acting, work: () => Promis
     await work();
     state.request?.drop();
     // The member has agreed to send this request, and not the next one.
-    setField(state.draft, 'bridgeTransfer', false);
+    setField(state.entries, 'bridgeTransfer', false);
     state.error = '';
   } finally {
     state.busy = false;

@@ -61,63 +61,29 @@ function decodeText(bytes: Uint8Array, isCut: boolean, language: string): Decode
 }
 
 const SAMPLE_LENGTH = 10_000;
-const QUOTED = /"[^"]*"/g;
-/** A comma between digits may be the decimal sign, and one in quotes belongs to a text. */
-const NO_SEPARATORS = /"[^"]*"|(?<=\d),(?=\d)/g;
 
-/** A sign before a blank is mostly one of the text, as in "5 Quay Road, Halifax". */
-const PUNCTUATION = /[,;](?= )/g;
+/** In case of doubt the first: texts and amounts have commas of their own. */
+const SEPARATORS = [';', '\t', '|', ','];
 
-const SEPARATORS = [',', ';', '\t', '|'];
-const SEPARATOR = /[,;\t|]/;
-
-/** Where all cells are in quotes, only the signs between them are left, which may be tabs. */
-const linesOf = (signs: string): string[] =>
-  signs.split('\n').filter((line) => /[^ \r]/.test(line));
-
-const count = (line: string, sign: string): number => line.split(sign).length - 1;
-
-/** The sign that stands in most of these lines more often than the comma. */
-const separatorIn = (lines: readonly string[]): string | undefined =>
-  SEPARATORS.find(
-    (sign) =>
-      lines.filter((line) => count(line, sign) > count(line, ',')).length > lines.length / 2,
-  );
-
-/**
- * The only sign between a table's headings, if all lines have as many of it. The others may then stand in its
- * texts, such as the answers "Monday;Friday" of a survey.
- */
-function separatorOfTable([headings = '', ...rows]: readonly string[]): string | undefined {
-  const [sign, ...others] = SEPARATORS.filter((each) => headings.includes(each));
-  if (sign === undefined || others.length > 0) return undefined;
-  return rows.every((row) => count(row, sign) === count(headings, sign)) ? sign : undefined;
+/** How many lines a sign cuts into the same number of cells. */
+function evenLines(lines: readonly string[], sign: string): number {
+  const widths = lines.map((line) => line.split(sign).length).filter((width) => width > 1);
+  return Math.max(0, ...widths.map((width) => widths.filter((each) => each === width).length));
 }
 
-/** One amount, with its sign or currency on either side. */
-const DECIMAL_COMMA = /^[^\d,;\t|]{0,5}\d[\d.'’\p{Zs}]*,\d+[^\d,;\t|]{0,5}$/u;
-
-/** Whether there is only one column, so that all commas belong to its amounts. Elsewhere they make two of it. */
-const isOneColumn = (lines: readonly string[], language: string): boolean =>
-  hasDecimalComma(language) &&
-  lines.every((line) => DECIMAL_COMMA.test(line) || !SEPARATOR.test(line));
-
-/**
- * The sign between a text's cells, or '' if there is only one column. Where the comma is the decimal sign, it
- * is a semicolon or a tab.
- */
+/** The sign that makes the most regular table of a text, or '' if there is only one column. */
 function separatorOf(text: string, language: string): string {
   const start = text.slice(0, SAMPLE_LENGTH);
-  const whole = start === text ? text : start.slice(0, start.lastIndexOf('\n') + 1);
-  const unquoted = linesOf(whole.replace(QUOTED, ''));
-  if (isOneColumn(unquoted, language)) return '';
-  const regular = separatorOfTable(unquoted);
-  if (regular !== undefined) return regular;
-  const sample = start.replace(NO_SEPARATORS, '');
-  const lines = linesOf(sample.replace(PUNCTUATION, ''));
-  // Banks write a few lines of text above the table. In a quiet month they are the most.
-  const rows = lines.filter((line) => SEPARATOR.test(line));
-  return separatorIn(rows.length > 1 ? rows : lines) ?? separatorIn(linesOf(sample)) ?? ',';
+  const whole = start === text ? text : start.slice(0, start.lastIndexOf('\n'));
+  const unquoted = whole.trim().replace(/"[^"]*"/g, '""');
+  const hasComma = hasDecimalComma(language);
+  const lines = (hasComma ? unquoted.replace(/(?<=\d),(?=\d)/g, '.') : unquoted).split('\n');
+  const counts = SEPARATORS.map((sign) => evenLines(lines, sign));
+  const most = Math.max(...counts);
+  if (most === 0 && hasComma) return '';
+  // A sign in a single line of many belongs to its text.
+  const isTable = most > 1 || lines.length === 1;
+  return (isTable && SEPARATORS[counts.indexOf(most)]) || ',';
 }
 
 /** How a file says in a line of its own which sign stands between its cells. */

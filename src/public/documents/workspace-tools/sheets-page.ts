@@ -84,8 +84,9 @@ export function createSheetsPage(options: WorkToolsOptions) {
     note?: BlockNote,
   ): Promise<boolean> {
     const [logBefore, hadNotes] = [workspace.ops, steps.hasNotes(id)];
+    const texts = textsOf(workspace, id);
     const saving = write();
-    if (workspace.ops !== logBefore) steps.add(workspace, id, changes, note);
+    if (workspace.ops !== logBefore) steps.add(id, texts, changes, note);
     if (hadNotes) queueMicrotask(onUpdated);
     return saving;
   }
@@ -137,7 +138,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
     const saving =
       changes.length === 0 || writeStep(sheet, changes, () => commitBatch(changes), note);
     // The same file again changes nothing, but still doesn't fit.
-    if (changes.length === 0 && note) steps.add(sheet.workspace, sheet.id, changes, note);
+    if (changes.length === 0 && note) steps.add(sheet.id, texts, changes, note);
     for (const { patch } of changes) refused.get(sheet.id)?.delete(textOf(patch?.address));
     onUpdated();
     const isNoted = remarks !== '' || (block.results ?? []).length > 0;
@@ -147,7 +148,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
 
   function takeBack(): void {
     const sheet = sheetOnShow();
-    const back = sheet && steps.stepBack(sheet.workspace, sheet.id);
+    const back = sheet && steps.stepBack(sheet.id, textsOf(sheet.workspace, sheet.id));
     if (!back) return;
     const { changes, kept, done } = back;
     try {

@@ -6,7 +6,6 @@ import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { initialsOf } from '../members.js';
 import { LONGEST_TEXT, MOST_RECIPIENTS } from '../message-format.js';
-import { FOR_ANOTHER_DEVICE } from '../messenger-crypto.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import {
   type Conversation,
@@ -128,17 +127,6 @@ function lateNote(session: Session, shown: Conversation): Markup | null {
   return html`<p class="message">Arrived late, so it stands further up: ${sender} · ${timeMarkup(late.payload.createdAt)}</p>`;
 }
 
-/**
- * On a new phone, a chat whose messages are all encrypted looks as if they were lost. Once one below them can be
- * read, the note would only take the room away in which people write.
- */
-function earlierNote({ opened }: Session, { messages }: Conversation): Markup | null {
-  const outcome = opened.get(messages.at(-1)?.payload.id ?? '');
-  return outcome && 'failure' in outcome && outcome.failure === FOR_ANOTHER_DEVICE
-    ? html`<p class="message">The encrypted messages above were written before you used this device. Read them on the devices that you used then.</p>`
-    : null;
-}
-
 function composeForm(
   { session, selected, draft, failure, isInMeeting }: Chat,
   shown: Conversation | undefined,
@@ -147,7 +135,6 @@ function composeForm(
   const reason = (session && selected && unreachable(session, selected)) || failure;
   // The parser drops a text area's first line break, so the draft's own must come second.
   return html`<form id="${COMPOSE_FORM}" class="chat-compose" data-key="${selected?.id}">
-    ${session && shown && earlierNote(session, shown)}
     ${session && shown && lateNote(session, shown)}
     <p id="composeReason" class="message ${reason && failure !== null && 'error'}">${reason}</p>
     <textarea name="text" rows="1" maxlength="${LONGEST_TEXT}" aria-label="Message" dir="auto"

@@ -4,7 +4,7 @@
 // once, or on a new device that knows no earlier messages; each then sends under an id of their own.
 
 import { compareTexts } from '../../common/text.js';
-import { MOST_ENVELOPES, MOST_RECIPIENTS } from '../message-format.js';
+import { MOST_ENVELOPES } from '../message-format.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { devicesOf, type Session } from './session.js';
 
@@ -143,15 +143,4 @@ function crowded(session: Session, { participants }: Conversation): string {
       ({ id, count }) => `${id === session.userId ? 'you' : memberLabel(session, id)} (${count})`,
     );
   return `The people in this chat have ${length} devices, and a message can go to ${MOST_ENVELOPES}. These have several, and can revoke their older ones under “Your devices”: ${listed(owners)}.`;
-}
-
-/** Whether the member's older devices may keep somebody from writing to a large group. */
-export function mayCrowd({ directory, userId }: Session): boolean {
-  const counts = new Map<string, number>();
-  for (const device of directory) counts.set(device.userId, (counts.get(device.userId) ?? 0) + 1);
-  const own = counts.get(userId) ?? 0;
-  counts.delete(userId);
-  const largest = [...counts.values()].sort((first, second) => second - first);
-  const others = largest.slice(0, MOST_RECIPIENTS).reduce((sum, count) => sum + count, 0);
-  return own > 1 && own + others > MOST_ENVELOPES;
 }

@@ -2,14 +2,14 @@
 // system ends hidden pages without asking anybody. Like the device's own keys, the key of a draft can be
 // used in this browser profile alone, and only ciphertext is stored beside it.
 
-import type { KeptDraft } from '../messenger-storage.js';
+import type { SealedDraft } from '../messenger-storage.js';
 import { type Conversation, conversationIdOf } from './conversations.js';
 import { type Session, store } from './session.js';
 
 const CIPHER = { name: 'AES-GCM', length: 256 } as const;
 const IV_BYTES = 12;
 
-async function seal({ participants }: Conversation, text: string): Promise<KeptDraft> {
+async function seal({ participants }: Conversation, text: string): Promise<SealedDraft> {
   const key = await crypto.subtle.generateKey(CIPHER, false, ['encrypt', 'decrypt']);
   const iv = crypto.getRandomValues(new Uint8Array(IV_BYTES));
   const data = await crypto.subtle.encrypt({ ...CIPHER, iv }, key, new TextEncoder().encode(text));
@@ -17,7 +17,7 @@ async function seal({ participants }: Conversation, text: string): Promise<KeptD
 }
 
 /** Stores the draft of a conversation in place of the earlier one; an empty text removes it. */
-export async function keepDraft(
+export async function storeDraft(
   session: Session,
   conversation: Conversation,
   text: string,
@@ -33,6 +33,6 @@ export async function keepDraft(
   }));
 }
 
-export async function openDraft({ key, iv, data }: KeptDraft): Promise<string> {
+export async function unsealDraft({ key, iv, data }: SealedDraft): Promise<string> {
   return new TextDecoder().decode(await crypto.subtle.decrypt({ ...CIPHER, iv }, key, data));
 }

@@ -48,16 +48,16 @@ const AWAITING_DEVICES = new Set<string>([
   TOO_MANY_DEVICES,
 ]);
 
-type Draft = Pick<SealOptions, 'conversationId' | 'recipientUserIds' | 'text' | 'at' | 'id'>;
+type NewMessage = Pick<SealOptions, 'conversationId' | 'recipientUserIds' | 'text' | 'at' | 'id'>;
 
-async function seal(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
+async function seal(session: Session, next: NewMessage): Promise<SignedMessengerMessage> {
   const { orgId: organizationId, userId: senderUserId, identity, directory: devices } = session;
-  if (devicesOf(session, [senderUserId, ...draft.recipientUserIds]).length > MOST_ENVELOPES) {
+  if (devicesOf(session, [senderUserId, ...next.recipientUserIds]).length > MOST_ENVELOPES) {
     throw new Error(TOO_MANY_DEVICES);
   }
   const message = await sealMessengerMessage({
-    at: dateForNew(session, draft.recipientUserIds),
-    ...draft,
+    at: dateForNew(session, next.recipientUserIds),
+    ...next,
     organizationId,
     senderUserId,
     identity,
@@ -71,16 +71,16 @@ async function seal(session: Session, draft: Draft): Promise<SignedMessengerMess
  * Seals a new message. If a participant has no device in the roster, it loads the roster again,
  * since they may have registered one in the meantime.
  */
-export async function sealDraft(session: Session, draft: Draft): Promise<SignedMessengerMessage> {
+export async function sealNew(session: Session, next: NewMessage): Promise<SignedMessengerMessage> {
   try {
-    return await seal(session, draft);
+    return await seal(session, next);
   } catch (error) {
     if (!AWAITING_DEVICES.has(messageOf(error)) || !mayReachNode()) throw error;
     await loadRoster(session).catch(() => undefined);
     // A node that was restored from a backup may not know this device.
     if (!rosterDevice(session, session.identity.deviceId))
       await enrol(session).catch(() => undefined);
-    return seal(session, draft);
+    return seal(session, next);
   }
 }
 

@@ -2,8 +2,7 @@
 
 import { timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { MOST_ENVELOPES, MOST_OWN_DEVICES, MOST_STORED_MESSAGES } from '../message-format.js';
-import { mayCrowd } from './conversations.js';
+import { MOST_OWN_DEVICES, MOST_STORED_MESSAGES } from '../message-format.js';
 import { deliveryFailure } from './outbox.js';
 import type { Session } from './session.js';
 
@@ -54,10 +53,7 @@ export function renderStatus(
   </div>`;
 }
 
-const STILL_IN_USE = html`<p class="muted">A message can go to ${MOST_ENVELOPES} devices, and large chats here can have more. Do you still use the older ones of yours? Revoke those that you don’t. A browser whose data was cleared has left one behind, too.</p>`;
-
 export function renderDevices(session: Session): Markup {
-  const isCrowded = mayCrowd(session);
   const own = session.directory.filter(({ userId }) => userId === session.userId);
   const rows = own.map(
     ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
@@ -67,11 +63,8 @@ export function renderDevices(session: Session): Markup {
     </li>`,
   );
   return html`<details class="fold messenger-devices" ${session.enrolment === 'too-many-devices' && html`open`}>
-    <summary>
-      <span>Your devices (${own.length} of ${MOST_OWN_DEVICES})</span>
-      ${isCrowded && html`<span class="badge" data-tone="caution">All still in use?</span>`}
-    </summary>
-    ${isCrowded ? STILL_IN_USE : html`<p class="muted">A new device doesn’t show earlier messages.</p>`}
+    <summary>Your devices (${own.length} of ${MOST_OWN_DEVICES})</summary>
+    <p class="muted">A new device doesn’t show earlier messages.</p>
     <ul class="rows">${rows}</ul>
   </details>`;
 }

@@ -90,7 +90,7 @@ const summaryOf = (result: ScentResearchResult) => ({
   warnings: result.caution,
 });
 
-function draftNote(result: ScentResearchResult, organizationId: string) {
+function researchNote(result: ScentResearchResult, organizationId: string) {
   const createdAt = new Date().toISOString();
   return {
     title: `Fernwick · Scent blend R&D draft · ${createdAt.slice(0, 10)}`,
@@ -142,7 +142,7 @@ export function openFernwickScentPlanner(
     if (!result || !dialog.isAtHome() || !isWriter(getRole())) {
       throw new Error('A valid current company formulation is required');
     }
-    const note = draftNote(result, dialog.organizationId);
+    const note = researchNote(result, dialog.organizationId);
     const isStored = await commit('note', crypto.randomUUID(), note);
     dialog.close();
     if (isStored) notify('Scent draft saved to Fernwick company notes for qualified review');

@@ -35,24 +35,6 @@ interface ScentMaterialStatus {
   readonly allergenVerified: boolean;
 }
 
-export interface ScentEvidenceReadiness {
-  readonly schema: typeof IFRA_REVIEW_VERSION;
-  readonly company: 'Fernwick';
-  readonly companyType: 'Soap & Cosmetics Business';
-  readonly batchCount: number;
-  readonly oilGramsTotal: number;
-  readonly fragranceGrams: number;
-  readonly companyScentCapGrams: number;
-  readonly materialsReviewed: number;
-  readonly sourceAndIFRADocumentStatus: readonly ScentMaterialStatus[];
-  readonly missingEvidence: readonly string[];
-  readonly documentationReadyForHumanReview: boolean;
-  readonly IFRAComplianceCertified: false;
-  readonly manufacturingApproved: false;
-  readonly salesApproved: false;
-  readonly reviewerDecisionRequired: true;
-}
-
 const isProvided = (value: unknown): boolean => trimmed(value).length >= 3;
 
 const isPurchased = (record: Fields): boolean =>
@@ -199,7 +181,7 @@ export function auditSoapScentEvidence({
   materialRecords = [],
   manufacturingRecords = [],
   regulatoryRecords = [],
-}: ScentEvidence = {}): ScentEvidenceReadiness {
+}: ScentEvidence = {}) {
   const plan = readPlan(scentPlan);
   const materials = readCollection(materialRecords);
   const runRecords = {
@@ -237,5 +219,5 @@ export function auditSoapScentEvidence({
     manufacturingApproved: false,
     salesApproved: false,
     reviewerDecisionRequired: true,
-  };
+  } as const;
 }

@@ -35,50 +35,9 @@ export interface ScentRunInput {
   readonly lyeConcentrationPercent?: unknown;
 }
 
-export interface ScentProfile {
-  readonly id: string;
-  readonly name: string;
-  readonly components: readonly {
-    readonly material: string;
-    readonly grams: number;
-    readonly supplierSource: string;
-    readonly supplierCertificateVerified: false;
-    readonly finalProductINCIRequiresReview: true;
-  }[];
-  readonly componentsCount: number;
-  readonly scentTotalGrams: number;
-  readonly scentPctOfOils: number;
-  readonly oilGrams: number;
-  readonly naohAssumedPurityWeighGrams: number;
-  readonly waterAtCommercialMassBasisGrams: number;
-  readonly preCureMassIncludingFragranceGrams: number;
-  readonly supplierIFRAVerified: false;
-  readonly allergenDisclosureReviewed: false;
-  readonly authorizedToManufacture: false;
-}
-
 export interface ScentMaterialTotal {
   readonly material: string;
   readonly totalGrams: number;
-}
-
-export interface ScentResearchResult {
-  readonly schema: typeof FERNWICK_SCENT_RULES.schema;
-  readonly companyClassification: 'Soap and cosmetics business';
-  readonly businessName: 'Fernwick';
-  readonly batchCount: number;
-  readonly oilGramsTotal: number;
-  readonly oilGramsPerBatch: number;
-  readonly fragranceTotalGrams: number;
-  readonly fragranceCapGrams: number;
-  readonly remainingFragranceAllowanceGrams: number;
-  readonly fragranceOilBasisPercent: number;
-  readonly fragranceFinishedProductPercent: null;
-  readonly totalComponents: readonly ScentMaterialTotal[];
-  readonly scentProfiles: readonly ScentProfile[];
-  readonly combinedSoapCalculation: SoapFormulaResult;
-  readonly validation: typeof VALIDATION;
-  readonly caution: readonly string[];
 }
 
 /** Only the arithmetic was checked; everything else needs real evidence and people. */
@@ -109,7 +68,7 @@ function readBatchList(fields: ScentRunInput): readonly unknown[] {
   return batches;
 }
 
-function scentProfile(batch: ScentBatch, soap: SoapFormulaResult): ScentProfile {
+function scentProfile(batch: ScentBatch, soap: SoapFormulaResult) {
   return {
     id: batch.id,
     name: batch.name,
@@ -117,8 +76,8 @@ function scentProfile(batch: ScentBatch, soap: SoapFormulaResult): ScentProfile 
       material,
       grams: round6(grams),
       supplierSource,
-      supplierCertificateVerified: false,
-      finalProductINCIRequiresReview: true,
+      supplierCertificateVerified: false as const,
+      finalProductINCIRequiresReview: true as const,
     })),
     componentsCount: batch.components.length,
     scentTotalGrams: round6(batch.scentGrams),
@@ -130,7 +89,7 @@ function scentProfile(batch: ScentBatch, soap: SoapFormulaResult): ScentProfile 
     supplierIFRAVerified: false,
     allergenDisclosureReviewed: false,
     authorizedToManufacture: false,
-  };
+  } as const;
 }
 
 /**
@@ -154,9 +113,7 @@ function reconcile(parts: readonly number[], whole: number, message: string): vo
 }
 
 /** Evaluates a run of one to three scented batches, or fails with the first thing wrong with it. */
-export function evaluateSoapScentRun(
-  input: ScentRunInput = SCENT_CONCEPT_TRIPLE,
-): ScentResearchResult {
+export function evaluateSoapScentRun(input: ScentRunInput = SCENT_CONCEPT_TRIPLE) {
   const fields: ScentRunInput = fieldsOf(input);
   const given = readBatchList(fields);
   const batchCount = given.length;
@@ -234,8 +191,10 @@ export function evaluateSoapScentRun(
       'Before real manufacturing, calculate true finished-product concentrations and supplier-specific cumulative ingredient/IFRA limits; a lower safe limit overrides 75g.',
       'Use genuine lot-level SAP and NaOH purity, qualified trained operator and controlled Thistlewood Soap Studio process; no physical batch has been made.',
     ],
-  };
+  } as const;
 }
+
+export type ScentResearchResult = ReturnType<typeof evaluateSoapScentRun>;
 
 /** The same for a run that must have exactly three batches. */
 export function evaluateThreeBatchScents(

@@ -5,11 +5,7 @@
 // the result's text, so the order of the arithmetic and of the result's fields is fixed.
 
 import { fieldsOf } from '../../common/fields.js';
-import {
-  type AlkaliSettings,
-  alkaliSolution,
-  type ConcentrationBasis,
-} from './soap-formula/alkali.js';
+import { type AlkaliSettings, alkaliSolution } from './soap-formula/alkali.js';
 import {
   OIL_GRAMS_PER_BATCH,
   SCENT_GRAMS_PER_BATCH,
@@ -19,12 +15,9 @@ import { type RunPrices, runCost } from './soap-formula/costs.js';
 import { type MassBasis, type OilLine, oilMassBasis, readOils } from './soap-formula/oils.js';
 import { readChoice, readNumber, readOptionalNumber, round, sum } from './soap-formula/reading.js';
 
-export {
-  calculateExtractionRequirement,
-  type ExtractionEstimate,
-} from './soap-formula/extraction.js';
-export { assessFragranceUse, type FragranceUseReview } from './soap-formula/fragrance-use.js';
-export { type MrpEstimate, planMRP } from './soap-formula/material-plan.js';
+export { calculateExtractionRequirement } from './soap-formula/extraction.js';
+export { assessFragranceUse } from './soap-formula/fragrance-use.js';
+export { planMRP } from './soap-formula/material-plan.js';
 export type { OilLine };
 
 export const SOAP_MATH_VERSION = 'fernwick.soap-math.2026-11-19.v1';
@@ -46,50 +39,6 @@ export interface SoapFormulaInput extends AlkaliSettings, RunPrices {
   readonly otherAdditivesGrams?: unknown;
   /** Saleable units of the whole run. */
   readonly plannedUnits?: unknown;
-}
-
-export interface SoapFormulaResult {
-  readonly schema: typeof SOAP_MATH_VERSION;
-  readonly status: 'research-estimate-only';
-  readonly lyeType: LyeType;
-  readonly inputsVerifiedByOperator: false;
-  readonly manufacturingApproved: false;
-  readonly oils: readonly {
-    readonly name: string;
-    readonly grams: number;
-    readonly sapGramsPerGram: number;
-    readonly sapSource: string;
-  }[];
-  readonly oilsGrams: number;
-  readonly batchCount: number;
-  readonly oilGramsPerBatch: number;
-  readonly expectedOilGramsTotal: number;
-  readonly oilMassBasis: MassBasis;
-  readonly inputOilGrams: number;
-  readonly additionsMassBasis: MassBasis;
-  readonly plannedUnitsBasis: 'run-total';
-  readonly superfatPercent: number;
-  readonly lyePurityPercent: number;
-  readonly fragranceCapGrams: number;
-  readonly fragranceRateBasis: 'percent-of-total-oil-weight-not-finished-soap';
-  readonly alkaliConcentrationBasis: ConcentrationBasis;
-  readonly lyeConcentrationPercent: number;
-  readonly lyeSolutionConcentrationBasis: ConcentrationBasis;
-  readonly actualActiveAlkaliConcentrationPercent: number;
-  readonly actualCommercialMassConcentrationPercent: number;
-  readonly theoreticalPureLyeGrams: number;
-  readonly targetPureLyeGrams: number;
-  readonly alkaliToWeighGrams: number;
-  readonly waterToWeighGrams: number;
-  readonly fragranceGrams: number;
-  readonly botanicalGrams: number;
-  readonly otherAdditivesGrams: number;
-  readonly theoreticalPreCureGrams: number;
-  readonly batchCostCAD: number | null;
-  readonly costPerPlannedUnitCAD: number | null;
-  readonly plannedUnits: number | null;
-  readonly costsComplete: boolean;
-  readonly reviewWarnings: readonly string[];
 }
 
 function readBatchCount(value: unknown): number {
@@ -168,7 +117,7 @@ function reviewWarnings(batchCount: number, hasFragrance: boolean, costsComplete
 }
 
 /** Computes a run of one to three batches, or fails with the first thing that is wrong with it. */
-export function calculateSoapFormula(input: SoapFormulaInput): SoapFormulaResult {
+export function calculateSoapFormula(input: SoapFormulaInput) {
   const fields: SoapFormulaInput = fieldsOf(input);
   const lines = fields.oils;
   if (!Array.isArray(lines) || lines.length === 0 || lines.length > 40) {
@@ -252,5 +201,7 @@ export function calculateSoapFormula(input: SoapFormulaInput): SoapFormulaResult
     plannedUnits,
     costsComplete: cost !== null,
     reviewWarnings: reviewWarnings(batchCount, fragrance.grams > 0, cost !== null),
-  };
+  } as const;
 }
+
+export type SoapFormulaResult = ReturnType<typeof calculateSoapFormula>;

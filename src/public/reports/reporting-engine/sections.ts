@@ -31,16 +31,6 @@ export interface ReportSection {
   readonly items: readonly ReportItem[];
 }
 
-export interface ReportCounts {
-  readonly upcomingEvents: number;
-  readonly openTasks: number;
-  readonly activeProjects: number;
-  readonly aiEmployees: number;
-  readonly aiAssignments: number;
-  readonly reviewedAIReceipts: number;
-  readonly pendingAIReceipts: number;
-}
-
 export const ITEM_LENGTH = 350;
 const MOST_ASSIGNMENTS = 8;
 const MOST_EXPENSES = 4;
@@ -87,7 +77,7 @@ export function reportSections(options: {
   readonly organizationId: string;
   readonly day: string;
   readonly seesExpenses: boolean;
-}): { readonly sections: readonly ReportSection[]; readonly counts: ReportCounts } {
+}) {
   const { ops, standing, organizationId, day, seesExpenses } = options;
   const live = (type: EntityType): MaterializedRecord[] => itemsByType(ops, type);
 

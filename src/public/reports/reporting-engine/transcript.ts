@@ -17,12 +17,6 @@ const ENDING =
   'End of briefing. You can open the report to inspect the source records and assign follow-up actions.';
 const LEFT_OUT = 'Additional source-linked details are available in the full Wovent report.';
 
-export interface ReportTexts {
-  readonly transcript: string;
-  readonly voiceTranscript: string;
-  readonly speechOmitted: number;
-}
-
 /**
  * Writes both texts of a report. A line that is too long for the spoken one is left out there, but
  * shorter lines after it can still be included.
@@ -31,7 +25,7 @@ export function reportTexts(
   opening: string,
   sections: readonly ReportSection[],
   hasPendingWork: boolean,
-): ReportTexts {
+) {
   const body = sections.flatMap(({ name, items }) => [
     `${name}.`,
     ...items.map(({ text }) => `${text}.`),

@@ -25,20 +25,6 @@ export interface PrintDocument {
 
 export type PrintMode = 'table' | 'pdf' | 'image' | 'office' | 'text';
 
-export interface NormalizedPrintDocument {
-  readonly title: string;
-  readonly mime: string;
-  readonly mode: PrintMode;
-  readonly content: string;
-  readonly bytes: Uint8Array<ArrayBuffer> | null;
-  readonly table: readonly (readonly unknown[])[] | null;
-  readonly organization: string;
-  readonly classification: string;
-  readonly revision: string;
-  readonly filename: string;
-  readonly note: string;
-}
-
 const LABEL_LENGTH = 170;
 const TABLE_ROWS = 120;
 const TABLE_COLUMNS = 26;
@@ -101,14 +87,14 @@ function indentedJSON(text: string): string {
 }
 
 /** Checks a document and settles how it is shown, or says why it can't be previewed. */
-export function normalizePrintDocument(source: PrintDocument): NormalizedPrintDocument {
+export function normalizePrintDocument(source: PrintDocument) {
   if (typeof source !== 'object' || source === null) throw new Error('Select a document to print');
   const title = labelOf(source.title);
   if (title === '') throw new Error('A document title is required');
   const [type = ''] = (textOf(source.mime) || 'text/plain').toLowerCase().split(';');
   const mime = type.trim();
 
-  const table = Array.isArray(source.table) ? source.table : null;
+  const table: PrintDocument['table'] = Array.isArray(source.table) ? source.table : null;
   if (table && (table.length > TABLE_ROWS || !table.every(fitsOnPaper))) {
     throw new Error('Spreadsheet print exceeds safe table limits');
   }
@@ -145,3 +131,5 @@ export function normalizePrintDocument(source: PrintDocument): NormalizedPrintDo
     note: labelOf(source.note),
   };
 }
+
+export type NormalizedPrintDocument = ReturnType<typeof normalizePrintDocument>;

@@ -260,19 +260,11 @@ test('a preview says which organizations will be new', () => {
   const cases: readonly (readonly [names: readonly string[], words: string])[] = [
     [['Cubs', ' cubs '], 'No organization will be new.'],
     [['CUBS', 'Otters', 'otters'], 'New: “Otters”.'],
-    [
-      ['Beavers'],
-      'New: “Beavers”. Somebody else owns the linked “Beavers”, so there will be a second one of that name.',
-    ],
-    [
-      ['Twins'],
-      'No organization will be new. You own more than one “Twins”, so the node will refuse this tree.',
-    ],
   ];
-  const owned = named('District', 'Cubs', 'Twins', 'twins');
+  const owned = named('District', 'Cubs');
   for (const [names, words] of cases) {
     const nodes = names.map((name) => ({ name }));
-    assert.equal(foresee({ nodes }, { owned, linked: named('Beavers', 'Cubs') }), words);
+    assert.equal(foresee({ nodes }, owned), words);
   }
 });
 

@@ -34,7 +34,7 @@ async function reload(page: Page): Promise<string[]> {
 
 /** Which organization a window shows first depends on which of several windows has heard of it first. */
 const wasIn = async (page: Page, name: string): Promise<string[]> => [
-  `You were working in “${name}”. This is “${await shownIn(page)}”.`,
+  `You were working in “${name}”. This is another organization, “${await shownIn(page)}”.`,
 ];
 
 /** Whoever is where they were is told nothing. */
@@ -59,7 +59,7 @@ test('after a reload every page says where one was, until one has chosen', async
   assert.deepEqual(await reload(page), await wasIn(page, 'Choir'));
   await press(page, 'Tasks');
   assert.deepEqual(await reload(page), await wasIn(page, 'Choir'), 'it waits for a choice');
-  await press(page, 'Back to Choir');
+  await press(page, 'Go back there');
   assert.equal(await shownIn(page), 'Choir');
   assert.equal(await page.locator('#standingNotices p').count(), 0);
 
@@ -69,7 +69,7 @@ test('after a reload every page says where one was, until one has chosen', async
   const beside = await page.context().newPage();
   await beside.goto(node.address);
   await signInAs(beside, 'owner');
-  await press(beside, 'Back to Choir');
+  await press(beside, 'Go back there');
   await choose(beside, 'جوقة الأطفال');
   assert.deepEqual(await reload(page), await wasIn(page, 'Choir'));
   await press(page, 'Stay here');
@@ -91,7 +91,7 @@ test('whoever was in another organization of the same name learns that this is n
   await page.getByText('Signed in:').waitFor();
   await choose(page, 'Rowing Club');
   assert.deepEqual(await reload(page), [
-    'You were working in another organization named “Rowing Club”. What you add here doesn’t appear there.',
+    'You were working in “Rowing Club”. This is another organization, “Rowing club”.',
   ]);
   await press(page, 'Go back there');
   assert.equal(await shownIn(page), 'Rowing Club');
@@ -101,7 +101,7 @@ test('whoever was in another organization of the same name learns that this is n
   await choose(editors, 'Rowing club');
   await removeMember(node, id, editor);
   assert.deepEqual(await reload(editors), [
-    '“Rowing club”, where you were working, is no longer open to you. This is another organization of that name.',
+    '“Rowing club”, where you were working, is no longer open to you. This is another organization, “Rowing Club”.',
   ]);
 });
 
@@ -130,7 +130,7 @@ test('the next member of the browser isn’t told, and a removed one learns that
     await writeFile(file, JSON.stringify(accounts));
   });
   assert.deepEqual(await reload(page), [
-    '“Choir”, where you were working, is no longer open to you. This is “Rowing club”.',
+    '“Choir”, where you were working, is no longer open to you. This is another organization, “Rowing club”.',
   ]);
   await press(page, 'Stay here');
   assert.deepEqual(await reload(page), []);

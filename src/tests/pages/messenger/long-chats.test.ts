@@ -24,11 +24,11 @@ const keptDrafts = (page: Page, scope: string): Promise<readonly string[]> =>
     const { messengerCache } = (await load(
       'messenger-storage.js',
     )) as typeof import('../../../public/messenger/messenger-storage.js');
-    const { openDraft } = (await load(
+    const { unsealDraft } = (await load(
       'wovent-messenger/draft-cache.js',
     )) as typeof import('../../../public/messenger/wovent-messenger/draft-cache.js');
-    const drafts = (await messengerCache.get(key)) as Parameters<typeof openDraft>[0][] | null;
-    return (await Promise.all((drafts ?? []).map(openDraft))).sort();
+    const drafts = (await messengerCache.get(key)) as Parameters<typeof unsealDraft>[0][] | null;
+    return (await Promise.all((drafts ?? []).map(unsealDraft))).sort();
   }, `drafts:${scope}`);
 
 test('a chat can be read back to its first message, while new ones arrive', async (t) => {
@@ -227,7 +227,7 @@ test('the form says how many a chat can have as soon as one too many is ticked',
   await page.unrouteAll();
 });
 
-test('a group with too many devices says so, and asks for those that nobody uses', async (t) => {
+test('a group with too many devices says so, and whose they are', async (t) => {
   const { open, enrol, stored, ada, ben } = await startClub(t);
   const adas = await open(ada);
   await enrol(ada);
@@ -241,7 +241,6 @@ test('a group with too many devices says so, and asks for those that nobody uses
     return route.fulfill({ json: { ...roster, devices: [...roster.devices, ...more] } });
   });
   await adas.press('Refresh inbox');
-  await adas.shows('All still in use?');
   await adas.startChat(ben);
   const reason = page.locator('.chat-compose .message');
   await reason.getByText('The people in this chat have 49 devices').waitFor();

@@ -394,7 +394,6 @@ test('a seventh device gets in once another is revoked, and a revoked one only o
   await seventh.shows('Connected to encrypted inbox');
   await seventh.openChat(ben);
   await seventh.shows('[Encrypted message: ');
-  await seventh.shows('written before you used this device');
 
   await revokers[0]?.();
   await old.page.context().setOffline(false);
@@ -407,12 +406,6 @@ test('a seventh device gets in once another is revoked, and a revoked one only o
   await goTo(old.page, 'messenger');
   await old.openChat(ben);
   await until(async () => (await old.texts()).join() === 'Earlier,Waiting');
-
-  // Whoever writes here knows by now, and on a phone the note takes room from the chat.
-  await seventh.send('Here now');
-  await seventh.page
-    .getByText('written before you used this device')
-    .waitFor({ state: 'detached' });
 });
 
 test('two windows that open at once become one device', async (t) => {

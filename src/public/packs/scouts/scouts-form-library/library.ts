@@ -8,22 +8,6 @@ import { CATEGORIES, MODES, type ScoutsFormCategory, type ScoutsFormMode } from 
 import { ASSOCIATION_HOSTS, type SourceKey } from './sources.js';
 import { worksheetText } from './worksheet.js';
 
-export interface ScoutsResource {
-  readonly id: string;
-  readonly title: string;
-  readonly category: ScoutsFormCategory;
-  readonly sourceUrl: string;
-  readonly sourceKey: SourceKey;
-  readonly mode: ScoutsFormMode;
-  readonly description: string;
-  readonly kind: 'scouts';
-  readonly role: string;
-  readonly organizationId: string;
-  readonly fields: readonly string[];
-  /** The worksheet of a draft; everything else is reached through its link alone. */
-  readonly body: string | null;
-}
-
 /** A row as it stands in the table, before anything about it has been checked. */
 interface UncheckedRow {
   readonly title: string;
@@ -58,12 +42,12 @@ export function createScoutsFormLibrary(options: {
   readonly table: readonly UncheckedCategory[];
   readonly sources: Readonly<Record<SourceKey, string>>;
   readonly group: FeatureOrganization;
-}): readonly ScoutsResource[] {
+}) {
   const { table, sources, group } = options;
   const isSource = (key: string): key is SourceKey => Object.hasOwn(sources, key);
   const ids = new Set<string>();
 
-  const resource = (category: string, row: UncheckedRow): ScoutsResource => {
+  const resource = (category: string, row: UncheckedRow) => {
     const { title, source: sourceKey, mode = 'draft', note = DEFAULT_NOTE } = row;
     if (!isSource(sourceKey)) throw new Error(`Unverified source index ${sourceKey}`);
     const id = idOf(title);
@@ -102,11 +86,14 @@ export function createScoutsFormLibrary(options: {
       role: row.owner ?? 'Corra',
       organizationId: group.id,
       fields,
+      /** The worksheet of a draft; everything else is reached through its link alone. */
       body,
-    };
+    } as const;
   };
 
   return deepFreeze(
     table.flatMap(({ category, rows }) => rows.map((row) => resource(category, row))),
   );
 }
+
+export type ScoutsResource = ReturnType<typeof createScoutsFormLibrary>[number];

@@ -1,23 +1,10 @@
 // Turns a definition into the blank record that people fill in.
 
 import { deepFreeze } from '../../../common/frozen.js';
-import type { Category, Classification, Definition } from './definition.js';
+import type { Definition } from './definition.js';
 import { SOURCES } from './sources.js';
 
 export const FERNWICK_TEMPLATE_PACK = 'fernwick-cosmetics-record-library-20261119.v1';
-
-export interface CosmeticRecordTemplate {
-  readonly id: string;
-  readonly title: string;
-  readonly category: Category;
-  readonly classification: Classification;
-  readonly body: string;
-  readonly sourceLinks: readonly string[];
-  readonly reviewState: 'draft';
-  readonly regulatoryApproval: false;
-  readonly officialGovernmentForm: false;
-  readonly pack: typeof FERNWICK_TEMPLATE_PACK;
-}
 
 const USUAL_LIMITS =
   'This is an original internal record/checklist, not an official Health Canada submission form or regulatory approval. Confirm the current law and the exact product classification with a qualified human.';
@@ -52,7 +39,7 @@ const bodyOf = (definition: Definition, sourceLinks: readonly string[]): string 
     'Do not claim an actual regulatory filing, supplier certificate, approval, laboratory result or signature unless independently documented.',
   ].join('\n\n');
 
-export function make(definition: Definition): CosmeticRecordTemplate {
+export function make(definition: Definition) {
   const { number, title, category, classification, fields } = definition;
   if (number === '' || title === '' || fields.length === 0) {
     throw new Error('Incomplete controlled template definition');
@@ -70,5 +57,7 @@ export function make(definition: Definition): CosmeticRecordTemplate {
     regulatoryApproval: false,
     officialGovernmentForm: false,
     pack: FERNWICK_TEMPLATE_PACK,
-  });
+  } as const);
 }
+
+export type CosmeticRecordTemplate = ReturnType<typeof make>;

@@ -18,21 +18,8 @@ interface ScentComponentInput {
   readonly supplierSource?: unknown;
 }
 
-interface ScentComponent {
-  readonly material: string;
-  readonly grams: number;
-  readonly supplierSource: string;
-}
-
-export interface ScentBatch {
-  readonly id: string;
-  readonly name: string;
-  readonly components: readonly ScentComponent[];
-  readonly scentGrams: number;
-}
-
 /** Reads a batch and adds its id to those taken. */
-export function readScentBatch(batch: unknown, takenIds: Set<string>): ScentBatch {
+export function readScentBatch(batch: unknown, takenIds: Set<string>) {
   const fields: ScentBatchInput = fieldsOf(batch);
   const id = trimmed(fields.id);
   const name = trimmed(fields.name);
@@ -54,7 +41,7 @@ export function readScentBatch(batch: unknown, takenIds: Set<string>): ScentBatc
   return { id, name, components, scentGrams };
 }
 
-function readComponent(component: unknown, id: string, taken: Set<string>): ScentComponent {
+function readComponent(component: unknown, id: string, taken: Set<string>) {
   const fields: ScentComponentInput = fieldsOf(component);
   const material = trimmed(fields.name);
   const key = material.toLowerCase();
@@ -70,3 +57,5 @@ function readComponent(component: unknown, id: string, taken: Set<string>): Scen
   }
   return { material, grams, supplierSource };
 }
+
+export type ScentBatch = ReturnType<typeof readScentBatch>;

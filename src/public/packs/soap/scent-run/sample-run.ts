@@ -2,34 +2,8 @@
 
 import { deepFreeze } from '../../../common/frozen.js';
 
-interface SampleOil {
-  readonly name: string;
-  readonly grams: number;
-  readonly sapGramsPerGram: number;
-  readonly sapSource: string;
-}
-
-export interface SampleScentBatch {
-  readonly id: string;
-  readonly name: string;
-  readonly components: readonly {
-    readonly name: string;
-    readonly grams: number;
-    readonly supplierSource: string;
-  }[];
-}
-
-interface SampleScentRun {
-  readonly name: string;
-  readonly oils: readonly SampleOil[];
-  readonly superfatPercent: number;
-  readonly lyePurityPercent: number;
-  readonly lyeConcentrationPercent: number;
-  readonly scentBatches: readonly SampleScentBatch[];
-}
-
 /** SAP values are grams of NaOH for one gram of oil. */
-const oil = (name: string, grams: number, sapGramsPerGram: number): SampleOil => ({
+const oil = (name: string, grams: number, sapGramsPerGram: number) => ({
   name,
   grams,
   sapGramsPerGram,
@@ -40,7 +14,7 @@ const scent = (
   id: string,
   name: string,
   components: readonly (readonly [name: string, grams: number])[],
-): SampleScentBatch => ({
+) => ({
   id,
   name,
   components: components.map(([material, grams]) => ({
@@ -51,7 +25,7 @@ const scent = (
 });
 
 /** Three scents on one recipe, each with all the scent that its batch may hold. */
-export const SCENT_CONCEPT_TRIPLE: SampleScentRun = deepFreeze({
+export const SCENT_CONCEPT_TRIPLE = deepFreeze({
   name: 'Fernwick Three Scent Concepts — 3×1000g oil trial',
   oils: [
     oil('Olive oil', 600, 0.135),
@@ -79,3 +53,5 @@ export const SCENT_CONCEPT_TRIPLE: SampleScentRun = deepFreeze({
     ]),
   ],
 });
+
+export type SampleScentBatch = (typeof SCENT_CONCEPT_TRIPLE.scentBatches)[number];

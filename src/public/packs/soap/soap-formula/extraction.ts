@@ -9,18 +9,8 @@ interface ExtractionRequirement {
   readonly processLossPercent?: unknown;
 }
 
-export interface ExtractionEstimate {
-  readonly schema: 'fernwick.extraction-estimate.v1';
-  readonly harvestedInputGrams: number;
-  readonly requiredExtractGrams: number;
-  readonly status: 'estimate-only';
-  readonly qualificationApproved: false;
-}
-
 /** How much plant material has to be harvested for an amount of extract. */
-export function calculateExtractionRequirement(
-  requirement: ExtractionRequirement,
-): ExtractionEstimate {
+export function calculateExtractionRequirement(requirement: ExtractionRequirement) {
   const extractGrams = readNumber(
     requirement.requiredExtractGrams,
     'Required extract grams',
@@ -45,5 +35,5 @@ export function calculateExtractionRequirement(
     requiredExtractGrams: round(extractGrams),
     status: 'estimate-only',
     qualificationApproved: false,
-  };
+  } as const;
 }

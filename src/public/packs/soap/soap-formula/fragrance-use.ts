@@ -10,19 +10,8 @@ interface FragranceUse {
   readonly category?: unknown;
 }
 
-export interface FragranceUseReview {
-  readonly schema: 'fernwick.fragrance-review.v1';
-  readonly category: string;
-  readonly document: string;
-  readonly actualPercent: number;
-  readonly maximumPermittedPercent: number;
-  readonly withinEnteredLimit: boolean;
-  readonly approval: false;
-  readonly reviewState: 'requires-human-IFRA-and-label-verification';
-}
-
 /** Compares the fragrance in the measured, finished product with the limit a certificate names. */
-export function assessFragranceUse(use: FragranceUse): FragranceUseReview {
+export function assessFragranceUse(use: FragranceUse) {
   const grams = readNumber(use.fragranceGrams, 'Fragrance grams', 0, 1_000_000);
   const finishedGrams = readNumber(
     use.measuredFinishedProductGrams,
@@ -46,5 +35,5 @@ export function assessFragranceUse(use: FragranceUse): FragranceUseReview {
     withinEnteredLimit: actualPercent <= limit + 1e-10,
     approval: false,
     reviewState: 'requires-human-IFRA-and-label-verification',
-  };
+  } as const;
 }

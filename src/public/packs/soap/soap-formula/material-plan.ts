@@ -28,27 +28,6 @@ interface MaterialNeeds {
   readonly needByDate?: unknown;
 }
 
-interface MrpRequirement {
-  readonly materialId: string;
-  readonly requiredGrams: number;
-  readonly proposedFEFO: readonly {
-    readonly lotId: string;
-    readonly proposedGrams: number;
-    readonly expiresAt: string;
-  }[];
-  readonly shortageGrams: number;
-  readonly inventoryTransactionsPosted: false;
-}
-
-export interface MrpEstimate {
-  readonly schema: 'fernwick.mrp-estimate.v1';
-  readonly status: 'planning-only';
-  readonly purchaseAuthorized: false;
-  readonly inventoryTransactionsPosted: false;
-  readonly needByDate: string;
-  readonly requirements: readonly MrpRequirement[];
-}
-
 interface Lot {
   readonly lotId: string;
   readonly availableGrams: number;
@@ -81,7 +60,7 @@ function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
 }
 
 function allocate(requiredGrams: number, lots: readonly Lot[]) {
-  const proposals: MrpRequirement['proposedFEFO'][number][] = [];
+  const proposals: { lotId: string; proposedGrams: number; expiresAt: string }[] = [];
   let outstanding = requiredGrams;
   for (const { lotId, availableGrams, expiresAt } of lots) {
     // A remainder too small to be shown comes from rounding and needs no further lot.
@@ -95,7 +74,7 @@ function allocate(requiredGrams: number, lots: readonly Lot[]) {
   return { proposals, shortageGrams: round(Math.max(0, outstanding)) };
 }
 
-export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNeeds): MrpEstimate {
+export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNeeds) {
   if (!Requirements(requirements) || !Lots(lots)) {
     throw new Error('Requirements and lots must be bounded arrays');
   }
@@ -141,7 +120,7 @@ export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNe
         proposedFEFO: proposals,
         shortageGrams,
         inventoryTransactionsPosted: false,
-      };
+      } as const;
     }),
-  };
+  } as const;
 }

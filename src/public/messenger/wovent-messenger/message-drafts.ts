@@ -4,7 +4,7 @@
 import { noteOnlyCopy } from '../../ui/occupied.js';
 import type { Owner } from '../surroundings.js';
 import { type Conversation, conversationOf } from './conversations.js';
-import { keepDraft, openDraft } from './draft-cache.js';
+import { storeDraft, unsealDraft } from './draft-cache.js';
 import type { Session } from './session.js';
 
 interface Draft {
@@ -41,7 +41,7 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
     const writing = session();
     const text = textIn(conversation);
     const keepNewest = async (): Promise<void> => {
-      if (writing && textIn(conversation) === text) await keepDraft(writing, conversation, text);
+      if (writing && textIn(conversation) === text) await storeDraft(writing, conversation, text);
     };
     // On a full device, a draft lasts as long as the page.
     keeping = keeping.then(keepNewest).catch(noteOnlyCopy);
@@ -64,7 +64,7 @@ export function createDrafts(owner: () => Owner, session: () => Session | null) 
     /** Takes up what an earlier page left. */
     async takeUp(opened: Session): Promise<void> {
       for (const draft of opened.drafts) {
-        const text = await openDraft(draft).catch(() => '');
+        const text = await unsealDraft(draft).catch(() => '');
         const conversation = conversationOf([], opened.orgId, draft.participants);
         if (opened.isCurrent() && text !== '' && textIn(conversation) === '') {
           hold(conversation, text);

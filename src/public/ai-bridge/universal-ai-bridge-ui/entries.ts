@@ -1,6 +1,6 @@
 // What the member has entered on the page. Each key is also the id of its field.
 
-export const newDraft = () => ({
+export const newEntries = () => ({
   bridgeProvider: 'openai',
   bridgeModel: '',
   bridgeScope: 'personal',
@@ -15,8 +15,8 @@ export const newDraft = () => ({
   bridgeCorraDraft: false,
 });
 
-export type Draft = ReturnType<typeof newDraft>;
-export type FieldId = keyof Draft;
+export type Entries = ReturnType<typeof newEntries>;
+export type FieldId = keyof Entries;
 
 /** The name of the checkboxes that choose the connections for a coordination. */
 export const COORDINATION_BOX = 'bridgeVeskProvider';
@@ -37,26 +37,26 @@ export function fieldOf(id: string): Field | null {
   return isField(element) ? element : null;
 }
 
-/** Copies a field's value into the draft, if the field is one of the draft's. */
-export function remember(draft: Draft, field: Field | null): void {
-  if (!field || !Object.hasOwn(draft, field.id)) return;
-  Object.assign(draft, { [field.id]: isBox(field) ? field.checked : field.value });
+/** Copies a field's value into the entries, if it is one of theirs. */
+export function remember(entries: Entries, field: Field | null): void {
+  if (!field || !Object.hasOwn(entries, field.id)) return;
+  Object.assign(entries, { [field.id]: isBox(field) ? field.checked : field.value });
 }
 
 /**
- * The draft, updated from the fields: a list has a value even when the member chose nothing, and
+ * The entries, updated from the fields: a list has a value even when the member chose nothing, and
  * causes no event for that.
  */
-export function readFields(draft: Draft): Readonly<Draft> {
-  for (const id of Object.keys(draft)) remember(draft, fieldOf(id));
-  return { ...draft };
+export function readFields(entries: Entries): Readonly<Entries> {
+  for (const id of Object.keys(entries)) remember(entries, fieldOf(id));
+  return { ...entries };
 }
 
 /**
- * Sets the draft and its field together, because a redraw keeps what the member entered in a field.
+ * Sets an entry and its field together, because a redraw keeps what the member entered in a field.
  */
-export function setField<Id extends FieldId>(draft: Draft, id: Id, value: Draft[Id]): void {
-  draft[id] = value;
+export function setField<Id extends FieldId>(entries: Entries, id: Id, value: Entries[Id]): void {
+  entries[id] = value;
   const field = fieldOf(id);
   if (!field) return;
   if (isBox(field)) field.checked = value === true;
