@@ -26,15 +26,13 @@ async function draftFor(request: ReasoningRequest, manifest: string): Promise<Dr
 
 async function receiptFor(input: string, manifest: string): Promise<ReasoningReceipt> {
   const request = readRequest(input);
-  const { answer, model, cited, citationStatus } = await draftFor(request, manifest);
+  const { cited, ...draft } = await draftFor(request, manifest);
   return {
     schema: REASONING_SCHEMA,
     organizationId: request.organizationId,
     employeeId: request.employeeId,
-    answer,
-    model,
+    ...draft,
     sourceHashes: [...new Map(cited.map(({ id, sha256 }) => [id, { id, sha256 }])).values()],
-    citationStatus,
     cpuOnly: true,
     gpuLayers: 0,
     externalActionExecuted: false,

@@ -89,6 +89,7 @@ function readReceipt(request: ReasoningRequest, output: string): ReasoningReceip
     gpuLayers: is.oneOf(0),
     externalActionExecuted: is.oneOf(false),
     answer: is.text({ pattern: /\S/ }),
+    plainText: is.optional(is.text()),
   });
   if (!LocalReceipt(receipt)) throw new Error('Not the receipt of this request');
   return receipt as ReasoningReceipt;

@@ -94,6 +94,8 @@ export interface ReasoningReceipt {
   readonly organizationId: string;
   readonly employeeId: string;
   readonly answer: string;
+  /** The answer without the notes that the local adapter has put around it. */
+  readonly plainText?: string;
   readonly model: string;
   readonly sourceHashes: readonly SourceHash[];
   readonly citationStatus: string;

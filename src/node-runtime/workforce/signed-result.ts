@@ -29,6 +29,8 @@ export interface ExecutorResult {
   readonly telkPortableDispatchSha256: string | null;
   readonly question: string;
   readonly response: string;
+  /** The answer without the notes around it, for the colleague who goes on with it. */
+  readonly plainText: string;
   /** Whether the answer mostly repeats the draft or the record that came with its task. */
   readonly repeatsDraft: boolean;
   readonly citationStatus: string;

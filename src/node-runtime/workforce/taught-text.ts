@@ -4,7 +4,6 @@
 
 import { readWork } from '../../public/workforce/work-text.js';
 import { withoutNotes } from './local-adapter/answer-notes.js';
-import { withoutDraftNote } from './local-adapter/draft-note.js';
 
 /** The source that a controlled draft repeats, up to the end of its fence or to where it was cut. */
 const REPEATED_SOURCE =
@@ -14,6 +13,6 @@ export function taughtText(content: string): string {
   const [, source, , repeated] = REPEATED_SOURCE.exec(content) ?? [];
   if (repeated !== undefined) return `${source}:\n${repeated}`;
   const { title, findings, isComposed } = readWork(content);
-  if (!isComposed) return withoutNotes(withoutDraftNote(content));
+  if (!isComposed) return withoutNotes(content);
   return title ? `${title}:\n${findings}` : findings;
 }

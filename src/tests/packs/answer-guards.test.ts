@@ -3,8 +3,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { SAFE_TEXT } from '../../node-runtime/packs/soap/fernwick-safety-guard.js';
-import { NO_MODEL } from '../../node-runtime/workforce/local-adapter/answer-notes.js';
-import { draftNote } from '../../node-runtime/workforce/local-adapter/draft-note.js';
+import { draftNote, NO_MODEL } from '../../node-runtime/workforce/local-adapter/answer-notes.js';
 import { draftToReview } from '../../node-runtime/workforce/task-text.js';
 import { taughtText } from '../../node-runtime/workforce/taught-text.js';
 import { GUARD_TEXTS } from '../../public/packs/scouts/policy-summaries.js';

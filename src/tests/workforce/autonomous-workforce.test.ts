@@ -11,7 +11,10 @@ import {
   type AutonomousMission,
   createAutonomousWorkforce,
 } from '../../node-runtime/workforce/autonomous-workforce.js';
-import { draftNote, READ_IN_PART } from '../../node-runtime/workforce/local-adapter/draft-note.js';
+import {
+  draftNote,
+  READ_IN_PART,
+} from '../../node-runtime/workforce/local-adapter/answer-notes.js';
 import { END_NOT_STORED } from '../../node-runtime/workforce/unattended-work.js';
 import { refuses, requestOf } from '../support/accounts.js';
 import { until } from '../support/until.js';
@@ -178,9 +181,10 @@ test('a colleague gets the draft without its note, and says when that was not al
     [fits, 'Well done.'],
     [`${fits} ${'Bring a hat. '.repeat(20)}`, `Well done.${READ_IN_PART}`],
   ] as const) {
-    model.answer = async ({ question }) => ({
-      answer: question.startsWith('Review') ? 'Well done.' : `${note}\n\n${draft}`,
-    });
+    model.answer = async ({ question }) =>
+      question.startsWith('Review')
+        ? { answer: 'Well done.' }
+        : { answer: `${note}\n\n${draft}`, plainText: draft };
     await submit({ reviewerAssignmentId: colleague.assignmentId });
     assert.deepEqual(await run(), ['review-required', null, 2]);
     assert.ok(model.requests.at(-1)?.question.includes(fits));

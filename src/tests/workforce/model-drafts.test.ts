@@ -64,10 +64,7 @@ test('a draft says that nobody checked it, what it was given, and which facts it
   assert.match(invented.answer, /\n\nTo check, since .*: 275, 5, Marta\.$/);
 
   // A colleague who goes on with the draft gets the draft alone.
-  const next = modelSaying('Dear Ann, thank you.');
-  const question = withDraft('handoff', 'Shorten the letter', noted);
-  await answerWithModel({ ...request, question }, next);
-  assert.match(next.prompts[0] ?? '', /~~~\nDear Ann,/);
+  assert.equal(draft.plainText, sound);
 });
 
 test('a letter that answers a question is written, and is no answer to that question', async () => {
@@ -108,6 +105,7 @@ test('a letter that answers a question is written, and is no answer to that ques
     ['Give me a short text about the fee', true],
     ['Give me the fee', false],
     ['Invitation to the regatta in May', true],
+    ['Invitation to the regatta?', false],
     ['Hello Mara, can you plan the regatta?', true],
     ['Review this notice: The fee is due.', true],
     ['can we make a copy of the key', false],

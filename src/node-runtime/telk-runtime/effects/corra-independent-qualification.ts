@@ -1,7 +1,6 @@
 // Lets people assess the AI employees who control documents. What they assess is a source-bound
 // draft with its evidence packet, for as long as the stored document still is that draft.
 
-import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { fieldsOf } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
@@ -14,7 +13,6 @@ import { approvedDraftSource } from '../work-basis/document-effect-selector.js';
 import { type EvidencePacket, isDraftOfPacket, readPacket } from './shared/evidence-packet.js';
 import {
   type Artifact,
-  type Assessment,
   createQualification,
   type InspectionQuery,
   type QualificationServices,
@@ -73,27 +71,12 @@ async function proveReasoning(artifact: Artifact, packet: EvidencePacket) {
   return proveWorklog(artifact, worklog, { otherJob });
 }
 
-const record = (artifact: Artifact, packet: EvidencePacket, assessment: Assessment) => ({
-  schema,
-  id: randomUUID(),
-  organizationId: artifact.organizationId,
-  employeeId: artifact.employeeId,
-  roleId: artifact.roleId,
-  graphTaskId: artifact.graphTaskId,
-  scenarioId: assessment.scenario.id,
-  criteriaSha256: assessment.scenario.criteriaSha256,
+const record = (packet: EvidencePacket) => ({
   evidenceSha256: packet.evidenceSha256,
   documentId: packet.documentId,
-  reviewerUserId: artifact.requester.userId,
-  decision: assessment.decision,
-  notes: assessment.notes,
-  criterionDecisions: assessment.criterionDecisions,
-  reviewedAt: new Date().toISOString(),
-  revokedAt: null,
   technicalCapabilityEvidenceVerified: true,
   independentlyDomainReviewedByHuman: true,
   externalProfessionalCredentialIndependentlyVerified: false,
-  professionalCompetenceCertified: false,
 });
 
 export function createCorraIndependentQualification(services: QualificationServices) {

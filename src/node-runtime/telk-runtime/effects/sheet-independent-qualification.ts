@@ -1,14 +1,12 @@
 // Lets people assess the AI analysts. What they assess is a signed audit that a second analyst has
 // verified with the independent engine, for as long as its sheet stays the same.
 
-import { randomUUID } from 'node:crypto';
 import { ANALYST_ROLES } from '../../../public/workforce/named-employees.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { isRevoked } from '../../workforce/employees.js';
 import { resultDigest } from '../../workforce/node-authority.js';
 import {
   type Artifact,
-  type Assessment,
   createQualification,
   type InspectionQuery,
   type QualificationServices,
@@ -99,26 +97,11 @@ async function realEvidence(root: string, artifact: Artifact) {
 
 type Evidence = Awaited<ReturnType<typeof realEvidence>>;
 
-const record = (artifact: Artifact, evidence: Evidence, assessment: Assessment) => ({
-  schema,
-  id: randomUUID(),
-  organizationId: artifact.organizationId,
-  employeeId: artifact.employeeId,
-  roleId: artifact.roleId,
-  graphTaskId: artifact.graphTaskId,
+const record = (evidence: Evidence) => ({
   ...evidence.source,
-  scenarioId: assessment.scenario.id,
-  criteriaSha256: assessment.scenario.criteriaSha256,
   ...evidence.proofs,
-  reviewerUserId: artifact.requester.userId,
   originalRequesterUserId: evidence.requestedBy,
-  decision: assessment.decision,
-  criterionDecisions: assessment.criterionDecisions,
-  notes: assessment.notes,
-  reviewedAt: new Date().toISOString(),
-  revokedAt: null,
   independentlyReviewedByHuman: true,
-  professionalCompetenceCertified: false,
   externalProfessionalCredentialVerified: false,
 });
 

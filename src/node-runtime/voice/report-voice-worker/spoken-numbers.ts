@@ -110,8 +110,6 @@ export const NUMBER_SIGNS: readonly Rewriting[] = [
   // After a word, a superscript is the mark of a footnote, which is left out.
   [new RegExp(`[${SUPERSCRIPT}]+|[™℠]`, 'g'), ''],
   [/[µμ]g\b/g, ' micrograms'],
-  [/[µμ]m\b/g, ' micrometres'],
-  [/[µμ]l\b/gi, ' microlitres'],
   [/[µμ]/g, ' micro'],
   [/°\s?C\b|℃/g, ' degrees Celsius'],
   [/°\s?F\b|℉/g, ' degrees Fahrenheit'],

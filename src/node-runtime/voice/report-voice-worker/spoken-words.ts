@@ -75,6 +75,5 @@ export const WORDS: readonly Rewriting[] = [
   [/\bTues?\b/g, 'Tuesday'],
   [/\bThu(?:rs?)?\b/g, 'Thursday'],
   [/\bNguyen\b/g, 'Newin'],
-  [/\bTch(?=[aeiouy])/g, 'Ch'],
   [/\b[A-Z][a-z]+[aeiouy][a-z]*\b/g, nameInWords],
 ];

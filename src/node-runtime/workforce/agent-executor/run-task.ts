@@ -10,7 +10,7 @@ import { refusal } from '../../common/refusal.js';
 import { fitText } from '../cut-marks.js';
 import { givenName } from '../employees.js';
 import { type Features, type GuardAnswer, isFixedText } from '../features.js';
-import { READ_IN_PART, withoutDraftNote } from '../local-adapter/draft-note.js';
+import { READ_IN_PART } from '../local-adapter/answer-notes.js';
 import { type NodeAuthority, withSignedJob } from '../node-authority.js';
 import {
   BLOCKED_OUTPUT,
@@ -150,7 +150,7 @@ function requireAcceptable(request: ReasoningRequest, answer: ReasoningReceipt):
 /** Whether the answer only repeats what came with the task. A review that does so has failed. */
 function repeatsDraft(text: string, answer: string): boolean {
   const { form, draft } = readTaskText(text);
-  const isRepeated = mostlyRepeats(withoutDraftNote(answer), readRecord(draft) ?? draft);
+  const isRepeated = mostlyRepeats(answer, readRecord(draft) ?? draft);
   if (isRepeated && form === 'review') {
     throw refusal(422, 'The review only repeats the draft, so the draft was not reviewed');
   }
@@ -213,7 +213,9 @@ export async function runTask(
     const answer = (guarded.citationStatus === BLOCKED_OUTPUT && toolsOwn) || guarded;
     requireAcceptable(request, answer);
     // What a guard adds stands in the draft as well, and nobody has repeated it.
-    const isRepeated = !isFixedText(answer) && repeatsDraft(text, textOf(said.answer));
+    const isRepeated =
+      !isFixedText(answer) && repeatsDraft(text, said.plainText ?? textOf(said.answer));
+    const plainText = (!isFixedText(answer) && answer.plainText) || answer.answer;
     // Cut before signing, or the signature would cover a text that nobody has.
     const note = noteOnDraft(text, answer) + noteOnFiles(company, answer);
     const response = fitText(answer.answer, LONGEST_ANSWER - note.length) + note;
@@ -241,6 +243,7 @@ export async function runTask(
       telkPortableDispatchSha256: dispatchSha256,
       question: task.question,
       response,
+      plainText: fitText(plainText, LONGEST_ANSWER),
       repeatsDraft: isRepeated,
       citationStatus: answer.citationStatus,
       krtCompanyReferences: company.map(({ reference }) => reference),

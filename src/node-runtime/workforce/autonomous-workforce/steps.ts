@@ -6,7 +6,6 @@ import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
 import { refusal } from '../../common/refusal.js';
 import { hasStopMarker } from '../../common/stop-marker.js';
-import { withoutDraftNote } from '../local-adapter/draft-note.js';
 import { verifyJobReceipt } from '../node-authority.js';
 import type { ExecutorResult } from '../signed-result.js';
 import { draftToReview } from '../task-text.js';
@@ -135,8 +134,8 @@ export async function attemptMission(
       artifactId: artifactId ?? progress.artifactId,
       artifactIds: artifactId ? [...progress.artifactIds, artifactId] : progress.artifactIds,
     };
-    // A colleague gets about a thousand characters, of which the note could take half.
-    return withoutDraftNote(result.response);
+    // A colleague gets about a thousand characters, of which the notes could take half.
+    return result.plainText;
   }
 
   /** Completes with the draft to hand on: the specialist's, never the reviewer's. */

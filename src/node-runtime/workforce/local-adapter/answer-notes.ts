@@ -1,6 +1,7 @@
 // What an employee says about its own answer, each in a paragraph of its own. It is true of that answer
 // alone: taught to somebody with the rest, "No language model is set up" would be quoted ever after.
 
+import { cutText, oneLine } from '../../../public/common/text.js';
 import { NEAREST, NOTHING_FOUND_TEXTS } from '../../../public/workforce/work-text.js';
 
 export const NO_MODEL = 'No language model is set up, so I can only quote what I was taught.';
@@ -22,8 +23,28 @@ export const RECORDS_ELSEWHERE =
   'Your tasks and events are in the briefing: press VESK at the top of the page and ask for it.';
 export const NOT_MENTIONED = 'Not mentioned there: ';
 export const TO_CHECK = 'To check, since neither the task nor a source has it: ';
+/**
+ * Above a text that a language model wrote. The answer to a question is a quote; a draft may say whatever it
+ * likes, and nobody could tell the two apart.
+ */
+const UNCHECKED = {
+  draft: 'A draft: nothing in it was checked.',
+  review: 'A review: nothing in it was checked.',
+};
+/** Stands below a review, or a text that goes on from a draft, whose writer didn't get all of the draft. */
+export const READ_IN_PART =
+  '\n\nOnly the beginning of the colleague’s draft was read, since it was too long.';
+const LONGEST_TITLE = 100;
+
+export function draftNote(isReview: boolean, lessons: readonly string[]): string {
+  const titles = lessons.map((title) => `“${cutText(oneLine(title), LONGEST_TITLE)}”`);
+  const given = titles.length > 0 ? ` Lessons that it was given: ${titles.join(', ')}.` : '';
+  return UNCHECKED[isReview ? 'review' : 'draft'] + given;
+}
 
 const NOTES = [
+  ...Object.values(UNCHECKED),
+  READ_IN_PART.trim(),
   NO_MODEL,
   WITHHELD,
   WITHHELD_EARLIER,

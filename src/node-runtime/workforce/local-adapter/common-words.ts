@@ -140,9 +140,11 @@ export const HELPING_WORDS = wordSet(`
   findet lieu statt`);
 
 /**
- * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?"
+ * An answer may have another word for these: "The toner is on the shelf" answers "Where do we keep the toner?" And
+ * "We are open Mon–Fri" is also about Tuesday.
  */
 export const REPLACEABLE_WORDS = `
   bring call care collect come date day deal handle keep left long name next number pick reach responsible right
+  monday tuesday wednesday thursday friday saturday sunday weekday weekend
   show start take today tomorrow week nummer telefonnummer numéro número numero номер телефон
   heute morgen aujourd hui demain hoy mañana oggi domani beginnt kommt kommen empieza empiezan começa inizia commence`;

@@ -10,8 +10,7 @@ import {
   type ReasoningRequest,
 } from '../reasoning.js';
 import { mostlyRepeats } from '../repetition.js';
-import { TO_CHECK } from './answer-notes.js';
-import { draftNote } from './draft-note.js';
+import { draftNote, TO_CHECK } from './answer-notes.js';
 import { withoutEcho } from './echo.js';
 import { planWithModel } from './model-plan.js';
 import { withNewerLessons } from './newer-lessons.js';
@@ -94,7 +93,12 @@ function notedDraft(
   const lessons = shown.filter(({ id }) => evidence.some((lesson) => lesson.id === id));
   const note = `${draftNote(kind === 'review', lessons.map(subjectOf))}\n\n`;
   const text = fitText(draft, longestAnswerTo(request) - note.length - doubts.length);
-  return { answer: `${note}${text}${doubts}`, cited: shown, citationStatus: UNCHECKED };
+  return {
+    answer: `${note}${text}${doubts}`,
+    plainText: text,
+    cited: shown,
+    citationStatus: UNCHECKED,
+  };
 }
 
 export async function answerWithModel(

@@ -7,8 +7,7 @@ import type { ReasoningRequest } from '../reasoning.js';
 import { readRecord } from '../record-handoff.js';
 import { readTaskText } from '../task-text.js';
 import { GREETING } from './common-words.js';
-import { withoutDraftNote } from './draft-note.js';
-import { asksForText, isPutAsQuestion } from './text-orders.js';
+import { asksForText } from './text-orders.js';
 
 export interface Order {
   readonly kind: 'question' | 'text' | 'review' | 'continuation' | 'record';
@@ -17,17 +16,19 @@ export interface Order {
   readonly material: string;
 }
 
-/** "Hello Mara, who has the keys?" isn't about Mara. But "Hi, the keys, who has them?" is about the keys. */
-const SALUTATION = new RegExp(`^${GREETING}(?: \\p{L}+){0,2} ?[,!.\\n]\\s*(?=\\S)`, 'iu');
+/**
+ * "Hello Mara, who has the keys?" isn't about Mara, and "Good morning" isn't about a morning. But "Hi, the keys, who
+ * has them?" is about the keys.
+ */
+const SALUTATION = new RegExp(`^${GREETING}(?:(?: \\p{L}+){0,2} ?[,!.\\n]\\s*(?=\\S))?`, 'iu');
 
 export function readOrder({
   question,
   isAssigned,
   assignmentTitle,
 }: Pick<ReasoningRequest, 'question' | 'isAssigned' | 'assignmentTitle'>): Order {
-  const { form, assignment, draft: given } = readTaskText(question);
+  const { form, assignment, draft } = readTaskText(question);
   const titled = (task: string): string => (assignmentTitle ? `${assignmentTitle}: ${task}` : task);
-  const draft = withoutDraftNote(given);
   if (form === 'review') return { kind: 'review', task: titled(assignment), material: draft };
   if (form === 'handoff') {
     const record = readRecord(draft);
@@ -39,7 +40,7 @@ export function readOrder({
   const words = assignment.trim();
   const task = words.startsWith(TO_VESK) ? words.slice(TO_VESK.length) : words;
   const asked = task.replace(SALUTATION, '');
-  const isText = !isPutAsQuestion(asked) && (isAssigned === true || asksForText(asked));
+  const isText = (isAssigned === true && !/[?？؟]$/.test(asked)) || asksForText(asked);
   // In a text that is to be corrected, "Dear parents," belongs to it.
   return isText
     ? { kind: 'text', task: titled(task), material: '' }

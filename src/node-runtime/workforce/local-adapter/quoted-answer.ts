@@ -4,7 +4,7 @@
 
 import { cutText, oneLine } from '../../../public/common/text.js';
 import { ASK_ABOUT, NEAREST, NOTHING_FOUND } from '../../../public/workforce/work-text.js';
-import { brokenOff } from '../cut-marks.js';
+import { fitText } from '../cut-marks.js';
 import {
   BLOCKED_OUTPUT,
   CHARTER_LABEL,
@@ -56,9 +56,6 @@ const UNANSWERED: Manner = {
   citationStatus: 'quoted_sources_no_supported_answer',
 };
 
-/** What an answer needs beside its first quote, which may take the rest. */
-const ROOM_BESIDE_QUOTE = 500;
-const LONGEST_TITLE = 100;
 const MOST_MISSING_WORDS = 8;
 const MOST_SUBJECTS = 4;
 /** What the workspace knows and no lesson. */
@@ -66,20 +63,15 @@ const RECORDS = stemsOf(
   'task event meeting appointment calendar schedule deadline overdue project',
 );
 
-const shortened = (text: string, length: number): string =>
-  text.length <= length ? text : brokenOff(cutText(text, length - 2));
-
-/** The passages word for word, under the titles of their sources. Only one that stands alone is shortened. */
+/** The passages word for word, under the titles of their sources. */
 function quoteBlocks(passages: readonly Passage[], request: ReasoningRequest): string[] {
-  const longest =
-    passages.length > 1 ? Number.POSITIVE_INFINITY : longestAnswerTo(request) - ROOM_BESIDE_QUOTE;
   const sources = [...new Set(passages.map(({ source }) => source))];
   return sources.map((source) => {
     const own = passages.filter((passage) => passage.source === source);
-    const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE) || 'Untitled';
-    const quote = `“${shortened(quoteOf(own.flatMap(({ pieces }) => pieces)), longest)}”`;
+    const title = oneLine(subjectOf(source)) + originMark(source);
+    const quote = `“${quoteOf(own.flatMap(({ pieces }) => pieces))}”`;
     const mark = own.some(({ isNewer }) => isNewer) ? NEWER : '';
-    return `${title}${originMark(source)}${mark}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
+    return `${title}${mark}:\n${isSpoken(request) ? oneLine(quote) : quote}`;
   });
 }
 
@@ -101,12 +93,12 @@ function answerText(
 ): string {
   if (passages.length === 0) {
     // Where VESK is asked, the page says how to get the briefing.
-    const isForRecords = isAboutRecords(asked);
     const advice =
-      isForRecords && !isSpoken(request) ? RECORDS_ELSEWHERE : `${OTHER_WORDS} ${ONLY_ONE_LEARNS}`;
-    // A language model has looked for it, too, and could have written a text.
-    const more = opening === WITHHELD && !isForRecords ? ` ${ASK_FOR_TEXT}` : '';
-    return `${opening}\n\n${NOTHING_FOUND} ${advice}${more}`;
+      isAboutRecords(asked) && !isSpoken(request)
+        ? [RECORDS_ELSEWHERE]
+        : // A language model that has looked for it, too, could have written a text.
+          [OTHER_WORDS, ONLY_ONE_LEARNS, ...(opening === WITHHELD ? [ASK_FOR_TEXT] : [])];
+    return `${opening}\n\n${[NOTHING_FOUND, ...advice].join(' ')}`;
   }
   const blocks = quoteBlocks(passages, request);
   // A quote may be shortened, but what its source says elsewhere is mentioned there.
@@ -129,8 +121,10 @@ function quotedAnswer(
   const asked = askedTerms(readOrder(request).task);
   const passages = [...found];
   const text = (): string => answerText(opening, passages, asked, request);
-  while (text().length > longestAnswerTo(request)) passages.pop();
-  return { answer: text(), model, cited: passages.map(({ source }) => source), citationStatus };
+  const longest = longestAnswerTo(request);
+  while (passages.length > 1 && text().length > longest) passages.pop();
+  const cited = passages.map(({ source }) => source);
+  return { answer: fitText(text(), longest), model, cited, citationStatus };
 }
 
 function passagesFor(request: ReasoningRequest): Passage[] {
@@ -148,7 +142,7 @@ const subjects = new Intl.ListFormat('en', { type: 'disjunction' });
 /** The answer to "Hello", "Who are you?" or "What are the rules?", which name no subject. */
 function introduction(request: ReasoningRequest): Draft {
   const titles = taughtSources(request).map((source) => {
-    const title = shortened(oneLine(subjectOf(source)), LONGEST_TITLE);
+    const title = oneLine(subjectOf(source));
     return title.startsWith(CHARTER_LABEL)
       ? `my role as ${title.slice(CHARTER_LABEL.length)}`
       : `“${title}”`;

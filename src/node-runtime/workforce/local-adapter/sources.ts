@@ -21,6 +21,8 @@ export type Source = StandardItem & Pick<EvidenceItem, 'taughtAt' | 'isWrittenOn
 
 export interface Draft {
   readonly answer: string;
+  /** What a model wrote, without the notes around it */
+  readonly plainText?: string;
   /** The name of what answered. */
   readonly model: string;
   readonly cited: readonly Source[];

@@ -1,12 +1,11 @@
 // The words by which a question is compared with a passage.
 
-import { stemmer as englishStem } from 'stemmer';
+import { stemmer } from 'stemmer';
 import { isUnspaced, wordsIn } from '../../common/words.js';
 import {
   AMBIGUOUS_WORDS,
   ASKING_PHRASE,
   ASKING_WORDS,
-  GREETING,
   HELPING_WORDS,
   REPLACEABLE_WORDS,
   STOP_WORDS,
@@ -27,32 +26,16 @@ const wordsOfRun = (run: string): readonly string[] =>
         .filter((word) => word !== '')
     : [run];
 
-const DAYS = ['mon', 'tues', 'wednes', 'thurs', 'fri', 'satur', 'sun'].map((day) => `${day}day`);
-/** "Tuesdays" or "Tue" */
-const DAY = `\\b(${DAYS.map((day) => `${day}|${day.slice(0, 3)}`).join('|')})s?`;
-const DAY_RANGE = new RegExp(`${DAY}\\.?(?: to | through | until | ?[-–] ?)${DAY}\\b`, 'g');
-
-const WORKING_DAYS = DAYS.slice(0, 5).join(' ');
-
-/** "Tuesday to Friday" is also about Thursday. */
-function daysBetween(_range: string, first: string, last: string): string {
-  const [start = 0, end = 0] = [first, last].map((name) =>
-    DAYS.findIndex((day) => day.startsWith(name)),
-  );
-  const days = [...DAYS, ...DAYS].slice(start, (end < start ? end + DAYS.length : end) + 1);
-  return days.join(' ').replace(WORKING_DAYS, '$& weekday');
-}
-
 /** "18:00" is 18: any two full hours would have the "00" in common. */
 const NOTHING_AFTER = /(?<=\d)[:.,]00(?!\d)/g;
 
-export function wordsOf(text: string): string[] {
-  const lower = text.toLowerCase();
-  const plain = /\P{ASCII}/u.test(lower) ? withPlainDigits(lower.normalize('NFC')) : lower;
-  const whole = /['’]/.test(plain) ? plain.replace(CONTRACTION, ' ') : plain;
-  const joined = whole.replace(NOTHING_AFTER, '').replace(DAY_RANGE, daysBetween);
-  return (joined.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).flatMap(wordsOfRun);
-}
+export const wordsOf = (text: string): string[] =>
+  (
+    withPlainDigits(text.toLowerCase().normalize('NFC'))
+      .replace(CONTRACTION, ' ')
+      .replace(NOTHING_AFTER, '')
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+  ).flatMap(wordsOfRun);
 
 /** Small words that are names as well: "Is it open in May?" and "Does Will look after IT?" */
 const NAMES = '\\b(?:Al|Alla|Des|Dov|Elle|Ho|IT|Les|May|Per|US|Will)\\b';
@@ -71,9 +54,6 @@ function tellingWords(text: string, name = NAME): string[] {
       (!STOP_WORDS.has(word) && !foreign.some(([, ambiguous]) => ambiguous.has(word))),
   );
 }
-
-/** Without its ending, "dues" would be "due". */
-const stemmer = (word: string): string => (word === 'dues' ? word : englishStem(word));
 
 /**
  * Everyday words that people use for one another when they ask, and verbs that change irregularly. "Break"
@@ -157,14 +137,8 @@ function stemOf(word: string): string {
 const signsOf = (stem: string): string[] =>
   stem.length > 1 && /^\p{Script=Han}+$/u.test(stem) ? [stem, ...Array.from(stem)] : [stem];
 
-/** "At nine on weekends" is also about Saturday. */
-const withDaysOfWeek = (text: string): string =>
-  text
-    .replace(/\bweekdays?\b/gi, `$& ${WORKING_DAYS}`)
-    .replace(/\bweekends?\b/gi, `$& ${DAYS.slice(5).join(' ')}`);
-
 export const stemsOf = (text: string): ReadonlySet<string> =>
-  new Set(tellingWords(withDaysOfWeek(text)).flatMap((word) => signsOf(stemOf(word))));
+  new Set(tellingWords(text).flatMap((word) => signsOf(stemOf(word))));
 
 /** The stem of "cost", "price" and "fee". */
 export const [COST = ''] = stemsOf('cost');
@@ -240,9 +214,6 @@ export function finderOf(
   };
 }
 
-/** "Good morning" isn't about a morning. */
-const OPENING = new RegExp(`^${GREETING}`, 'iu');
-
 /** A word, or a number with the signs in it */
 const WRITTEN = /[\p{L}\p{M}\p{N}]+(?:(?<=\d)[:.,]\d+)*/gu;
 
@@ -257,7 +228,7 @@ const writtenWords = (text: string): ReadonlyMap<string, string> =>
 /** What a question is about: each stem, with the word as the question has it. */
 export function askedTerms(question: string): ReadonlyMap<string, string> {
   const written = writtenWords(question);
-  const subject = question.replace(OPENING, ' ').replace(ASKING_PHRASE, ' ');
+  const subject = question.replace(ASKING_PHRASE, ' ');
   const words = tellingWords(subject, NAME_IN_SENTENCE).filter((word) => !ASKING_WORDS.has(word));
   const others = words.filter((word) => !HELPING_WORDS.has(word));
   return new Map(

@@ -18,12 +18,6 @@ const ADDRESS =
   '(?:tell|remind|inform|invite|thank|congratulate) (?!me\\b|us\\b|you\\b)|repl(?:y|ies)\\b|respond\\b|announce\\b|apologi[sz]e\\b';
 const IDEAS = 'give (?:me |us )?(?:[\\w-]+ ){0,2}(?:ideas|examples|suggestions)';
 
-/** "Write a reply to Ana, who asks: may I bring my dog?" Only what is quoted in it is a question. */
-const WRITE = new RegExp(
-  `^${POLITE}(?:(?:re)?write|draft|prepare|compose|summari[sz]e|translate|re(?:phrase|word)|proofread|reply to) |^${POLITE}(?:help (?:me|us) (?:to )?)?${ANSWER}`,
-  'i',
-);
-
 /** "May I make a copy of the key" asks, also without a question mark; "May I have a poster" doesn't. */
 const PERMISSION = `${POLITE}(?:can|could|may) (?:i|we) (?!have|get)`;
 
@@ -39,9 +33,9 @@ const THEN_WRITE = new RegExp(
   'is',
 );
 
-/** "Can we make a return?" is a question, and "Can you make a poster?" is an order. */
-const REQUEST = new RegExp(
-  `\\b(?:can|could|would|will) you\\b|^${POLITE}(?:can|could|may) (?:i|we) (?:have|get) ${TEXT}\\b`,
+/** "Can you make a poster?" and "Write to Ana, who asks: may I come?" are orders; "Plan for May?" is a question. */
+const ORDER_WITH_QUESTION_MARK = new RegExp(
+  `\\b(?:can|could|would|will) you\\b|^${POLITE}(?:(?:can|could|may) (?:i|we) |help |(?:re)?write |draft |prepare |translate |reply |${ANSWER})`,
   'i',
 );
 
@@ -61,11 +55,8 @@ const ELSEWHERE: readonly RegExp[] = [
   /(?:써|작성해|번역해|요약해) ?(?:줘|주세요|주십시오|줄래요|주실래요)[.!?]?$/,
 ];
 
-const isOrderedElsewhere = (task: string): boolean => ELSEWHERE.some((order) => order.test(task));
-
 /** Whether a task says by itself that a text is to be written. */
 export const asksForText = (task: string): boolean =>
-  WANTS_TEXT.test(task) || THEN_WRITE.test(task) || isOrderedElsewhere(task);
-
-export const isPutAsQuestion = (task: string): boolean =>
-  /[?？؟]$/.test(task) && !WRITE.test(task) && !REQUEST.test(task) && !isOrderedElsewhere(task);
+  ELSEWHERE.some((order) => order.test(task)) ||
+  ((WANTS_TEXT.test(task) || THEN_WRITE.test(task)) &&
+    (!task.endsWith('?') || ORDER_WITH_QUESTION_MARK.test(task)));

@@ -99,8 +99,7 @@ function assignmentTitle(
 
 /**
  * Keeps the first of the sources that say the same. Whoever approves the same work every week teaches it to
- * the manager each time, and the copies would leave no place for other sources. A word that many sources
- * have also counts for little, so what was taught five times would not even be found.
+ * the manager each time, and the copies would leave no place for other sources.
  */
 function withoutCopies(sources: readonly EvidenceItem[]): EvidenceItem[] {
   const known = new Set<string>();

@@ -2,6 +2,7 @@
 // never the one who requested that work, and a review counts only for as long as its evidence holds.
 // A profile says what the evidence of its roles is; nothing here certifies anybody.
 
+import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../../public/common/fields.js';
 import { isSha256Hex, isUuidInAnyCase } from '../../../../public/common/identifiers.js';
 import { is } from '../../../../public/common/shapes.js';
@@ -56,7 +57,7 @@ export interface Artifact extends TaskRequest {
   readonly expected?: { readonly evidenceSha256: unknown; readonly roleId: string };
 }
 
-export interface Assessment {
+interface Assessment {
   readonly scenario: AssessmentScenario;
   readonly decision: 'accepted' | 'rejected';
   readonly notes: string;
@@ -115,7 +116,8 @@ export interface Profile<Evidence> {
   requireAcceptable?(evidence: Evidence): void;
   /** Whether a stored review names this evidence, beyond its digest. */
   isReviewOf?(review: Fields, evidence: Evidence): boolean;
-  record(artifact: Artifact, evidence: Evidence, assessment: Assessment): Fields;
+  /** What a stored review says beside what all of them say. */
+  record(evidence: Evidence): Fields;
 }
 
 export interface StatusQuery {
@@ -135,6 +137,25 @@ export interface ReviewOrder extends InspectionQuery {
   readonly notes?: unknown;
   readonly criterionDecisions?: unknown;
 }
+
+/** What every stored review says. */
+const reviewOf = (schema: string, artifact: Artifact, assessment: Assessment) => ({
+  schema,
+  id: randomUUID(),
+  organizationId: artifact.organizationId,
+  employeeId: artifact.employeeId,
+  roleId: artifact.roleId,
+  graphTaskId: artifact.graphTaskId,
+  scenarioId: assessment.scenario.id,
+  criteriaSha256: assessment.scenario.criteriaSha256,
+  reviewerUserId: artifact.requester.userId,
+  decision: assessment.decision,
+  notes: assessment.notes,
+  criterionDecisions: assessment.criterionDecisions,
+  reviewedAt: new Date().toISOString(),
+  revokedAt: null,
+  professionalCompetenceCertified: false,
+});
 
 /** The role catalogs are large, and a node on which nobody reviews does without them. */
 const roleQualification = importOnce(() => import('../../../workforce/role-qualification.js'));
@@ -262,7 +283,10 @@ export function createQualification<Evidence>(
       const evidence = await profile.evidence(artifact);
       if (decision === 'accepted') profile.requireAcceptable?.(evidence);
       const earlier = await ledger.read(found.organization);
-      const review = profile.record(artifact, evidence, assessment);
+      const review = {
+        ...reviewOf(profile.store.schema, artifact, assessment),
+        ...profile.record(evidence),
+      };
       requireFirstOfItsKind(review, earlier);
       await ledger.save(found.organization, [...earlier, review]);
       return review;
