@@ -10,6 +10,7 @@ import {
   REPLACEABLE_WORDS,
   STOP_WORDS,
 } from './common-words.js';
+import { withDaysNamed } from './days-of-week.js';
 import { withPlainDigits } from './numbers.js';
 
 /** "Doesn't" says no more than "not", and "l’eau" no more than "eau". */
@@ -138,7 +139,7 @@ const signsOf = (stem: string): string[] =>
   stem.length > 1 && /^\p{Script=Han}+$/u.test(stem) ? [stem, ...Array.from(stem)] : [stem];
 
 export const stemsOf = (text: string): ReadonlySet<string> =>
-  new Set(tellingWords(text).flatMap((word) => signsOf(stemOf(word))));
+  new Set(tellingWords(withDaysNamed(text)).flatMap((word) => signsOf(stemOf(word))));
 
 /** The stem of "cost", "price" and "fee". */
 export const [COST = ''] = stemsOf('cost');
