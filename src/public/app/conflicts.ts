@@ -41,6 +41,9 @@ function decisionsFor(conflicts: readonly Conflict[], takes: boolean): readonly 
   return [...changes.values()];
 }
 
+/** No text stands against the same other one more often. */
+const MOST_MERGES = 20;
+
 /** Conflicts with the same key are one question. It stays the same while the texts around the line change. */
 function keyOf({ edit, by, field, parents }: Conflict): string {
   if (!by.deleted) return [edit.opId, by.opId, field].join('/');
@@ -122,6 +125,17 @@ export function createConflictReview(page: Page): () => Promise<void> {
     return typeof choice === 'number' ? (choice === 0) !== isOwnStanding : choice;
   }
 
+  /** More than one merge can have had to choose between the same two texts. Nobody is asked about them again. */
+  async function decide(workspace: LocalWorkspace, key: string, takes: boolean): Promise<boolean> {
+    const saving: Promise<boolean>[] = [];
+    for (let step = 0; step < MOST_MERGES; step += 1) {
+      const open = questionsIn(workspace).get(key);
+      if (!open) break;
+      saving.push(page.append(workspace, decisionsFor(open, takes)));
+    }
+    return (await Promise.all(saving)).every((isSaved) => isSaved);
+  }
+
   return async function reviewConflicts() {
     const [workspace, isSameMember] = [page.workspace(), rememberMember(page)];
     const seen = new Set<string>();
@@ -135,7 +149,7 @@ export function createConflictReview(page: Page): () => Promise<void> {
       // The texts around the line may have changed since.
       const current = questionsIn(workspace).get(key);
       if (takes === 'later' || !current) continue;
-      const saved = page.append(workspace, decisionsFor(current, takes));
+      const saved = decide(workspace, key, takes);
       page.render();
       void saved.then((isSaved) => isSaved && page.toast('Saved on this device'));
     }

@@ -25,16 +25,19 @@ import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
 const LONGEST_TEXT = 480;
 
-/** What became of an edit's record since, and what that means for the edit. */
+/**
+ * What became of an edit's record since, and what that means for the edit. What others have written there is merged with
+ * it, or both are asked which line is right. That needs no word here.
+ */
 function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
-  if (since === 'nothing') return '';
   if (since === 'sheet-deleted') return 'The spreadsheet has been deleted since. This won’t show.';
   if (since === 'deleted') {
     if (!reapplied) return 'Somebody has deleted this since. It stays deleted.';
     return edit.deleted ? '' : 'This has been deleted since. It comes back with your change.';
   }
-  if (edit.deleted) return 'Somebody has written here since, and will be asked about it.';
-  return 'Somebody has written here since. Both are kept.';
+  return since === 'changed' && edit.deleted
+    ? 'Somebody has written here since, and will be asked about it.'
+    : '';
 }
 
 /** Which template a form was made of shows in the names of its fields. */
@@ -59,7 +62,7 @@ function written({ edit, values }: ConsideredEdit): Markup {
 
 /** `made` has what the listed edits write into the same record, which may be new. */
 function entry(considered: ConsideredEdit, made: ConsideredEdit['values']): Markup {
-  const { edit, values, place, present } = considered;
+  const { edit, values, place } = considered;
   const { entityType, entityId, patch, deleted } = edit;
   const names = [patch, values, made].flatMap((each) => [each?.title, each?.name]);
   const label =
@@ -78,10 +81,6 @@ function entry(considered: ConsideredEdit, made: ConsideredEdit['values']): Mark
             </details>`
       }
       ${remark !== '' && html`<p>${remark}</p>`}
-      ${
-        present.length > 0 &&
-        html`<p><b>Stands there now:</b> ${cutText(present.join(' · '), LONGEST_TEXT)}</p>`
-      }
     </div>
   </li>`;
 }

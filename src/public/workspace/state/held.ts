@@ -8,16 +8,16 @@ import { assign, idOf, type Operations, type WorkspaceState } from './record.js'
 
 /**
  * Holds edits of a workspace back, each for the member who made it. Where nobody knows who did, it is
- * held for the given member. What merges versions needs nobody's review: each device makes it again. Only after a node
- * was restored, it may be what others were made from, and goes back as it was.
+ * held for the given member. What merges versions needs nobody's review: each device makes it again. Only when the node
+ * has just been restored, and nothing counts as sent, it may be what others were made from, and goes back as it was.
  */
 export function holdForMakers(
-  { makers, keyRestored }: WorkspaceState,
+  { makers, sent }: WorkspaceState,
   edits: Operations,
   held: Parameters<typeof holdEdits>[1],
 ): KeyEpochQuarantine[] {
   const makerOf = ({ opId }: WorkspaceOperation): string => makers.get(opId) ?? held.userId;
-  const written = keyRestored === undefined ? edits.filter((edit) => !isMerge(edit)) : edits;
+  const written = sent.size > 0 ? edits.filter((edit) => !isMerge(edit)) : edits;
   return [...new Set(written.map(makerOf))].flatMap(
     (userId) =>
       holdEdits(

@@ -77,6 +77,29 @@ function operationText(operation: WorkspaceOperation): string {
   return text;
 }
 
+/** The lists that were written last, by what they belong to. */
+const written = new WeakMap<
+  object,
+  { readonly items: readonly unknown[]; readonly text: string }
+>();
+
+/**
+ * The JSON text of a list. Most saves only add a few items to the list that was written last, and putting thousands of
+ * texts together again would take longer than writing them.
+ */
+function listText<Item>(
+  owner: object,
+  items: readonly Item[],
+  textOfItem: (item: Item) => string,
+): string {
+  const last = written.get(owner);
+  const isContinued = last?.items.every((item, index) => item === items[index]) === true;
+  const texts = items.slice(isContinued ? last.items.length : 0).map(textOfItem);
+  const text = (isContinued && last.text !== '' ? [last.text, ...texts] : texts).join();
+  written.set(owner, { items, text });
+  return `[${text}]`;
+}
+
 export function workspaceText(workspace: WorkspaceState): string {
   const { id, secret, name, kind, created, keyEpoch, keyRestored, sent, cursor, lastIv } =
     workspace;
@@ -89,7 +112,6 @@ export function workspaceText(workspace: WorkspaceState): string {
     created,
     keyEpoch,
     keyRestored,
-    sent: [...sent],
     formerlyInRoom: formerlyInRoom && [...formerlyInRoom],
     cursor,
     roomSize,
@@ -99,11 +121,11 @@ export function workspaceText(workspace: WorkspaceState): string {
     reviewedEdits,
     authors: authorsText(workspace),
   });
-  const listText = (operations: readonly WorkspaceOperation[]): string =>
-    `[${operations.map(operationText).join()}]`;
   const carried = stillCarried(workspace);
-  const carriedText = carried.length > 0 ? `,"carried":${listText(carried)}` : '';
-  return `${head.slice(0, -1)}${carriedText},"ops":${listText(trustedOperations(workspace))}}`;
+  const carriedText = carried.length > 0 ? `,"carried":[${carried.map(operationText).join()}]` : '';
+  const sentText = `,"sent":${listText(sent, [...sent], (id) => JSON.stringify(id))}`;
+  const log = listText(workspace, trustedOperations(workspace), operationText);
+  return `${head.slice(0, -1)}${carriedText}${sentText},"ops":${log}}`;
 }
 
 export const storeText = ({ workspaces, active }: Readonly<StoredWorkspaces>): string =>

@@ -58,7 +58,7 @@ export function cellsDeletedUnseen(log: OperationLog, sheets: Iterable<string>):
     if (edit.deleted || text === '') cells.delete(edit.entityId);
     else {
       const texts = { field: 'value', text, present: '' };
-      cells.set(edit.entityId, { ...texts, edit, by, parents: [edit], involved: [edit, by] });
+      cells.set(edit.entityId, { ...texts, edit, by, parents: [edit, edit], involved: [edit, by] });
     }
   }
   return [...cells.values()];

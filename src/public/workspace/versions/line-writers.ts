@@ -1,31 +1,68 @@
 // Who wrote the two versions of a line between which a merge had to choose.
 
 import type { WorkspaceOperation } from '../../log/core.js';
-import { has, isMerge, only, type Places } from './ancestry.js';
-import { mergeTexts } from './merge-texts.js';
+import { has, isMerge, isOfKind, only, type Places } from './ancestry.js';
+import { mergeTexts, withoutLine } from './merge-texts.js';
 import type { RecordVersions } from './record-versions.js';
 
 /** The latest edits are compared, up to so many characters. */
 const MOST_COMPARED = 100_000;
 
-/** The edits of people that wrote a field, and those of them that changed the line in which two texts differ. */
-function writingsOf(
-  { edits, seenBy, textIn }: RecordVersions,
-  field: string,
-  { among, from, to }: { readonly among: Places; readonly from: string; readonly to: string },
-) {
+/** The places of the edits in which people wrote a field, as far back as they can be compared. */
+function writingsIn({ edits }: RecordVersions, field: string, among: Places, length: number) {
   const written = [...edits.keys()].filter((place) => {
     const edit = edits[place];
     return has(among, place) && edit && !isMerge(edit) && edit.patch?.[field] !== undefined;
   });
-  const reach = Math.ceil(MOST_COMPARED / (from.length + to.length + 1));
-  const changed = written.slice(-reach).filter((place) => {
+  return written.slice(-Math.ceil(MOST_COMPARED / (length + 1)));
+}
+
+/**
+ * The edit that brought what another one has written. Whoever decides between two versions writes none of their own: the
+ * text that they choose stays that of its writer.
+ */
+export function originOf(
+  versions: RecordVersions,
+  field: string,
+  place: number,
+): WorkspaceOperation | undefined {
+  const { edits, seenBy, textIn } = versions;
+  const isDecision = (at: number): boolean => {
+    const edit = edits[at];
+    return edit !== undefined && isOfKind(edit, 'resolution');
+  };
+  if (!isDecision(place)) return edits[place];
+  const before = textIn(seenBy(place) & ~only(place), field);
+  const text = textIn(seenBy(place), field);
+  const lines = text.split('\n');
+  const known = new Set(before.split('\n'));
+  const chosen = text === before ? lines : lines.filter((line) => !known.has(line));
+  const hasThem = (places: Places): boolean => {
+    const present = new Set(textIn(places, field).split('\n'));
+    return chosen.every((line) => present.has(line));
+  };
+  const origin = writingsIn(versions, field, seenBy(place), text.length).findLast(
+    (at) => !isDecision(at) && hasThem(seenBy(at)) && !hasThem(seenBy(at) & ~only(at)),
+  );
+  return edits[origin ?? place];
+}
+
+/** The edits of people that wrote a field, and those of them that changed the line in which a text differs from another. */
+function writingsOf(
+  versions: RecordVersions,
+  field: string,
+  { among, text, other }: { readonly among: Places; readonly text: string; readonly other: string },
+) {
+  const { seenBy, textIn } = versions;
+  const changedText = withoutLine(field, text, other);
+  const written = writingsIn(versions, field, among, text.length + other.length);
+  const changed = written.filter((place) => {
     const before = textIn(seenBy(place) & ~only(place), field);
-    // With the other line in the text that its writer had before them, the two changes would not fit together.
-    const second = mergeTexts(field, { before: from, first: before, second: to }, true) ?? to;
+    const sides = { before: text, first: before, second: changedText };
+    const second = mergeTexts(field, sides, true) ?? changedText;
     return mergeTexts(field, { before, first: textIn(seenBy(place), field), second }) === null;
   });
-  return { changed, last: changed.at(-1) ?? written.at(-1) };
+  return { changed, last: changed.at(-1) ?? written.at(-1) ?? -1 };
 }
 
 export interface LineWriters {
@@ -49,17 +86,29 @@ export function writersOfLine(
     text,
   }: { readonly choice: number; readonly leftOut: Places; readonly text: string },
 ): LineWriters | null {
-  const { edits, all, seenBy, textIn } = versions;
+  const { edits, all, decisions, seenBy, textIn } = versions;
   const chosen = textIn(seenBy(choice), field);
-  const ours = writingsOf(versions, field, { among: leftOut, from: text, to: chosen });
-  const theirs = writingsOf(versions, field, { among: all & ~leftOut, from: chosen, to: text });
-  const stoodAt = (place: number): boolean => {
-    const texts = { before: text, first: textIn(seenBy(place), field), second: chosen };
-    return mergeTexts(field, texts) !== null;
+  const ours = writingsOf(versions, field, { among: leftOut, text, other: chosen });
+  const theirs = writingsOf(versions, field, { among: all & ~leftOut, text: chosen, other: text });
+  const present = textIn(all, field);
+  const instead = mergeTexts(field, { before: chosen, first: present, second: text }, true) ?? text;
+  /** Tells at which places the line stood in which a text differs from another one. */
+  const standing = (one: string, other: string): ((place: number) => boolean) => {
+    const second = withoutLine(field, one, other);
+    return (place) =>
+      mergeTexts(field, { before: one, first: textIn(seenBy(place), field), second }) !== null;
   };
-  const edit = edits[ours.changed.findLast(stoodAt) ?? ours.last ?? -1];
-  const by = edits[theirs.last ?? -1];
-  const writers = ours.changed.flatMap((place) => edits[place] ?? []);
+  const stoodAt = standing(text, chosen);
+  const standsAt = standing(present, instead);
+  const edit = originOf(versions, field, ours.changed.findLast(stoodAt) ?? ours.last);
+  const by = originOf(versions, field, theirs.changed.findLast(standsAt) ?? theirs.last);
+  /** A value that somebody has replaced, and a line that gave way to a decision, are gone with their writers' consent. */
+  const isSettled = (place: number): boolean =>
+    field !== 'body' ||
+    decisions.some((at) => has(leftOut, at) && at > place && has(seenBy(at), place));
+  const writers = ours.changed
+    .filter((place) => stoodAt(place) || !isSettled(place))
+    .flatMap((place) => originOf(versions, field, place) ?? []);
   const since = theirs.changed.filter((place) => has(seenBy(place), choice));
   const hasGivenUp = ({ actor }: WorkspaceOperation): boolean =>
     since.some((place) => edits[place]?.actor === actor);

@@ -75,3 +75,22 @@ export const commonText = (field: string, one: string, other: string): string =>
 /** A text with one of the changes at a time that lead to another one. */
 export const singleChangesOf = (field: string, before: string, after: string): readonly string[] =>
   singleChanges(linesOf(before, field), linesOf(after, field)).map((lines) => lines.join('\n'));
+
+/** Nobody writes this, so a line that ends with it fits together with no change of the one in whose place it stands. */
+const NOT_WRITTEN = '\u0000';
+
+/** A text with something else in place of the line in which it differs from another one. */
+export function withoutLine(field: string, text: string, other: string): string {
+  const [lines, others] = [linesOf(text, field), linesOf(other, field)];
+  const shorter = Math.min(lines.length, others.length);
+  let start = 0;
+  while (start < shorter && lines[start] === others[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && lines.at(-1 - end) === others.at(-1 - end)) end += 1;
+  const [line = '', otherLine = ''] = [lines, others].map((each) => each[start]);
+  let same = 0;
+  while (same < line.length && line[same] === otherLine[same]) same += 1;
+  // What both lines begin with stays, so that each of them counts as a change of this one.
+  const neither = line.slice(0, same) + NOT_WRITTEN;
+  return [...lines.slice(0, start), neither, ...lines.slice(lines.length - end)].join('\n');
+}

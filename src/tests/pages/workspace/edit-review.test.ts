@@ -178,7 +178,7 @@ test('after a restore from before a key change, lost edits come back and newer w
     restored.store.useMemberships([membershipOf(under(first))], ANNA);
     await restored.sync.syncNow();
     const unsent = considerHeld(restored).find(({ edit }) => edit.entityId === 'unsent');
-    assert.deepEqual([unsent?.since, unsent?.present], ['changed', ['Ben’s']]);
+    assert.equal(unsent?.since, 'changed');
     await reapply(restored);
     await ben.sync.syncNow();
     const { trip, tent, rope, lost, count, unsent: own } = records(ben);
@@ -305,11 +305,8 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     await ben.sync.syncNow();
     const back = await openAfterRemoval(node, changeKey, device);
     assert.deepEqual(
-      considerHeld(back).map(({ since, present }) => [since, present]),
-      [
-        ['changed', ['Ben’s last']],
-        ['deleted', []],
-      ],
+      considerHeld(back).map(({ since }) => since),
+      ['changed', 'deleted'],
     );
     await reapply(back);
     assert.deepEqual(
