@@ -85,11 +85,11 @@ const modules: PageModules = createModules(handOut, {
     return createTemplateActions(page, modules, editor);
   },
   async reviewHeldEdits({ page, ...edits }) {
-    const { createHeldEdits } = await import('./app/held-edits.js');
+    const { createHeldEdits } = await import('./app/held-edits-review.js');
     return createHeldEdits(page, edits);
   },
   async reviewConflicts({ page }) {
-    const { createConflictReview } = await import('./app/conflicts.js');
+    const { createConflictReview } = await import('./app/conflict-review.js');
     return createConflictReview(page);
   },
   printing: () => import('./app/editor/printing.js'),

@@ -3,9 +3,9 @@
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
 import { whileDisabled } from '../ui/buttons.js';
-import { hearOfOthers, mergeOpenEdit } from '../ui/conflict.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
+import { hearOfOthers, mergeOpenEdit } from '../ui/open-edit.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';

@@ -1,8 +1,8 @@
 // Opens again what a member was writing when the page ended, once they are back in its organization.
 
-import { hearOfOthers } from '../ui/conflict.js';
 import { dropDraftsOf, findDrafts, latestDraft } from '../ui/drafts.js';
 import { isInDialog } from '../ui/occupied.js';
+import { hearOfOthers } from '../ui/open-edit.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Editor, NOT_SAVED_YET } from './editor.js';

@@ -2,13 +2,13 @@
 
 import { textOf } from '../../common/text.js';
 import { getRecord, type MaterializedRecord } from '../../log/core.js';
-import { hearOfOthers, mergeOpenEdit } from '../../ui/conflict.js';
 import { FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import type { Texts } from '../../ui/drafts.js';
 import { shownInField } from '../../ui/field-text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { hearOfOthers, mergeOpenEdit } from '../../ui/open-edit.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { reveal } from '../../ui/reveal.js';
 import { roleIn } from '../../ui/roles.js';

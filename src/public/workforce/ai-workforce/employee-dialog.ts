@@ -2,9 +2,9 @@
 
 import { listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
-import { hearOfOthers, mergeOpenEdit } from '../../ui/conflict.js';
 import type { Texts } from '../../ui/drafts.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { hearOfOthers, mergeOpenEdit } from '../../ui/open-edit.js';
 import { whoseLines } from '../../workspace/last-writer.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
 import { isVESK, MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';

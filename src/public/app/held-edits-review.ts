@@ -20,7 +20,7 @@ import type { ReviewAction } from '../workspace/organization-key-epoch.js';
 import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
 import { fieldOf } from './field-names.js';
-import { DIALOGS } from './held-edits/texts.js';
+import { DIALOGS } from './held-edits-review/texts.js';
 import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
 
 const LONGEST_TEXT = 480;
