@@ -10,28 +10,23 @@
 // turn, so it comes before any lock.
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { performance } from 'node:perf_hooks';
 import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { aborted, createQueueLock } from './queue-lock.js';
 import { refusal } from './refusal.js';
-import { leaveOut, measure, type Work, workedFor } from './work-time.js';
 
-/**
- * So much work is done for a person before the others have their turn. A page that opens takes less. It is also how
- * long that turn lasts at most.
- */
-export const AHEAD_MS = 100;
-/**
- * How often a request in its turn is looked at. Where the node did nothing for it since the last look, it only waits:
- * for its sender, the disk, a model or a lock. The next may begin, since it may be the one that stops what the first
- * waits for.
- */
-const LOOK_MS = 5;
+/** So much work is done for a person before the others have their turn. A page that opens takes less. */
+export const AHEAD_MS = 500;
+/** How long each turn lasts at most, whether it is a person's or that of the others. */
+const LONGEST_MS = 100;
+/** How often a turn is looked at, to see whether its request only waits. */
+const LOOK_MS = 25;
+/** What a request costs before and after its turn. */
+const LEAST_MS = 1;
 
 /** No page sends more without a session. */
 export const SHORT_BYTES = 2048;
-const STRANGERS_PAUSE = 4;
-/** What a request costs before and after its turn. */
-const LEAST_MS = 1;
 /** Each keeps its body in memory. */
 export const MOST_STRANGERS = 20;
 
@@ -42,57 +37,56 @@ interface Sender {
   readonly response: ServerResponse;
 }
 
-interface Turn extends Sender, Work {
-  /** How much of the work has been followed by a turn of the others, or will be. */
-  settled: number;
+interface Turn extends Sender {
   /** Ends the turn; missing while the request has none. */
   end?: (() => void) | undefined;
 }
 
-const turns = new WeakMap<Readable, Turn>();
+const turnOf = new WeakMap<Readable, Turn>();
 const ofPerson = createQueueLock();
 const ofSession = createQueueLock();
-/** When the others will have had their turn for all that was done for a person. */
+/** When the others will have had the node for as long as each person. */
 const evenAt = new Map<string, number>();
 let strangers = 0;
 
-/** For how long the others have the node now that it has worked for somebody. */
-function settle(turn: Turn): number {
+/** Lets the others have the node for as long as it has worked for a person. */
+function charge(person: string, work: number): void {
   const now = performance.now();
-  const total = workedFor(turn);
-  const worked = total - turn.settled;
-  turn.settled = total;
-  const { person } = turn;
-  // What was owed before didn't get less meanwhile.
-  const former = Math.max((evenAt.get(person) ?? 0) + worked, now);
-  const owed = Math.max(worked, LEAST_MS) * (person ? 1 : STRANGERS_PAUSE);
-  const even = Math.min(former + owed, now + 2 * AHEAD_MS);
-  evenAt.set(person, even);
-  return even - now - AHEAD_MS;
+  const pause = Math.max(work, LEAST_MS) * (person ? 1 : 4);
+  const even = Math.max(evenAt.get(person) ?? 0, now - work) + work + pause;
+  evenAt.set(person, Math.min(even, now + AHEAD_MS + LONGEST_MS));
+}
+
+/**
+ * Runs a turn until its request ends it, or only waits for the disk, a model or a lock. Completes with how long the
+ * node has worked meanwhile.
+ *
+ * Some of that work was for others. To ask Node.js whom it works for would slow down every promise, and matters
+ * little: on a node that is idle half of the time, nobody has to wait for what others have asked for.
+ */
+async function runTurn(begun: (end: () => void) => void): Promise<number> {
+  const start = performance.eventLoopUtilization();
+  let watch: NodeJS.Timeout | undefined;
+  await new Promise<void>((end) => {
+    watch = setInterval(() => {
+      const { active, idle } = performance.eventLoopUtilization(start);
+      // On a busy node, nobody can tell whether it waits.
+      if (idle > active || idle + active > LONGEST_MS) end();
+    }, LOOK_MS);
+    begun(end);
+  });
+  clearInterval(watch);
+  return performance.eventLoopUtilization(start).active;
 }
 
 /** Completes when a request's turn has come, with the function that ends it. */
-const begin = (turn: Turn): Promise<() => void> =>
+const begin = ({ person, response }: Sender): Promise<() => void> =>
   new Promise((begun, giveUp) => {
-    const { person, response } = turn;
     const take = async (): Promise<void> => {
+      const pause = (evenAt.get(person) ?? 0) - AHEAD_MS - performance.now();
+      if (pause > 0) await sleep(pause);
       if (response.closed) throw aborted();
-      await new Promise<void>((next) => {
-        let before: number | undefined;
-        const end = (): void => {
-          clearInterval(watch);
-          const pause = settle(turn);
-          if (pause > 0) setTimeout(next, pause);
-          else next();
-        };
-        const look = (): void => {
-          // Between two looks the node takes up whatever is ready, also on a busy day.
-          if (turn.worked === before) end();
-          before = turn.worked;
-        };
-        const watch = leaveOut(() => setInterval(look, LOOK_MS));
-        begun(end);
-      });
+      charge(person, await runTurn(begun));
     };
     // Of each session only one request waits for the person's turn. Otherwise whoever has stolen a phone could keep
     // its owner from a new password.
@@ -100,11 +94,11 @@ const begin = (turn: Turn): Promise<() => void> =>
     ofSession(session, () => ofPerson(person, take, response), response).catch(giveUp);
   });
 
-async function beginForStranger(turn: Turn): Promise<() => void> {
+async function beginForStranger(sender: Sender): Promise<() => void> {
   if (strangers >= MOST_STRANGERS) throw refusal(503, 'Too many requests. Try again later.');
   strangers += 1;
   try {
-    return await begin(turn);
+    return await begin(sender);
   } finally {
     strangers -= 1;
   }
@@ -112,11 +106,11 @@ async function beginForStranger(turn: Turn): Promise<() => void> {
 
 /** Serves a request in its sender's turn. */
 export async function serveInTurn(sender: Sender, serve: () => Promise<void>): Promise<void> {
-  const turn: Turn = { ...sender, worked: 0, settled: 0 };
-  turns.set(sender.response.req, turn);
+  const turn: Turn = { ...sender };
+  turnOf.set(sender.response.req, turn);
   try {
     if (turn.person) turn.end = await begin(turn);
-    await measure(turn, serve);
+    await serve();
   } finally {
     turn.end?.();
   }
@@ -131,7 +125,7 @@ export async function receiveBetweenTurns<Body>(
   receive: () => Promise<Body>,
   lengthOf: (body: Body) => number,
 ): Promise<Body> {
-  const turn = turns.get(request);
+  const turn = turnOf.get(request);
   if (!turn) return receive();
   if (!request.complete) {
     turn.end?.();

@@ -8,7 +8,7 @@ import { route } from '../../node-runtime/http/route.js';
 import { serveRow } from '../support/route-table.js';
 import { until } from '../support/until.js';
 
-const WORK_MS = 20;
+const WORK_MS = 50;
 /** Timers count whole milliseconds. */
 const ROUNDED_MS = 2;
 
@@ -44,11 +44,11 @@ async function serveWork(t: TestContext, serve: () => unknown = () => workFor(WO
     return status;
   };
   /** Between the pieces of work the others had the node for as long as these took, but for what is done ahead. */
-  const assertPauses = (share = 1): void => {
+  const assertPauses = (pause = WORK_MS): void => {
     const pauses = served.slice(1).map(({ from }, place) => from - (served[place]?.to ?? 0));
-    const least = pauses.length * (share * WORK_MS - ROUNDED_MS) - AHEAD_MS;
+    const least = pauses.length * (pause - ROUNDED_MS) - AHEAD_MS;
     assert.ok(Math.min(...pauses) >= 0, 'one at a time');
-    assert.ok(pauses.reduce((sum, pause) => sum + pause) >= least, pauses.join());
+    assert.ok(pauses.reduce((sum, each) => sum + each) >= least, pauses.join());
   };
   return { port, served, ask, assertPauses };
 }
@@ -84,7 +84,7 @@ test('whoever holds back the end of many bodies doesn’t have them served all a
 });
 
 test('long requests of strangers leave others more time, and their short ones never wait', async (t) => {
-  const { ask, served, assertPauses } = await serveWork(t);
+  const { ask, served, assertPauses } = await serveWork(t, () => workFor(20));
   const long = JSON.stringify('x'.repeat(SHORT_BYTES));
   const longOnes = Array.from({ length: MOST_STRANGERS + 10 }, () => ask('long', '', long));
   await until(() => served.length > 0);
@@ -93,7 +93,7 @@ test('long requests of strangers leave others more time, and their short ones ne
   served.splice(short, 1);
   const statuses = await Promise.all(longOnes);
   assert.ok(short < served.length - 1);
-  assertPauses(4);
+  assertPauses(4 * 20);
   // They would fill the memory.
   assert.ok(statuses.includes(503));
 });

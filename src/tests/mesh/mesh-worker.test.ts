@@ -195,7 +195,7 @@ test('a job that is not bound to this worker and its organization never reaches 
   }
 });
 
-test('a finished answer outlasts a line that is down, and is refused only once', async () => {
+test('a finished answer outlasts a line that is down and a busy node, and is refused only once', async () => {
   const [nodeId, id, identity] = [randomUUID(), randomUUID(), workerIdentity()];
   const tenant = { organizationId: randomUUID(), employeeId: randomUUID() };
   const context = jobContext(tenant.organizationId, id, nodeId);
@@ -210,6 +210,7 @@ test('a finished answer outlasts a line that is down, and is refused only once',
     externalActionExecuted: false,
   };
   const lineDown = () => Promise.reject(new TypeError('fetch failed'));
+  const busy = async () => Response.json({ error: 'Try again later.' }, { status: 503 });
   const refusal = async () => Response.json({ error: 'Not leased' }, { status: 409 });
   const accepted = async () => Response.json({ reviewState: 'pending' });
   async function complete(...answers: readonly (() => Promise<Response>)[]) {
@@ -228,7 +229,7 @@ test('a finished answer outlasts a line that is down, and is refused only once',
     const outcome = await client.executeOne().then(({ processed }) => processed, messageOf);
     return [outcome, left.length];
   }
-  assert.deepEqual(await complete(lineDown, lineDown, accepted), [true, 0]);
+  assert.deepEqual(await complete(lineDown, busy, accepted), [true, 0]);
   assert.deepEqual(await complete(refusal, accepted), ['Not leased', 1]);
   assert.deepEqual(await complete(), ['mesh.example could not be reached, or redirects', 0]);
 });

@@ -92,7 +92,11 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
       },
     );
     if (failure) throw new Error(`Unreadable answer with status ${status} (${failure})`);
-    if (!ok) throw new Error(textOf(fieldsOf(value).error) || 'Worker request denied');
+    if (!ok) {
+      const text = textOf(fieldsOf(value).error) || 'Worker request denied';
+      // While strangers overrun the node, it has no time for whoever calls without a session.
+      throw status === 503 ? new Unreachable(text) : new Error(text);
+    }
     return fieldsOf(value);
   }
 
