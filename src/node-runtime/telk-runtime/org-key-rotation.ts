@@ -28,24 +28,6 @@ export {
 export { TELK_ORG_REKEY_SCHEMA } from './org-key-rotation/journal.js';
 export { clearLeftovers } from './org-key-rotation/leftovers.js';
 
-export interface RotationResult {
-  readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
-  readonly organizationId: string;
-  readonly removedMemberId: string;
-  readonly keyEpoch: number;
-  readonly migratedOperations: number;
-  readonly migratedDocuments: number;
-  readonly migratedReviewedExperiences: number;
-  readonly invalidatedOldKeyQualificationReviews: number;
-  readonly migratedVerifiedSheetAudits: number;
-  readonly migratedVerifiedSheetPeerReviews: number;
-  readonly migratedHumanSheetQualificationReviews: number;
-  readonly changedFiles: number;
-  readonly forwardAccessRevoked: true;
-  readonly priorDownloadedCiphertextCannotBeRevoked: true;
-  readonly offlineOnly: true;
-}
-
 /** The organization from which the member may be removed. */
 function organizationWithout(
   { orgs }: Readonly<AccountDatabase>,
@@ -104,7 +86,7 @@ export async function rotateOfflineOrganizationKey(order: {
   readonly ownerConfirmed: boolean;
   /** A last look, once no node can start any more, before the first file is replaced. */
   readonly beforeReplacing?: () => Promise<void>;
-}): Promise<RotationResult> {
+}) {
   const { organizationId, removeUserId, offlineExclusive, ownerConfirmed, beforeReplacing } = order;
   const root = resolve(order.root);
   if (
@@ -122,38 +104,33 @@ export async function rotateOfflineOrganizationKey(order: {
   if (!oldKey) throw refused('current organization secret invalid', 503);
   const newKey = randomBytes(ORGANIZATION_KEY_BYTES);
   const keyEpoch = nextEpoch(organization.keyEpoch);
-  const counts = {
-    migratedOperations: 0,
-    migratedDocuments: 0,
-    migratedReviewedExperiences: 0,
-    invalidatedOldKeyQualificationReviews: 0,
-    migratedVerifiedSheetAudits: 0,
-    migratedVerifiedSheetPeerReviews: 0,
-    migratedHumanSheetQualificationReviews: 0,
-  };
   try {
-    const changedFiles = await replaceTogether({
+    const { changedFiles, prepared } = await replaceTogether({
       root,
       organizationId,
       keyEpoch,
       beforeReplacing,
       async prepare(stageFile) {
         const rekeying = { root, organizationId, oldKey, newKey, keyEpoch, stageFile };
-        counts.migratedOperations = await rekeyRoom(rekeying);
+        const migratedOperations = await rekeyRoom(rekeying);
         await rekeyRoomBackups(rekeying);
-        counts.migratedDocuments = await rekeyDocuments(rekeying);
+        const migratedDocuments = await rekeyDocuments(rekeying);
         const sealed = await rekeySealedStores(rekeying);
-        counts.migratedReviewedExperiences = sealed.lessons;
-        counts.invalidatedOldKeyQualificationReviews = sealed.documentReviews;
-        counts.migratedVerifiedSheetAudits = sealed.audits;
-        counts.migratedVerifiedSheetPeerReviews = sealed.peerReviews;
-        counts.migratedHumanSheetQualificationReviews = sealed.analystReviews;
         await rekeyBridgeCredentials(rekeying, removeUserId);
         // Last, so that the new key counts only once everything is sealed under it. What was read at
         // the start is what is replaced: another change since then ends the rotation.
         const key = { secret: newKey.toString('base64url'), keyEpoch };
         const next = accountsWithout(accounts, organization, removeUserId, key);
         await stageFile(accountFile, priorAccounts, compact(next));
+        return {
+          migratedOperations,
+          migratedDocuments,
+          migratedReviewedExperiences: sealed.lessons,
+          invalidatedOldKeyQualificationReviews: sealed.documentReviews,
+          migratedVerifiedSheetAudits: sealed.audits,
+          migratedVerifiedSheetPeerReviews: sealed.peerReviews,
+          migratedHumanSheetQualificationReviews: sealed.analystReviews,
+        };
       },
     });
     return {
@@ -161,32 +138,24 @@ export async function rotateOfflineOrganizationKey(order: {
       organizationId,
       removedMemberId: removeUserId,
       keyEpoch,
-      ...counts,
+      ...prepared,
       changedFiles,
       forwardAccessRevoked: true,
       priorDownloadedCiphertextCannotBeRevoked: true,
       offlineOnly: true,
-    };
+    } as const;
   } finally {
     oldKey.fill(0);
     newKey.fill(0);
   }
 }
 
-type RecoveryResult =
-  | { readonly recovered: false }
-  | {
-      readonly recovered: true;
-      readonly organizationId: string;
-      readonly previousStateRestored: true;
-    };
-
 /** Brings an organization back to its state before an interrupted rotation. */
 export async function recoverOfflineOrgKeyRotation(order: {
   readonly root: string;
   readonly organizationId: string;
   readonly offlineExclusive: boolean;
-}): Promise<RecoveryResult> {
+}) {
   const { organizationId, offlineExclusive } = order;
   if (!isUuidInAnyCase(organizationId) || !offlineExclusive) {
     throw refused('offline owner recovery authorization required', 403);

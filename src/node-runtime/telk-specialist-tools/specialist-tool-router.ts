@@ -19,15 +19,7 @@ export { availableSpecialistTools };
 export const SPECIALIST_TOOLS_VERSION = 'wovent.telk.specialist-tool-router.v1';
 
 /** An employee as the host has found them in the workspace. */
-interface TrustedEmployeeView {
-  readonly id: string;
-  readonly organizationId: string;
-  readonly executionState?: unknown;
-  readonly templateId?: unknown;
-  readonly toolProfile?: unknown;
-  readonly ownerApprovedTools?: unknown;
-  readonly approvedCapabilities?: unknown;
-}
+type TrustedEmployeeView = Fields & { readonly id: string; readonly organizationId: string };
 
 export type ToolReceiptOf<Capability> = Capability extends 'document.draft'
   ? CorraDraftReceipt

@@ -1,6 +1,7 @@
 // Whether the words that a page hands back are those that the node signed for this member.
 
 import { canBeWritten, fieldsOf } from '../../public/common/fields.js';
+import { signedResult } from '../../public/workforce/signed-result.js';
 import type { WorkspacePrincipal } from '../accounts/auth-service/principals.js';
 import { refusal } from '../common/refusal.js';
 import {
@@ -9,7 +10,6 @@ import {
   type SignedNodeReceipt,
   verifyJobReceipt,
 } from '../workforce/node-authority.js';
-import { signedResult } from '../workforce/signed-result.js';
 
 /** Parts of the executor's reply. */
 interface HandedBackAnswer {

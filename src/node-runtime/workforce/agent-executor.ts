@@ -10,11 +10,10 @@ import { isOwnOrigin } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 import type { LoadOrganization } from '../workspace/organization-loader.js';
 import { requireAdministrator } from './administrator.js';
-import { type Collaborators, runTask } from './agent-executor/run-task.js';
+import { type Collaborators, type ExecutorResult, runTask } from './agent-executor/run-task.js';
 import { readTaskInput, resolveTask, type TaskContext } from './agent-executor/task.js';
 import { runPinnedVESK } from './local-model.js';
 import { createNodeAuthority } from './node-authority.js';
-import type { ExecutorResult } from './signed-result.js';
 
 export type { ExecutorResult };
 

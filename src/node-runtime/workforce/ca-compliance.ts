@@ -14,7 +14,7 @@ import { sha256Hex } from '../common/digests.js';
 export { DATA_CLASSES, isProtectedData, normalizeDataClass } from './ca-compliance/data-classes.js';
 export { redactForAIEvidence } from './ca-compliance/evidence-filter.js';
 export { privacyIncidentTriage } from './ca-compliance/incident-triage.js';
-export { type CompliancePreflight, preflightCanadianTask } from './ca-compliance/preflight.js';
+export { preflightCanadianTask } from './ca-compliance/preflight.js';
 
 /** A law's text, sealed with its digest. */
 export interface LegalStandard extends LegalSourceItem {

@@ -5,15 +5,6 @@ import { textOf } from '../../public/common/text.js';
 
 export const DOMAIN_VERIFIER_VERSION = 'wovent.profession-artifact-verifiers.v1';
 
-export interface DomainArtifactCheck {
-  /** Null for a role that has no verifier. */
-  readonly passed: boolean | null;
-  readonly failures: readonly string[];
-  readonly verifier: typeof DOMAIN_VERIFIER_VERSION;
-  readonly notProfessionalCertification: true;
-  readonly reason?: string;
-}
-
 const CONTROLLED_DOCUMENT_ELEMENTS: readonly (readonly [present: RegExp, missing: string])[] = [
   [
     /\b(?:document[ -]?(?:id|identifier)|record[ -]?id|unique identifier)\b/i,
@@ -32,26 +23,29 @@ const CONTROLLED_DOCUMENT_ELEMENTS: readonly (readonly [present: RegExp, missing
 const CLAIMED_DIGESTS = /\b0x[a-z0-9]{8,}\b/gi;
 const DIGEST = /^0x[0-9a-f]{64}$/i;
 
-const check = (passed: boolean | null, failures: readonly string[]): DomainArtifactCheck => ({
-  passed,
-  failures,
-  verifier: DOMAIN_VERIFIER_VERSION,
-  notProfessionalCertification: true,
-});
+/** Small models like to invent something that looks like a digest. */
+export const claimsFalseDigest = (text: string): boolean =>
+  text.match(CLAIMED_DIGESTS)?.some((claimed) => !DIGEST.test(claimed)) ?? false;
 
-export function verifyDocumentControlArtifact(answer?: unknown): DomainArtifactCheck {
+/** `passed` is null for a role that has no verifier. */
+const check = (passed: boolean | null, failures: readonly string[]) =>
+  ({
+    passed,
+    failures,
+    verifier: DOMAIN_VERIFIER_VERSION,
+    notProfessionalCertification: true,
+  }) as const;
+
+export function verifyDocumentControlArtifact(answer?: unknown) {
   const text = textOf(answer);
   const failures = CONTROLLED_DOCUMENT_ELEMENTS.flatMap(([present, missing]) =>
     present.test(text) ? [] : [missing],
   );
-  // Small models like to invent something that looks like a digest.
-  if (text.match(CLAIMED_DIGESTS)?.some((claimed) => !DIGEST.test(claimed))) {
-    failures.push('Invalid claimed SHA-256 sample digest');
-  }
+  if (claimsFalseDigest(text)) failures.push('Invalid claimed SHA-256 sample digest');
   return check(failures.length === 0, failures);
 }
 
-export const verifyRoleArtifact = (roleId: string, answer?: unknown): DomainArtifactCheck =>
+export const verifyRoleArtifact = (roleId: string, answer?: unknown) =>
   roleId === 'document-controller'
     ? verifyDocumentControlArtifact(answer)
     : {

@@ -14,21 +14,6 @@ import { INSTALLATION_ROOT } from '../common/installation.js';
 const MOST_TEST_FILES = 250;
 const TIMEOUT_MS = 150_000;
 
-export interface TestRunReceipt {
-  /** Null when the run was stopped. */
-  readonly exitCode: number | null;
-  readonly tests: number;
-  readonly pass: number;
-  readonly fail: number;
-  readonly cancelled: number;
-  readonly skipped: number;
-  /** The digest of the runner's whole output. */
-  readonly sourceSha256: string;
-  readonly kind: 'real_node_test_execution';
-  readonly timedOut: boolean;
-  readonly passed: boolean;
-}
-
 export const isTestFile = (name: string): boolean => name.endsWith('.test.js');
 
 /** Runs files of an installation's `tests` folder. They see neither the data folder nor any key. */
@@ -55,7 +40,7 @@ export async function runSoftwareTests(
     readonly timeoutMs?: number;
     readonly signal?: AbortSignal | undefined;
   } = {},
-): Promise<TestRunReceipt> {
+) {
   const { cwd = INSTALLATION_ROOT, timeoutMs = TIMEOUT_MS, signal } = options;
   const names = (await readdir(join(cwd, 'tests'))).filter(isTestFile).sort();
   if (names.length === 0 || names.length > MOST_TEST_FILES) {
@@ -82,5 +67,7 @@ export async function runSoftwareTests(
     kind: 'real_node_test_execution',
     timedOut: ending === 'timed-out',
     passed: exitCode === 0 && tests > 0 && fail === 0,
-  };
+  } as const;
 }
+
+export type TestRunReceipt = Awaited<ReturnType<typeof runSoftwareTests>>;

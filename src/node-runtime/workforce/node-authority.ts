@@ -10,7 +10,6 @@ import { type NodeJob, openAuthorityJournal } from './node-authority/journal.js'
 import type { NodeReceipt, SignedNodeReceipt } from './node-authority/receipt.js';
 
 export type { NodeGrantView } from './node-authority/grants.js';
-export type { ReceiptVerification } from './node-authority/jobs.js';
 export { isActiveGrant, type NodeGrant, type NodeJob } from './node-authority/journal.js';
 export {
   type NodeReceipt,

@@ -12,18 +12,13 @@ import {
   type OccupationalCatalog,
 } from './occupational-standards/catalog.js';
 import { selectRelevantDuties } from './occupational-standards/duties.js';
-import { CHARTER_LABEL } from './reasoning.js';
+import { CHARTER_LABEL, type StandardItem } from './reasoning.js';
 
 export { loadOccupationalCatalog, selectRelevantDuties };
 
-interface RoleStandard {
-  readonly id: string;
-  readonly title: string;
-  readonly content: string;
+interface RoleStandard extends StandardItem {
   readonly sourceUrl: string;
   readonly matchStatus: string;
-  /** The digest of `content`. */
-  readonly sha256: string;
 }
 
 const SAFETY_GUIDES: readonly SectorGuideId[] = [

@@ -1,7 +1,7 @@
 // The one exchange with whatever answers for an AI employee: a bounded request, and a receipt.
 
-import type { Role } from '../../public/common/roles.js';
 import { LONGEST_LESSON_TEXT, LONGEST_TASK } from '../../public/workforce/read-text.js';
+import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 
 export { CHARTER_LABEL } from '../../public/workforce/work-text.js';
 
@@ -48,16 +48,6 @@ export interface StandardItem {
   readonly sha256: string;
 }
 
-export interface RequestingPerson {
-  readonly userId: string;
-  readonly organizationId: string;
-  readonly organizationName: string;
-  readonly displayName: string;
-  readonly preferredName: string;
-  readonly organizationRole: Role;
-  readonly positionTitle: string;
-}
-
 export type ReasoningKind =
   'workforce_manager' | 'software_engineer' | 'profession_specialist' | 'organizational_assistant';
 
@@ -77,7 +67,7 @@ export interface ReasoningRequest {
   readonly evidence: readonly EvidenceItem[];
   readonly roleStandards: readonly StandardItem[];
   readonly legalStandards: readonly StandardItem[];
-  readonly requester?: RequestingPerson;
+  readonly requester?: ManagerPrincipal;
   readonly reviewedExperienceReferenceCount?: number;
   /** Public descriptions of the occupation; they never count as approved evidence. */
   readonly publicOccupationalReferences?: readonly object[];

@@ -9,7 +9,7 @@ import {
 } from '../../public/common/feature-organizations.js';
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
 import { codeOf } from '../../public/common/refusal-codes.js';
-import { is } from '../../public/common/shapes.js';
+import { type Infer, is } from '../../public/common/shapes.js';
 import { isOrvan } from '../../public/workforce/named-employees.js';
 import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
 import { amend } from '../common/journal-file.js';
@@ -43,10 +43,7 @@ const Work = is.object({
   assignmentId: isUuidInAnyCase,
   runTests: is.boolean,
 });
-type Work = Pick<
-  SupervisedQueueItem,
-  'organizationId' | 'employeeId' | 'assignmentId' | 'runTests'
->;
+type Work = Infer<typeof Work>;
 
 interface WorkOrder extends Asker {
   readonly employeeId?: unknown;

@@ -13,22 +13,15 @@ import { MOST_COMPARED } from './vesk-org-worker/request.js';
 
 const MOST_NAMED = 3;
 
-interface TaughtEmployee {
-  readonly employeeId: string;
-  readonly employeeName: string;
-  /** The title of the lesson that fits the work best. */
-  readonly lesson: string;
-}
-
 /** Those who would quote a lesson if they were given this work; nobody when one of its team would. */
 export function taughtAbout(
   organization: LoadedOrganization,
   objective: string,
   team: readonly string[],
-): readonly TaughtEmployee[] {
+) {
   const asked = [...askedTerms(readOrder({ question: objective }).task).keys()];
   const manager = findManager(organization);
-  const taught: TaughtEmployee[] = [];
+  const taught = [];
   let left = MOST_COMPARED;
   for (const employee of hiredEmployees(organization)) {
     if (employee.id === manager?.id) continue;

@@ -19,15 +19,6 @@ export interface Scheduler {
   runDue(): Promise<Outcome>;
 }
 
-interface TickOutcome extends Outcome {
-  readonly supervised?: Outcome;
-  readonly autonomous?: Outcome;
-  /** Replaces `autonomous` when the host was stopped before it came to the missions. */
-  readonly workforce?: Outcome;
-  readonly graph?: Outcome;
-  readonly error?: string;
-}
-
 type LastTick = { readonly startedAt: string; readonly finishedAt: string } & (
   | Readonly<Record<'supervised' | 'autonomous' | 'graph', boolean>>
   | { readonly error: string }
@@ -56,14 +47,14 @@ export function createTELKContinuityHost({
   }
 
   let timer: NodeJS.Timeout | null = null;
-  let activeTick: Promise<TickOutcome> | null = null;
+  let activeTick: ReturnType<typeof runSchedulers> | null = null;
   let stopping = false;
   let executions = 0;
   let failures = 0;
   let lastTick: LastTick | null = null;
   const timestamp = (): string => isoTime(clock());
 
-  async function runSchedulers(): Promise<TickOutcome> {
+  async function runSchedulers() {
     const startedAt = timestamp();
     try {
       const supervised = await queue.runDue();
@@ -89,7 +80,7 @@ export function createTELKContinuityHost({
   }
 
   /** A tick that outlasts the interval makes the ones that fall inside it skip. */
-  async function tick(): Promise<TickOutcome> {
+  async function tick() {
     if (stopping) return STOPPED;
     if (activeTick) return { busy: true };
     activeTick = runSchedulers().finally(() => {

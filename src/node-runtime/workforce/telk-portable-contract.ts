@@ -74,18 +74,6 @@ export interface PortableTask extends Readonly<Record<(typeof IDS)[number], stri
   readonly expiresAt: string;
 }
 
-export interface PortableResult {
-  readonly schema: typeof TELK_RESULT_SCHEMA;
-  readonly taskId: string;
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly dispatchSha256: string;
-  readonly nodeReceiptSha256: string;
-  readonly state: (typeof STATES)[number];
-  readonly completedAt: string;
-  readonly effectsExecuted: false;
-}
-
 const isKind = is.oneOf(...(Object.keys(KINDS) as PortableKind[]));
 const isScope = is.oneOf(...Object.values(KINDS).flatMap(({ scopes }) => scopes));
 const isPlatform = is.oneOf(...PLATFORMS);
@@ -180,10 +168,10 @@ export function createPortableTask(
 export function createPortableResult(order: {
   readonly task: PortableTask;
   readonly nodeReceipt: object;
-  readonly state?: PortableResult['state'];
+  readonly state?: (typeof STATES)[number];
   readonly effectsExecuted?: boolean;
   readonly completedAt?: string;
-}): PortableResult {
+}) {
   const { task, nodeReceipt, state = 'review-required', effectsExecuted = false } = order;
   const { completedAt = new Date().toISOString() } = order;
   const { digest } = validatePortableTask(task, { now: timeOf(completedAt) });

@@ -12,13 +12,12 @@ import { createRoomWriter, type RoomChange } from '../workspace/room-writer.js';
 import { DELEGATION_BACKUP, type WorkspaceRooms } from '../workspace/workspace-rooms.js';
 import {
   DELEGATION_VERSION,
-  type DelegationPlan,
   findNamedManager,
   planTrainingDelegations,
 } from './training-delegation/plan.js';
 import { failureText, oneRunAtATime } from './unattended-work.js';
 
-export { DELEGATION_VERSION, type DelegationPlan, planTrainingDelegations };
+export { DELEGATION_VERSION, planTrainingDelegations };
 
 interface DelegationServices {
   readonly rooms: WorkspaceRooms;

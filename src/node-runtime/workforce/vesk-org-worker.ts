@@ -14,7 +14,7 @@ export type { Features } from './features.js';
 export { findDataRoot, findEmployee, recordWorkResult } from './vesk-org-worker/command-line.js';
 export { approvedEvidence } from './vesk-org-worker/evidence.js';
 export { rankApprovedEmployeeEvidence } from './vesk-org-worker/ranking.js';
-export { type EmployeeReadiness, employeeSourceReadiness } from './vesk-org-worker/readiness.js';
+export { employeeSourceReadiness } from './vesk-org-worker/readiness.js';
 export { fitRequest, prepareRequest } from './vesk-org-worker/request.js';
 export { krtEmployeeRoleScope } from './vesk-org-worker/role-instructions.js';
 

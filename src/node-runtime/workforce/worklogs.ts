@@ -9,50 +9,43 @@ import { refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
 import { liveRecord } from '../workspace/organization-loader.js';
 import type { RoomChange, RoomWriter } from '../workspace/room-writer.js';
+import type { ExecutorResult } from './agent-executor.js';
 import { LONGEST_ANSWER, type SourceHash } from './reasoning.js';
-import type { ExecutorResult } from './signed-result.js';
 
 const PHASE = /^(?:(?:specialist|peer-review)(?:-[2-5])?|graph-[0-9a-f-]{36})$/;
 
 const PHASE_FIELDS = ['autonomousMissionId', 'autonomousPhase'];
 const isNode = ({ userId }: Author): boolean => userId === NODE;
 
-/** What the executor's results and those of the effects have in common. */
-export interface SignedWork
+interface Work
   extends Pick<
     ExecutorResult,
     'organizationId' | 'employeeId' | 'jobId' | 'response' | 'model' | 'citationStatus'
   > {
-  readonly nodeSignedReceipt: Pick<ExecutorResult['nodeSignedReceipt'], 'receipt' | 'signature'>;
-  readonly externalActionsExecuted: boolean;
-  readonly employeeName?: string;
-  readonly question?: string;
-  readonly repeatsDraft?: boolean;
   readonly assignmentId?: string | null;
+  readonly question?: string;
   readonly sourceHashes?: readonly SourceHash[];
+  readonly externalActionsExecuted: boolean;
+}
+
+/** What the executor's results and those of the effects have in common. */
+export interface SignedWork extends Work {
+  readonly nodeSignedReceipt: Pick<ExecutorResult['nodeSignedReceipt'], 'receipt' | 'signature'>;
+  readonly employeeName?: string;
+  readonly repeatsDraft?: boolean;
   readonly modelRemoteManaged?: boolean;
   readonly verifiedSheetAuditReceipt?: object | null;
   readonly verifiedCalendarDraftReceipt?: object | null;
 }
 
 /** A private worker node's result, as the coordinator has accepted it. */
-export interface MeshResult {
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly assignmentId: string;
-  readonly jobId: string;
+interface MeshResult extends Work {
   readonly requestedBy: string;
-  readonly question?: string;
-  readonly response: string;
-  readonly model: string;
-  readonly sourceHashes: readonly SourceHash[];
-  readonly citationStatus: string;
   readonly workerId: string;
   readonly workerFingerprint: string;
   readonly workerRequestSignature: string;
   readonly sourceSnapshotSha256: string;
   readonly encryptedJobSha256: string;
-  readonly externalActionsExecuted: boolean;
 }
 
 const isSignedFor = (result: SignedWork | undefined, organizationId: string): boolean =>
@@ -72,7 +65,7 @@ export function createWorklogs(options: {
 }) {
   const { writeToRoom, now = Date.now } = options;
 
-  const commonFields = (result: SignedWork | MeshResult) => ({
+  const commonFields = (result: Work) => ({
     organizationId: result.organizationId,
     employeeId: result.employeeId,
     assignmentId: result.assignmentId ?? '',

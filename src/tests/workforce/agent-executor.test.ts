@@ -7,12 +7,12 @@ import type { ApprovedTask, ExecutorOptions } from '../../node-runtime/workforce
 import type { TestRunReceipt } from '../../node-runtime/workforce/fixed-test-run.js';
 import { resultDigest } from '../../node-runtime/workforce/node-authority.js';
 import { BLOCKED_OUTPUT } from '../../node-runtime/workforce/reasoning.js';
-import { signedResultOfReply } from '../../node-runtime/workforce/signed-result.js';
 import {
   createPortableTask,
   portableSha256,
 } from '../../node-runtime/workforce/telk-portable-contract.js';
 import { fieldsOf, listOf } from '../../public/common/fields.js';
+import { signedResultOfReply } from '../../public/workforce/signed-result.js';
 import { refuses, requestOf } from '../support/accounts.js';
 import { receiptFor } from '../support/scripted-model.js';
 import { dataRoot } from '../support/sealed-organization.js';

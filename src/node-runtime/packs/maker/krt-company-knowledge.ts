@@ -17,7 +17,6 @@ import { readSetting } from '../../common/settings.js';
 import { isAdministrator } from '../../workforce/administrator.js';
 import { isManager } from '../../workforce/employees.js';
 import { type EvidenceItem, LONGEST_QUESTION } from '../../workforce/reasoning.js';
-import type { CompanyReference } from '../../workforce/signed-result.js';
 import { type LoadedOrganization, liveRecord } from '../../workspace/organization-loader.js';
 import { type CorpusEntry, rankCorpus } from './krt-company-knowledge/corpus.js';
 import { bestPart } from './krt-company-knowledge/scoring.js';
@@ -29,15 +28,6 @@ export const { id: KRT_ORGANIZATION_ID, name: KRT_ORGANIZATION_NAME } = MAKER_OR
 const SOURCE_TYPE = 'krt-owner-authorized-local-file';
 const MOST_REFERENCES = 3;
 const LONGEST_CONTENT = 1200;
-
-interface KRTReference extends CompanyReference {
-  readonly organizationId: string;
-  readonly id: string;
-  readonly content: string;
-  readonly contentSha256: string;
-  readonly sourceType: typeof SOURCE_TYPE;
-  readonly approved: boolean;
-}
 
 const isNamedManager = (employee: MaterializedRecord | null): boolean =>
   employee?.values.name === 'VESK' && isManager(employee);
@@ -63,7 +53,7 @@ export function assertKRTOnlyVESK(
   return true;
 }
 
-function referenceTo(entry: CorpusEntry, question: string): KRTReference {
+function referenceTo(entry: CorpusEntry, question: string) {
   const caution =
     'Unverified corporate source reference, NOT proof of legal adoption. ' +
     `Original: ${entry.source} ; modified ${textOf(entry.modifiedUtc) || 'unknown'}\n`;
@@ -81,6 +71,8 @@ function referenceTo(entry: CorpusEntry, question: string): KRTReference {
     approved: true,
   };
 }
+
+type KRTReference = ReturnType<typeof referenceTo>;
 
 /** The best passage of each of up to three source files. Without a corpus path there are none. */
 export async function retrieveKRTReferences(

@@ -28,19 +28,6 @@ const Receipt = is.object({
   signatureAlgorithm: is.anything,
 });
 
-export type EvidenceVerdict =
-  | {
-      readonly valid: true;
-      readonly organizationId: string;
-      readonly batchId: string;
-      readonly kind: EvidenceKind;
-      readonly documentSha256: string;
-      readonly signerId: string;
-      readonly signerRole: string;
-      readonly sourceDocumentVerified: true;
-    }
-  | { readonly valid: false; readonly reason: string };
-
 export interface EvidenceSources {
   /** Completes with the signer's role, permissions and public key, or with nothing. */
   readonly resolveTrustedSigner: (asked: {
@@ -61,7 +48,7 @@ export interface EvidenceSources {
   readonly now?: () => number;
 }
 
-const refuse = (reason: string): EvidenceVerdict => ({ valid: false, reason });
+const refuse = (reason: string) => ({ valid: false, reason }) as const;
 
 /** Absent, null and empty all mean the whole batch. */
 const stockItem = (value: unknown): unknown => (value === '' ? null : (value ?? null));
@@ -112,7 +99,7 @@ export function createProductionEvidenceVerifier({
   }
 
   /** Never fails: whatever is wrong is the verdict's reason. */
-  async function verifyQualifiedEvidence(asked: EvidenceQuestion): Promise<EvidenceVerdict> {
+  async function verifyQualifiedEvidence(asked: EvidenceQuestion) {
     const { organizationId, batchId, productId, expectedKind: kind, receipt } = asked;
     const hasIds = [organizationId, batchId, productId].every(isUuidInAnyCase);
     if (!Receipt(receipt) || !EVIDENCE_KINDS.includes(kind) || !hasIds) {
@@ -176,7 +163,7 @@ export function createProductionEvidenceVerifier({
       signerId,
       signerRole,
       sourceDocumentVerified: true,
-    };
+    } as const;
   }
 
   return { verifyQualifiedEvidence };

@@ -3,7 +3,6 @@
 
 import { type Fields, fieldsOf, hasOnlyFields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { areFunctions, is } from '../../../public/common/shapes.js';
 import { evaluateSoapScentRun } from '../../../public/packs/soap/scent-run.js';
 import {
@@ -12,6 +11,7 @@ import {
 } from '../../../public/packs/soap/soap-formula/company-limits.js';
 import { calculateSoapFormula } from '../../../public/packs/soap/soap-formula.js';
 import { demand, refusal } from '../../common/refusal.js';
+import { administratorOf } from '../../workforce/administrator.js';
 import { digestOf } from './production-records.js';
 
 export const SOAP_RESEARCH_SCHEMA = 'wovent.telk.soap-research.v1';
@@ -53,18 +53,13 @@ function readRequest(given: unknown) {
   const idOf = (name: string): string =>
     demand(isUuidInAnyCase, request[name], 400, `Invalid ${name}`);
   const organizationId = idOf('organizationId');
-  const Requester = is.object({
-    organizationId: is.oneOf(organizationId),
-    userId: isUuidInAnyCase,
-    organizationRole: is.oneOf(...OWNERS_AND_ADMINS),
-  });
   const read = {
     organizationId,
     employeeId: idOf('employeeId'),
     taskId: idOf('taskId'),
     sourceSha256: demand(is.digest, request.sourceSha256, 400, 'Approved source digest required'),
     requester: demand(
-      Requester,
+      administratorOf(organizationId),
       request.requester,
       403,
       'Authenticated owner/admin requested calculation required',

@@ -14,11 +14,9 @@ import { type EvidencePacket, isDraftOfPacket, readPacket } from './shared/evide
 import {
   type Artifact,
   createQualification,
-  type InspectionQuery,
   type QualificationServices,
-  type ReviewOrder,
+  type ReviewerQuery,
   SCENARIO_COUNT,
-  type StatusQuery,
 } from './shared/qualification.js';
 import { SEALED_STORES } from './shared/sealed-stores.js';
 import { claimedReceipt, proveWorklog, sole, worklogsOfStep } from './shared/signed-work.js';
@@ -127,13 +125,10 @@ export function createCorraIndependentQualification(services: QualificationServi
   });
 
   return {
-    async inspect(query: InspectionQuery) {
-      const { artifact, evidence: packet, scenarios } = await qualification.inspect(query);
+    async inspect(query: ReviewerQuery) {
+      const { about, artifact, evidence: packet, scenarios } = await qualification.inspect(query);
       return {
-        schema,
-        organizationId: artifact.organizationId,
-        employeeId: artifact.employeeId,
-        graphTaskId: artifact.graphTaskId,
+        ...about,
         evidenceSha256: packet.evidenceSha256,
         documentId: packet.documentId,
         sourceSha256: packet.sourceSha256,
@@ -145,7 +140,7 @@ export function createCorraIndependentQualification(services: QualificationServi
       } as const;
     },
 
-    async evaluate(order: ReviewOrder) {
+    async evaluate(order: ReviewerQuery) {
       const review = await qualification.evaluate(order);
       return {
         schema,
@@ -161,13 +156,10 @@ export function createCorraIndependentQualification(services: QualificationServi
       } as const;
     },
 
-    async status(query: StatusQuery) {
+    async status(query: ReviewerQuery) {
       const tally = await qualification.status(query);
       return {
-        schema,
-        organizationId: tally.organizationId,
-        employeeId: tally.employeeId,
-        roleId: tally.roleId,
+        ...tally.about,
         minimumScenarioCount: SCENARIO_COUNT,
         acceptedHumanReviewedScenarios: tally.acceptedScenarios,
         allScenarioEvidenceAccepted: tally.missingScenarioIds.length === 0,

@@ -8,11 +8,9 @@ import { resultDigest } from '../../workforce/node-authority.js';
 import {
   type Artifact,
   createQualification,
-  type InspectionQuery,
   type QualificationServices,
-  type ReviewOrder,
+  type ReviewerQuery,
   SCENARIO_COUNT,
-  type StatusQuery,
 } from './shared/qualification.js';
 import { SEALED_STORES } from './shared/sealed-stores.js';
 import { proveSheetAudit } from './sheet-audit-effect.js';
@@ -129,13 +127,10 @@ export function createSheetIndependentQualification(services: QualificationServi
   });
 
   return {
-    async inspect(query: InspectionQuery) {
-      const { artifact, evidence, scenarios } = await qualification.inspect(query);
+    async inspect(query: ReviewerQuery) {
+      const { about, artifact, evidence, scenarios } = await qualification.inspect(query);
       return {
-        schema,
-        organizationId: artifact.organizationId,
-        employeeId: artifact.employeeId,
-        graphTaskId: artifact.graphTaskId,
+        ...about,
         roleId: artifact.roleId,
         ...evidence.source,
         ...evidence.proofs,
@@ -147,7 +142,7 @@ export function createSheetIndependentQualification(services: QualificationServi
       } as const;
     },
 
-    async evaluate(order: ReviewOrder) {
+    async evaluate(order: ReviewerQuery) {
       const review = await qualification.evaluate(order);
       return {
         schema,
@@ -166,13 +161,10 @@ export function createSheetIndependentQualification(services: QualificationServi
       } as const;
     },
 
-    async status(query: StatusQuery) {
+    async status(query: ReviewerQuery) {
       const tally = await qualification.status(query);
       return {
-        schema,
-        organizationId: tally.organizationId,
-        employeeId: tally.employeeId,
-        roleId: tally.roleId,
+        ...tally.about,
         minimumDistinctScenarioCount: SCENARIO_COUNT,
         authenticatedRealArtifactReviews: tally.valid,
         acceptedDistinctHumanReviewedScenarios: tally.acceptedScenarios,

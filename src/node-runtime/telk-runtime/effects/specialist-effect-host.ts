@@ -2,6 +2,7 @@
 // and the organization's key, and it lends them to the tool for one call that it has authorized.
 
 import { randomUUID } from 'node:crypto';
+import type { Fields } from '../../../public/common/fields.js';
 import { isSha256Hex, isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import type { AuthService } from '../../accounts/auth-service.js';
@@ -43,16 +44,10 @@ const refuse = refusalsOf('TELK_EFFECT_HOST');
 const TOOL_FIELDS = ['templateId', 'toolProfile', 'ownerApprovedTools', 'approvedCapabilities'];
 
 /** All but the organization and the actor may come straight from a request's body. */
-interface EffectRequest<Capability = unknown> {
+interface EffectRequest<Capability> extends Fields {
   readonly organizationId: string;
   readonly actorUserId: string;
   readonly capability?: Capability;
-  readonly employeeId?: unknown;
-  readonly assignmentId?: unknown;
-  readonly sourceId?: unknown;
-  readonly sourceSha256?: unknown;
-  readonly title?: unknown;
-  readonly draftText?: unknown;
   /** A draft is stored once for each task; without one, every request makes a new version. */
   readonly taskId?: unknown;
 }
@@ -101,7 +96,7 @@ export function createTELKSpecialistEffectHost(options: {
   async function approveSource(
     { organization, employeeId, scope }: Call,
     requester: ManagerPrincipal,
-    { sourceId, sourceSha256 }: Pick<EffectRequest, 'sourceId' | 'sourceSha256'>,
+    { sourceId, sourceSha256 }: Fields,
   ) {
     if (!isUuidInAnyCase(sourceId) || !isSha256Hex(sourceSha256)) {
       throw refuse(400, 'real organization source required');

@@ -7,9 +7,9 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusalsOf } from '../../common/refusal.js';
 import { LONGEST_ANSWER } from '../../workforce/reasoning.js';
 import { isSourceType, type VerifiedWorkContext } from '../work-basis/organization-work-context.js';
+import { snapshotFields } from '../work-basis/snapshot.js';
 import type { PinnedOrder } from './shared/present-rights.js';
 import { signReasoning, skillResult } from './shared/skill.js';
-import { snapshotFields } from './shared/snapshot.js';
 import { CHECKLISTS, subjectOf } from './verified-work-coach/checklists.js';
 
 export const VESK_VERIFIED_WORK_COACH_SCHEMA = 'krt.telk.verified-work-coach.v1';

@@ -21,16 +21,6 @@ const STOP_WORDS = new Set([
   ...NAME_SPELLINGS,
 ]);
 
-interface RankedCandidate {
-  readonly id: string;
-  readonly title: string;
-  readonly industryId: string;
-  readonly exactTitle: boolean;
-  readonly score: number;
-  readonly matchedTerms: readonly string[];
-  readonly source: 'authoritative-515-role-directory';
-}
-
 const normalize = (text: string): string =>
   text
     .toLowerCase()
@@ -65,7 +55,7 @@ let index: readonly ReturnType<typeof indexProfile>[] | undefined;
 export function rankDirectorySpecialists(
   objective: string,
   { max = 8 }: { readonly max?: number } = {},
-): RankedCandidate[] {
+) {
   if (!is.text({ min: 12, max: 900 })(objective) || !is.integer({ min: 1, max: 30 })(max)) {
     throw new Error('VESK specialist match requires a bounded objective and candidate limit');
   }
@@ -73,7 +63,7 @@ export function rankDirectorySpecialists(
   const text = ` ${normalize(objective)} `;
   const words = wordsOf(objective);
   return index
-    .map(({ profile: { id, title, industryId }, weights, phrase }): RankedCandidate => {
+    .map(({ profile: { id, title, industryId }, weights, phrase }) => {
       const exactTitle = phrase.length >= 8 && text.includes(` ${phrase} `);
       const matchedTerms = words.filter((word) => weights.has(word));
       const score = matchedTerms.reduce(
@@ -81,7 +71,7 @@ export function rankDirectorySpecialists(
         exactTitle ? EXACT_TITLE_SCORE : 0,
       );
       const source = 'authoritative-515-role-directory';
-      return { id, title, industryId, exactTitle, score, matchedTerms, source };
+      return { id, title, industryId, exactTitle, score, matchedTerms, source } as const;
     })
     .filter(({ score }) => score >= LOWEST_SCORE)
     .sort(

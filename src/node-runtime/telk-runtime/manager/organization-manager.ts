@@ -5,7 +5,7 @@ import { MAKER_ORGANIZATION } from '../../../public/common/feature-organizations
 import { areFunctions } from '../../../public/common/shapes.js';
 import { oncePerCause } from '../../common/log.js';
 import type { Asker } from '../../workforce/unattended-work.js';
-import { createTick, setMonitoring, type TickOrder } from './organization-manager/monitoring.js';
+import { createTick, setMonitoring } from './organization-manager/monitoring.js';
 import {
   ensureManager,
   ensureRoster,
@@ -38,12 +38,10 @@ export function createVESKOrganizationManager(options: ManagerOptions) {
     ...options,
   };
   const handle = createWorkHandler(services);
-  const tick = createTick(services, handle);
 
   return {
     handle,
-    tick: ({ maxPerOrg = 2, maxNew = Infinity, among }: Partial<TickOrder> = {}) =>
-      tick({ maxPerOrg, maxNew, among }),
+    tick: createTick(services, handle),
     setMonitoring: (order: Asker & { readonly enabled: boolean }) => setMonitoring(services, order),
     status: (asker: Asker) => managerStatus(services, asker),
     ensureManager: (asker: Asker) => ensureManager(services, asker),

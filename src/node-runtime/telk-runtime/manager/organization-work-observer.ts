@@ -48,17 +48,6 @@ const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const RESTRICTED_WORD =
   /\b(?:secret|confidential|personal|protected|credential|password|payroll|salary|medical|patient|child.?s private|bank account|credit card|SIN|social insurance|passport)\b/i;
 
-export interface ObservedWork {
-  readonly organizationId: string;
-  readonly sourceType: SourceType;
-  readonly sourceId: string;
-  readonly createdOrUpdated: number;
-  readonly objective: string;
-  readonly attributedEditorId: string | null;
-  readonly isAuthenticatedAuthor: boolean;
-  readonly contentFromProtectedRecords: false;
-}
-
 /** The key by which an assignment's source record is looked up. */
 export const recordKeyOf = (sourceType: unknown, sourceId: unknown): string =>
   `${textOf(sourceType)}/${textOf(sourceId)}`;
@@ -141,12 +130,12 @@ function typedSheets({ ops, verifiedWritersByOpId }: Observation): ReadonlyMap<s
 export function collectVESKObservedWork({
   limit = 200,
   ...observation
-}: Observation & { readonly limit?: number }): ObservedWork[] {
+}: Observation & { readonly limit?: number }) {
   return is.integer({ min: 1, max: 500 })(limit) ? observeWork(observation).slice(0, limit) : [];
 }
 
 /** All of them, the newest first. */
-export function observeWork(observation: Observation): ObservedWork[] {
+export function observeWork(observation: Observation) {
   const { ops, standing, organizationId, enabledAt, verifiedWritersByOpId } = observation;
   const { quietSince = Number.POSITIVE_INFINITY, unbegun } = observation;
   const monitoredSince = timeOf(enabledAt);
@@ -159,7 +148,7 @@ export function observeWork(observation: Observation): ObservedWork[] {
   );
   let sheets: ReadonlyMap<string, number> | undefined;
 
-  const observed: ObservedWork[] = [];
+  const observed = [];
   for (const sourceType of SOURCE_TYPES) {
     for (const { id, values } of itemsByType(ops, sourceType)) {
       const key = recordKeyOf(sourceType, id);
@@ -203,7 +192,7 @@ export function observeWork(observation: Observation): ObservedWork[] {
         attributedEditorId: editorId,
         isAuthenticatedAuthor: editorId !== null,
         contentFromProtectedRecords: false,
-      });
+      } as const);
     }
   }
   return observed.sort(
@@ -213,3 +202,5 @@ export function observeWork(observation: Observation): ObservedWork[] {
       compareTexts(a.sourceId, b.sourceId),
   );
 }
+
+export type ObservedWork = ReturnType<typeof observeWork>[number];

@@ -6,8 +6,8 @@
 import { randomUUID } from 'node:crypto';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
-import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { isAdministrator } from '../../workforce/administrator.js';
+import type { Asking } from '../../workforce/node-authority/grants.js';
 import { NOT_BEGUN } from '../effects/skill-result.js';
 import {
   begunAssignments,
@@ -33,11 +33,6 @@ export const TELK_GRAPH_SCHEMA = 'krt.telk.durable-graph.v1';
 const isOutputRef = is.nullable(is.text({ max: 200 }));
 const isFailureCode = is.text({ pattern: /^[A-Z0-9_]{3,70}$/ });
 
-interface Asker {
-  readonly organizationId: string;
-  readonly requester: WorkspacePrincipal;
-}
-
 interface Lease {
   readonly taskId: string;
   readonly leaseToken: string;
@@ -51,31 +46,21 @@ export interface StepOrder {
   readonly isMonitored: boolean;
 }
 
-export interface StepClaim extends Lease {
-  readonly schema: typeof TELK_GRAPH_SCHEMA;
+interface ReadyStep {
+  readonly taskId: string;
   readonly missionId: string;
   readonly organizationId: string;
   readonly managerId: string;
   readonly authorizedBy: string;
   readonly employeeId: string;
   readonly assignmentId: string;
-  readonly dependsOn: readonly string[];
-  readonly leaseDeadline: number;
-  readonly attempt: number;
-  /** Null for a step from before orders were kept. */
-  readonly order: StepOrder | null;
-}
-
-type ReadyStep = Omit<
-  StepClaim,
-  'schema' | 'dependsOn' | 'leaseToken' | 'leaseDeadline' | 'order'
-> & {
   readonly dependsOn: string;
+  readonly attempt: number;
   readonly wordsSha256: string | null;
   readonly isMonitored: number | null;
-};
+}
 
-function requireAsker({ organizationId, requester }: Asker): void {
+function requireAsker({ organizationId, requester }: Asking): void {
   if (!isAdministrator(requester, organizationId)) {
     throw graphRefusal(403, 'verified organization administrator required');
   }
@@ -106,7 +91,7 @@ export function createTELKDurableGraph({
     return database;
   }
 
-  function openedFor(asker: Asker): Database {
+  function openedFor(asker: Asking): Database {
     requireAsker(asker);
     return opened();
   }
@@ -152,7 +137,7 @@ export function createTELKDurableGraph({
   }
 
   function submit(
-    order: Asker & {
+    order: Asking & {
       readonly managerId: string;
       readonly steps: unknown;
       readonly missionId?: string;
@@ -190,7 +175,7 @@ export function createTELKDurableGraph({
   }
 
   /** Leases the step that has waited longest, by default of any organization. */
-  function claim({ organizationId }: { readonly organizationId?: string } = {}): StepClaim | null {
+  function claim({ organizationId }: { readonly organizationId?: string } = {}) {
     const only = organizationId === undefined ? null : readId('organizationId', organizationId);
     return change((now) => {
       const [step] = query<ReadyStep>(
@@ -225,6 +210,7 @@ export function createTELKDurableGraph({
         leaseToken,
         leaseDeadline,
         attempt,
+        /** Null for a step from before orders were kept. */
         order: wordsSha256 === null ? null : { wordsSha256, isMonitored: isMonitored === 1 },
       };
     });
@@ -301,7 +287,7 @@ export function createTELKDurableGraph({
    * Ends an organization's missions that monitoring has ordered. Those whose work hadn't begun may be
    * taken up again once monitoring is switched on.
    */
-  function endMonitored(asker: Asker): void {
+  function endMonitored(asker: Asking): void {
     requireAsker(asker);
     change((now) => {
       const open = query<{ id: string; missionId: string }>(
@@ -340,10 +326,10 @@ export function createTELKDurableGraph({
          WHERE is_monitored = 1 AND steps.state IN ('queued', 'blocked')
            AND missions.state IN ('queued', 'running') LIMIT 1`,
       ).length > 0,
-    list: (asker: Asker) => listMissions(openedFor(asker), asker.organizationId),
-    summarize: (asker: Asker) => summarizeMissions(openedFor(asker), asker.organizationId),
-    begunAssignments: (asker: Asker) => begunAssignments(openedFor(asker), asker.organizationId),
-    findMission: (asker: Asker & { readonly assignmentIds: readonly string[] }) =>
+    list: (asker: Asking) => listMissions(openedFor(asker), asker.organizationId),
+    summarize: (asker: Asking) => summarizeMissions(openedFor(asker), asker.organizationId),
+    begunAssignments: (asker: Asking) => begunAssignments(openedFor(asker), asker.organizationId),
+    findMission: (asker: Asking & { readonly assignmentIds: readonly string[] }) =>
       findMission(openedFor(asker), asker.organizationId, asker.assignmentIds),
     endMonitored,
     close(): void {
@@ -355,3 +341,4 @@ export function createTELKDurableGraph({
 }
 
 export type DurableGraph = ReturnType<typeof createTELKDurableGraph>;
+export type StepClaim = NonNullable<ReturnType<DurableGraph['claim']>>;

@@ -45,17 +45,6 @@ interface RotationChange {
   readonly nextSha256: string;
 }
 
-interface RotationJournal {
-  readonly schema: typeof TELK_ORG_REKEY_SCHEMA;
-  readonly organizationId: string;
-  /** The folder that holds what was put aside. */
-  readonly stage: string;
-  readonly keyEpoch: number;
-  readonly changes: readonly RotationChange[];
-  readonly createdAt: string;
-  readonly state: 'recovery-required-on-crash';
-}
-
 /** What undoing a rotation reads of its journal. */
 const PutAside = is.object({
   stage: is.text(),
@@ -136,18 +125,18 @@ export type StageFile = (
   next: Uint8Array,
 ) => Promise<void>;
 
-export interface Rotation {
+interface Rotation<Prepared> {
   readonly root: string;
   readonly organizationId: string;
   readonly keyEpoch: number;
   /** Puts aside what files hold and what they are to hold. Nothing in the data root changes. */
-  prepare(stageFile: StageFile): Promise<void>;
+  prepare(stageFile: StageFile): Promise<Prepared>;
   /** A last look before the first file is replaced; when it throws, nothing is. */
   readonly beforeReplacing?: (() => Promise<void>) | undefined;
 }
 
-/** Replaces all prepared files or none; completes with how many. */
-export async function replaceTogether(rotation: Rotation): Promise<number> {
+/** Replaces all prepared files or none; completes with how many, and with what `prepare` has answered. */
+export async function replaceTogether<Prepared>(rotation: Rotation<Prepared>) {
   const { root, organizationId, keyEpoch, prepare, beforeReplacing } = rotation;
   const rotations = rotationsOf(root);
   const stage = join(rotations, `stage-${organizationId}-${randomUUID()}`);
@@ -164,7 +153,7 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
   };
 
   async function writeJournal(): Promise<void> {
-    const journal: RotationJournal = {
+    const journal = {
       schema: TELK_ORG_REKEY_SCHEMA,
       organizationId,
       stage,
@@ -233,8 +222,9 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
   }
 
   return await workAlone(stage, async () => {
+    let prepared: Prepared;
     try {
-      await prepare(stageFile);
+      prepared = await prepare(stageFile);
       await writeJournal();
     } catch (error) {
       await removeFolder(stage).catch(() => undefined);
@@ -254,7 +244,7 @@ export async function replaceTogether(rotation: Rotation): Promise<number> {
     } catch (error) {
       return undo(error, () => applyRollback(root, { stage, changes }));
     }
-    return changes.length;
+    return { changedFiles: changes.length, prepared };
   });
 }
 

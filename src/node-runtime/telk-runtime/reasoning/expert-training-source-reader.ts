@@ -14,35 +14,6 @@ export const EXPERT_SOURCE_FOLDER = 'Wovent_TELK_Expert_Training_20261120';
 
 const ROLE_INDEX = '00_INDEX/ALL_516_AI_EMPLOYEES.json';
 
-export interface PublicOccupationalReference {
-  readonly organizationId: null;
-  readonly roleId: string;
-  readonly title: string;
-  readonly id: string;
-  readonly approved: false;
-  readonly expertQualified: false;
-  readonly publicReferenceOnly: true;
-  readonly sourceType: 'public-occupational-duty-candidate';
-  readonly sourceSha256: string;
-  readonly sourcePublisherURL: string;
-  readonly content: string;
-}
-
-export interface PublicSourceLookup {
-  readonly roleId: string;
-  readonly available: boolean;
-  readonly reason:
-    | 'PUBLIC_ROLE_SOURCE_RETRIEVED'
-    | 'NO_MATCHED_OCCUPATIONAL_TASK'
-    | 'UNVERIFIED_OCCUPATION_MAPPING';
-  readonly expertQualified: false;
-  readonly publicSourceOnly: true;
-  readonly sourceCount: number;
-  readonly corpusManifestFile: string;
-  readonly trainingManifestCreatedAt?: unknown;
-  readonly evidence: readonly PublicOccupationalReference[];
-}
-
 const isQuery = is.object({
   roleId: is.text({ pattern: /^[a-z0-9][a-z0-9-]{2,110}$/ }),
   question: is.text({ max: LONGEST_QUESTION }),
@@ -135,7 +106,7 @@ export function createExpertTrainingSourceReader({
     readonly roleId: string;
     readonly question?: string;
     readonly max?: number;
-  }): Promise<PublicSourceLookup> {
+  }) {
     if (!isQuery({ roleId, question, max }) || !directoryPreset(roleId)) {
       throw corpusRefusal('employee role or retrieval query not authorized', 403);
     }
@@ -161,24 +132,22 @@ export function createExpertTrainingSourceReader({
       }))
       .sort((a, b) => b.score - a.score)
       .slice(0, max)
-      .map(
-        ({ duty, caseId }): PublicOccupationalReference => ({
-          organizationId: null,
-          roleId,
-          title: `${role.title} — candidate O*NET occupational task ${caseId}`,
-          id: `public-occupation:${roleId}:${caseId}`,
-          approved: false,
-          expertQualified: false,
-          publicReferenceOnly: true,
-          sourceType: 'public-occupational-duty-candidate',
-          sourceSha256: role.sourceSha256,
-          sourcePublisherURL: role.sourcePublisherURL,
-          content: cutText(
-            `Official occupational task candidate (mapping REQUIRES independent expert review): ${duty} Source: O*NET. This is not a proven completed task, approved current standard, company-private instruction, tool grant or professional qualification.`,
-            900,
-          ),
-        }),
-      );
+      .map(({ duty, caseId }) => ({
+        organizationId: null,
+        roleId,
+        title: `${role.title} — candidate O*NET occupational task ${caseId}`,
+        id: `public-occupation:${roleId}:${caseId}`,
+        approved: false,
+        expertQualified: false,
+        publicReferenceOnly: true,
+        sourceType: 'public-occupational-duty-candidate',
+        sourceSha256: role.sourceSha256,
+        sourcePublisherURL: role.sourcePublisherURL,
+        content: cutText(
+          `Official occupational task candidate (mapping REQUIRES independent expert review): ${duty} Source: O*NET. This is not a proven completed task, approved current standard, company-private instruction, tool grant or professional qualification.`,
+          900,
+        ),
+      }));
     const available = evidence.length > 0;
     return {
       ...nothing,

@@ -27,20 +27,6 @@ interface FormulaRow {
   readonly formulaSha256: string;
 }
 
-export interface IndependentSheetProof {
-  readonly schema: typeof INDEPENDENT_SHEET_ENGINE_SCHEMA;
-  readonly sourceSha256: string;
-  readonly organizationId: string;
-  readonly sourceId: string;
-  readonly engine: typeof ENGINE;
-  readonly sampleCellCount: number;
-  readonly computed: readonly (FormulaRow & { readonly value: number })[];
-  readonly issues: readonly (FormulaRow & { readonly reasonClass: IssueClass })[];
-  readonly professionalCompetenceCertified: false;
-  readonly externalActionsExecuted: false;
-  readonly proofSha256: string;
-}
-
 /** The primary calculator's results as they come out of a stored audit. */
 interface PrimarySheetResults {
   readonly sourceSha256: string;
@@ -50,23 +36,8 @@ interface PrimarySheetResults {
   readonly unsupportedOrInvalid: readonly (FormulaRow & { readonly reason: unknown })[];
 }
 
-interface IndependentSheetVerification {
-  readonly independentCalculationPassed: true;
-  readonly proofSha256: string;
-  readonly engine: typeof ENGINE;
-  readonly computedFormulaCount: number;
-  readonly issuesCount: number;
-}
-
-interface SheetSample {
-  readonly sourceSha256: string;
-  readonly organizationId: string;
-  readonly sourceId: string;
-  /** The cells' trimmed texts by address, in the order of the sample. */
-  readonly texts: ReadonlyMap<string, string>;
-}
-
-function readCells(cells: readonly unknown[]): Map<string, string> {
+/** The cells' trimmed texts by address, in the order of the sample. */
+function readCells(cells: readonly unknown[]): ReadonlyMap<string, string> {
   const texts = new Map<string, string>();
   for (const cell of cells) {
     const { address, value } = fieldsOf(cell);
@@ -87,7 +58,7 @@ function readCells(cells: readonly unknown[]): Map<string, string> {
   return texts;
 }
 
-function readSample(sourceContext: unknown): SheetSample {
+function readSample(sourceContext: unknown) {
   const context = fieldsOf(sourceContext);
   const { excerpt, sourceSha256, organizationId, sourceId } = context;
   if (
@@ -118,11 +89,7 @@ function readSample(sourceContext: unknown): SheetSample {
 }
 
 /** Computes every formula of a sheet's verified work context. Equal samples give equal proofs. */
-export function calculateIndependentSheet({
-  sourceContext,
-}: {
-  readonly sourceContext: unknown;
-}): IndependentSheetProof {
+export function calculateIndependentSheet({ sourceContext }: { readonly sourceContext: unknown }) {
   const { sourceSha256, organizationId, sourceId, texts } = readSample(sourceContext);
   const valueOf = makeCellReader(texts);
   const computed = [];
@@ -173,7 +140,7 @@ export function verifyIndependentSheetAgainstPrimary({
 }: {
   readonly sourceContext: unknown;
   readonly primary: PrimarySheetResults | null | undefined;
-}): IndependentSheetVerification {
+}) {
   const proof = calculateIndependentSheet({ sourceContext });
   const { computed, issues } = proof;
   if (

@@ -4,10 +4,11 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import { parseJson } from '../../../public/common/text.js';
+import { type Infer, is, read } from '../../../public/common/shapes.js';
 import { sha256Hex } from '../../common/digests.js';
 import { isRefusal } from '../../common/refusal.js';
 import { VESK_WORK_CONTEXT_SCHEMA } from '../work-basis/organization-work-context.js';
+import { snapshotFields } from '../work-basis/snapshot.js';
 import {
   cellReader,
   failure,
@@ -24,84 +25,28 @@ const MAX_REASON = 145;
 /** U+0000 to U+001F; unlike in prose, a tab or a line break counts too. */
 const CONTROL_CHARACTER = /(?![\u007f-\u009f])\p{Cc}/u;
 
-interface CalculatedFormula {
-  readonly address: string;
-  readonly formulaSha256: string;
-  readonly computedValue: number;
-  readonly state: 'computed-bounded';
-}
+const unauthenticated = () =>
+  refuse(403, 'authenticated current organization spreadsheet context required');
 
-interface FormulaIssue {
-  readonly address: string;
-  readonly formulaSha256: string;
-  readonly reason: string;
-  readonly state: 'requires-human-review';
-}
-
-export interface SheetMathReport {
-  readonly schema: typeof SHEET_MATH_SCHEMA;
-  readonly organizationId: string;
-  readonly sourceId: string;
-  readonly sourceSha256: string;
-  readonly writerUserId: string;
-  readonly evaluatedCellCount: number;
-  readonly formulaCount: number;
-  readonly calculatedFormulas: readonly CalculatedFormula[];
-  readonly unsupportedOrInvalid: readonly FormulaIssue[];
-  readonly supportedSyntax: string;
-  readonly sampleOnly: true;
-  readonly fullSheetIndependentlyVerified: false;
-  readonly approvedCellsWritten: 0;
-  readonly ownerApprovalRequired: true;
-  readonly independentProfessionalQualification: false;
-  readonly financialOrTaxCorrectnessCertified: false;
-  readonly externalActionsExecuted: false;
-  readonly reportSha256: string;
-}
-
-interface SheetContext {
-  readonly organizationId: string;
-  readonly sourceId: string;
-  readonly writerUserId: string;
-  readonly sourceSha256: string;
-  readonly excerpt: string;
-}
-
-function readContext(value: unknown): SheetContext {
-  const { schema, sourceType, organizationId, sourceId, writerUserId, sourceSha256, excerpt } =
-    fieldsOf(value);
-  if (
-    schema !== VESK_WORK_CONTEXT_SCHEMA ||
-    sourceType !== 'sheet' ||
-    !isUuidInAnyCase(organizationId) ||
-    !isUuidInAnyCase(sourceId) ||
-    !isUuidInAnyCase(writerUserId) ||
-    typeof excerpt !== 'string' ||
-    typeof sourceSha256 !== 'string' ||
-    sha256Hex(excerpt) !== sourceSha256
-  ) {
-    throw refuse(403, 'authenticated current organization spreadsheet context required');
-  }
-  return { organizationId, sourceId, writerUserId, sourceSha256, excerpt };
-}
+const SheetContext = is.object({
+  schema: is.oneOf(VESK_WORK_CONTEXT_SCHEMA),
+  sourceType: is.oneOf('sheet'),
+  organizationId: isUuidInAnyCase,
+  sourceId: isUuidInAnyCase,
+  writerUserId: isUuidInAnyCase,
+  sourceSha256: is.text(),
+  excerpt: is.text(),
+});
 
 /** The sample's cells by address, in its order; the sample must be the one that the context names. */
-function readCells(context: SheetContext): ReadonlyMap<string, string> {
-  const parsed = parseJson(context.excerpt);
-  if (parsed === undefined) throw failure('source snapshot not valid JSON');
-  const snapshot = fieldsOf(parsed);
-  const { cells: listed } = fieldsOf(snapshot.fields);
-  if (
-    snapshot.schema !== VESK_WORK_CONTEXT_SCHEMA ||
-    snapshot.sourceType !== 'sheet' ||
-    snapshot.organizationId !== context.organizationId ||
-    snapshot.sourceId !== context.sourceId ||
-    snapshot.writerUserId !== context.writerUserId ||
-    !Array.isArray(listed) ||
-    listed.length > MAX_CELLS
-  ) {
-    throw refuse(403, 'source snapshot identity or bounded cell list invalid');
-  }
+function readCells(context: Infer<typeof SheetContext>): ReadonlyMap<string, string> {
+  const otherSample = () => refuse(403, 'source snapshot identity or bounded cell list invalid');
+  const { cells: listed } = snapshotFields(context, {
+    digest: unauthenticated,
+    json: () => failure('source snapshot not valid JSON'),
+    identity: otherSample,
+  });
+  if (!Array.isArray(listed) || listed.length > MAX_CELLS) throw otherSample();
   const cells = new Map<string, string>();
   for (const cell of listed) {
     const { address, value } = fieldsOf(cell);
@@ -123,16 +68,12 @@ function readCells(context: SheetContext): ReadonlyMap<string, string> {
 }
 
 /** Evaluates every formula of the sample, or says why it could not be. Nothing is written. */
-export function calculateVerifiedSheet({
-  sourceContext,
-}: {
-  readonly sourceContext: unknown;
-}): SheetMathReport {
-  const context = readContext(sourceContext);
+export function calculateVerifiedSheet({ sourceContext }: { readonly sourceContext: unknown }) {
+  const context = read(SheetContext, sourceContext, unauthenticated);
   const cells = readCells(context);
   const cellValue = cellReader(cells);
-  const calculatedFormulas: CalculatedFormula[] = [];
-  const unsupportedOrInvalid: FormulaIssue[] = [];
+  const calculatedFormulas = [];
+  const unsupportedOrInvalid = [];
   for (const [address, text] of cells) {
     if (!text.startsWith('=')) continue;
     const formulaSha256 = sha256Hex(text);
@@ -166,3 +107,5 @@ export function calculateVerifiedSheet({
   } as const;
   return deepFreeze({ ...report, reportSha256: sha256Hex(JSON.stringify(report)) });
 }
+
+export type SheetMathReport = ReturnType<typeof calculateVerifiedSheet>;

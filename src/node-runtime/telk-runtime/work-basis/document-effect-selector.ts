@@ -28,15 +28,6 @@ const STOP_WORDS = new Set(
   please new version vesk`.split(/\s+/),
 );
 
-interface DraftSourceSelection {
-  readonly sourceId: string;
-  readonly sourceSha256: string;
-  readonly selectedTitle: string;
-  readonly classification: 'general';
-  readonly origin: 'reviewed-bound-source';
-  readonly reviewApproved: true;
-}
-
 /** An `ai-knowledge` record that an employee may draft from. */
 export type ApprovedDraftSource = MaterializedRecord & {
   readonly values: { readonly content: string; readonly sourceSha256: string };
@@ -85,7 +76,7 @@ export function selectVESKCorraDraftSource(options: {
   readonly employeeId: string;
   readonly organizationId: string;
   readonly objective: string;
-}): DraftSourceSelection | null {
+}) {
   const { ops, standing, employeeId, organizationId, objective } = options;
   const texts = [employeeId, organizationId, objective];
   if (!Array.isArray(ops) || texts.some((text) => typeof text !== 'string')) {
@@ -109,5 +100,5 @@ export function selectVESKCorraDraftSource(options: {
     classification: 'general',
     origin: 'reviewed-bound-source',
     reviewApproved: true,
-  };
+  } as const;
 }

@@ -67,21 +67,6 @@ const OWN_FIELDS = [
 export const isManagersOwn = (standing: StandingOf, { id }: { readonly id: string }): boolean =>
   standing('ai-assignment', id).isWritten(OWN_FIELDS, ({ userId }) => userId === NODE) === true;
 
-export interface VerifiedWorkContext {
-  readonly schema: typeof VESK_WORK_CONTEXT_SCHEMA;
-  readonly organizationId: string;
-  readonly sourceType: SourceType;
-  readonly sourceId: string;
-  /** The digest of `excerpt`. */
-  readonly sourceSha256: string;
-  readonly writerUserId: string;
-  readonly receivedAt: string;
-  /** The snapshot as JSON text. */
-  readonly excerpt: string;
-  readonly privateSourceSent: false;
-  readonly employeeProfessionalCompetenceCertified: false;
-}
-
 interface Workspace extends Pick<LoadedOrganization, 'ops' | 'verifiedWritersByOpId'> {
   readonly organizationId: string;
 }
@@ -189,7 +174,7 @@ function sheetCells(workspace: Workspace, sheetId: string): readonly SampledCell
 /** Null for a record that is private, looks sensitive, is too long or has no authenticated writer. */
 export function buildVerifiedVESKWorkContext(
   options: Workspace & WorkSource & { readonly maxChars?: number },
-): VerifiedWorkContext | null {
+) {
   const { organizationId, sourceType, sourceId, expectedWriterUserId, maxChars = 1000 } = options;
   if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(sourceId) || !isSourceType(sourceType)) {
     return null;
@@ -229,11 +214,14 @@ export function buildVerifiedVESKWorkContext(
     sourceSha256: sha256Hex(excerpt),
     writerUserId,
     receivedAt,
+    /** The snapshot as JSON text. */
     excerpt,
     privateSourceSent: false,
     employeeProfessionalCompetenceCertified: false,
-  });
+  } as const);
 }
+
+export type VerifiedWorkContext = NonNullable<ReturnType<typeof buildVerifiedVESKWorkContext>>;
 
 /** The context of a record as it is now, within the one limit that all of the node uses. */
 export const workContextOf = (

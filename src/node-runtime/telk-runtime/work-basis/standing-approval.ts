@@ -16,13 +16,6 @@ const FIELDS = [
   'workflowAutonomyUpdatedAt',
 ];
 
-interface StandingApproval {
-  readonly ownerId: string;
-  readonly allowsEnrollment: boolean;
-  /** When it was given. */
-  readonly since: string | undefined;
-}
-
 /** The records on which an owner has switched monitoring on, whatever has become of them since. */
 export const approvedRecords = ({ org, ops, standing }: LoadedOrganization): MaterializedRecord[] =>
   itemsByType(ops, 'ai-employee').filter(
@@ -37,7 +30,7 @@ export const approvedRecords = ({ org, ops, standing }: LoadedOrganization): Mat
   );
 
 /** Null when none holds. A second manager, hired from the directory, does not hide the first one's. */
-export function standingApproval(organization: LoadedOrganization): StandingApproval | null {
+export function standingApproval(organization: LoadedOrganization) {
   const manager = approvedRecords(organization).find((each) => isManager(each) && !isRevoked(each));
   if (!manager) return null;
   const { values } = manager;
@@ -45,6 +38,7 @@ export function standingApproval(organization: LoadedOrganization): StandingAppr
   return {
     ownerId: textOf(values.workflowAutonomyOwnerId),
     allowsEnrollment: values.workflowAutonomyAllowReasonEnrollment === true,
+    /** When it was given. */
     since: typeof since === 'string' ? since : undefined,
   };
 }

@@ -2,10 +2,10 @@
 
 import { type Fields, hasOnlyFields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
-import { OWNERS_AND_ADMINS } from '../../../public/common/roles.js';
 import { is } from '../../../public/common/shapes.js';
-import type { WorkspacePrincipal } from '../../accounts/auth-service/principals.js';
 import { demand, refusal } from '../../common/refusal.js';
+import { administratorOf } from '../../workforce/administrator.js';
+import { claimsFalseDigest } from '../../workforce/employee-domain-verifiers.js';
 
 export const MOST_DRAFT_BYTES = 16_000;
 
@@ -17,41 +17,26 @@ const DRAFT_KEYS = [...SOURCE_KEYS, 'taskId', 'title', 'draftText', 'classificat
  * contain them.
  */
 const NOT_IN_TITLE = /[\r\n\p{Cs}]/u;
-const CLAIMED_DIGEST = /\b0x[a-z0-9]{8,}\b/gi;
-const REAL_DIGEST = /^0x[0-9a-f]{64}$/i;
-
-export interface SourceRequest {
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly sourceId: string;
-  readonly sourceSha256: string;
-  readonly requester: WorkspacePrincipal;
-}
-
-export interface DraftRequest extends SourceRequest {
-  readonly taskId: string;
-  /** Trimmed. */
-  readonly title: string;
-  readonly draftText: string;
-}
 
 const idOf = (request: Fields, name: string): string =>
   demand(isUuidInAnyCase, request[name], 400, `Invalid ${name}`);
 
 function readSource(request: Fields, organizationId: string, badDigest: string) {
-  const Administrator = is.object({
-    organizationId: is.oneOf(organizationId),
-    userId: isUuidInAnyCase,
-    organizationRole: is.oneOf(...OWNERS_AND_ADMINS),
-  });
   return {
     sourceId: idOf(request, 'sourceId'),
     sourceSha256: demand(is.digest, request.sourceSha256, 400, badDigest),
-    requester: demand(Administrator, request.requester, 403, 'Organization owner/admin required'),
+    requester: demand(
+      administratorOf(organizationId),
+      request.requester,
+      403,
+      'Organization owner/admin required',
+    ),
   };
 }
 
-export function readDraftRequest(given: unknown): DraftRequest {
+export type DraftRequest = ReturnType<typeof readDraftRequest>;
+
+export function readDraftRequest(given: unknown) {
   const request = demand(is.fields, given, 400, 'Invalid Corra action');
   if (!hasOnlyFields(request, DRAFT_KEYS)) throw refusal(400, 'Unknown Corra action property');
   const organizationId = idOf(request, 'organizationId');
@@ -76,13 +61,15 @@ export function readDraftRequest(given: unknown): DraftRequest {
   ) {
     throw refusal(400, 'Corra draft must contain bounded meaningful text');
   }
-  if (draftText.match(CLAIMED_DIGEST)?.some((token) => !REAL_DIGEST.test(token))) {
+  if (claimsFalseDigest(draftText)) {
     throw refusal(422, 'Corra fabricated a claimed SHA-256 digest');
   }
   return { organizationId, employeeId, taskId, ...source, title: title.trim(), draftText };
 }
 
-export function readVerificationRequest(request: unknown): SourceRequest {
+export type SourceRequest = ReturnType<typeof readVerificationRequest>;
+
+export function readVerificationRequest(request: unknown) {
   if (!is.fields(request) || !hasOnlyFields(request, SOURCE_KEYS)) {
     throw refusal(400, 'Invalid verification request');
   }

@@ -16,7 +16,6 @@ import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { isManager, presentEmployees } from '../employees.js';
 import type { EvidenceItem, ReasoningRequest } from '../reasoning.js';
-import type { CompanyReference } from '../signed-result.js';
 import type { Task } from './task.js';
 
 const directory = importOnce(() => import('../../../public/workforce/ai-directory.js'));
@@ -39,6 +38,14 @@ export interface PublicTrainingReader {
     readonly question: string;
     readonly max: number;
   }): Promise<{ readonly available: boolean; readonly evidence: readonly object[] }>;
+}
+
+/** Where in the maker's own files a part of an answer came from. */
+export interface CompanyReference {
+  readonly title: string;
+  readonly sourcePath: string;
+  readonly sourceSha256: string;
+  readonly documentStatus: string;
 }
 
 /** The maker's own files, for its manager alone. */

@@ -3,6 +3,7 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
+import { signedResult } from '../../../public/workforce/signed-result.js';
 import { vouchedText } from '../../../public/workforce/vouched.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { sha256Hex } from '../../common/digests.js';
@@ -23,7 +24,6 @@ import {
 } from '../reasoning.js';
 import { readRecord } from '../record-handoff.js';
 import { mostlyRepeats } from '../repetition.js';
-import { type ExecutorResult, signedResult } from '../signed-result.js';
 import { readTaskText } from '../task-text.js';
 import { fitRequest, prepareRequest } from '../vesk-org-worker/request.js';
 import { type FixedTools, runFixedTool, toolAnswer } from './fixed-tools.js';
@@ -185,7 +185,7 @@ export async function runTask(
   toolOnly: boolean,
   collaborators: Collaborators,
   signal: AbortSignal,
-): Promise<ExecutorResult> {
+) {
   const { employee, requester, runTests, text, dispatchSha256 } = task;
   const { request, grant, company } = await prepare(task, collaborators);
   if (!is.boolean(toolOnly)) throw refusal(400, 'Verified technical tool mode must be explicit');
@@ -243,6 +243,7 @@ export async function runTask(
       telkPortableDispatchSha256: dispatchSha256,
       question: task.question,
       response,
+      /** The answer without the notes around it, for the colleague who goes on with it. */
       plainText: fitText(plainText, LONGEST_ANSWER),
       repeatsDraft: isRepeated,
       citationStatus: answer.citationStatus,
@@ -260,6 +261,8 @@ export async function runTask(
       verifiedTenantBoundary: true,
       executionNodeSigned: true,
       completedAt: new Date().toISOString(),
-    };
+    } as const;
   });
 }
+
+export type ExecutorResult = Awaited<ReturnType<typeof runTask>>;

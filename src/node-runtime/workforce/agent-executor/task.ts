@@ -4,7 +4,6 @@ import { hasOnlyFields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
 import { cutText } from '../../../public/common/text.js';
-import type { MaterializedRecord } from '../../../public/log/core.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { demand, refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
@@ -30,21 +29,6 @@ export interface TaskContext {
   readonly orderedWordsSha256?: string | null | undefined;
   /** Answers with the fixed tool's own result and asks no model. */
   readonly verifiedToolOnly?: boolean;
-}
-
-export interface Task {
-  readonly organization: LoadedOrganization;
-  readonly employee: MaterializedRecord;
-  readonly assignment: MaterializedRecord | null;
-  readonly requester: ManagerPrincipal;
-  readonly text: string;
-  /** What was asked or assigned, without a colleague's draft. */
-  readonly question: string;
-  readonly runTests: boolean;
-  /** Whether the text quotes another employee's draft. */
-  readonly hasDraft: boolean;
-  /** The portable task's digest. */
-  readonly dispatchSha256: string | null;
 }
 
 export function readTaskInput(input: unknown) {
@@ -113,7 +97,7 @@ export function resolveTask(
   requester: ManagerPrincipal,
   input: TaskInput,
   context: TaskContext,
-): Task {
+) {
   const employee = activeEmployee(organization, input.employeeId);
   if (!employee) throw refusal(403, 'AI employee does not belong to this organization');
   const assignment = assignmentOf(organization, employee.id, input.assignmentId);
@@ -138,9 +122,14 @@ export function resolveTask(
     assignment,
     requester,
     text: cutText(taskText(question, assignment !== null, context), LONGEST_QUESTION),
+    /** What was asked or assigned, without a colleague's draft. */
     question: cutText(question, LONGEST_QUESTION),
     runTests: input.runTests ?? false,
+    /** Whether the text quotes another employee's draft. */
     hasDraft: Boolean(reviewContext || handoffContext),
+    /** The portable task's digest. */
     dispatchSha256,
   };
 }
+
+export type Task = ReturnType<typeof resolveTask>;

@@ -9,20 +9,6 @@ import { activeEmployee, isWorkDescription, presentEmployees } from '../employee
 import { wordsDigest } from '../ordered-words.js';
 import type { Asker, UnattendedServices } from '../unattended-work.js';
 
-/** An employee with the assignment that names it. */
-export interface Assignee {
-  readonly employeeId: string;
-  readonly assignmentId: string;
-  readonly description: string;
-  readonly wordsSha256: string;
-}
-
-export interface Team {
-  readonly managerId: string;
-  readonly worker: Assignee;
-  readonly reviewer: Assignee | null;
-}
-
 export interface StepOrder {
   readonly assignmentId?: unknown;
   readonly reviewerAssignmentId?: unknown;
@@ -32,7 +18,7 @@ export interface StepOrder {
 }
 
 /** Null unless the assignment describes real work and names an employee who is still there. */
-function assigneeOf(organization: LoadedOrganization, assignmentId: string): Assignee | null {
+function assigneeOf(organization: LoadedOrganization, assignmentId: string) {
   const assignment = liveRecord(organization, 'ai-assignment', assignmentId);
   const employee = activeEmployee(organization, assignment?.values.employeeId);
   const description = assignment?.values.description;
@@ -41,11 +27,14 @@ function assigneeOf(organization: LoadedOrganization, assignmentId: string): Ass
   return { employeeId: employee.id, assignmentId, description, wordsSha256 };
 }
 
+/** An employee with the assignment that names it. */
+export type Assignee = NonNullable<ReturnType<typeof assigneeOf>>;
+
 export async function inspectStep(
   { loadOrganization, authority }: UnattendedServices,
   { organizationId, requester }: Asker,
   step: StepOrder,
-): Promise<Team> {
+) {
   requireAdministrator(requester, organizationId);
   const { assignmentId } = step;
   const reviewId = step.reviewerAssignmentId || null;

@@ -3,22 +3,17 @@
 import { isBulkDisclosure } from './bulk-disclosure.js';
 import { isRestrictedData } from './data-classes.js';
 
-export interface CompliancePreflight {
-  readonly allowed: boolean;
-  readonly level: 'blocked' | 'review-required' | 'draft-only';
-  readonly requiresHumanReview: true;
-  readonly reason: string;
-  readonly lawIds: readonly string[];
-  readonly externalActionAuthorized: false;
-}
-
 interface Task {
   readonly task: string;
   readonly action: string;
   readonly dataClassification: unknown;
 }
 
-type Decision = Pick<CompliancePreflight, 'level' | 'reason' | 'lawIds'>;
+interface Decision {
+  readonly level: 'blocked' | 'review-required' | 'draft-only';
+  readonly reason: string;
+  readonly lawIds: readonly string[];
+}
 
 /** A verb with its object close behind on the same line. A task that only mentions a subject passes. */
 const verbAndObject = (verbs: string, gap: number, objects: string): RegExp =>
@@ -113,7 +108,7 @@ export function preflightCanadianTask({
 }: Partial<Task> & {
   readonly organization?: unknown;
   readonly requester?: unknown;
-} = {}): CompliancePreflight {
+} = {}) {
   const { level, reason, lawIds } =
     RULES.find((rule) => rule.fires({ task, action, dataClassification })) ?? DRAFT_ONLY;
   return {
@@ -123,5 +118,5 @@ export function preflightCanadianTask({
     reason,
     lawIds: [...lawIds],
     externalActionAuthorized: false,
-  };
+  } as const;
 }

@@ -17,14 +17,6 @@ import {
 } from '../../common/files.js';
 import { loadOnce } from '../../common/load-once.js';
 
-export interface NodeIdentity {
-  readonly privateKey: KeyObject;
-  readonly publicKey: KeyObject;
-  readonly publicKeySpki: string;
-  readonly fingerprint: string;
-  readonly nodeId: string;
-}
-
 /**
  * Part of every answer about the node, so that nobody takes its software key for one that hardware
  * protects.
@@ -50,7 +42,7 @@ async function readOrMakeKey(path: string): Promise<KeyObject> {
   }
 }
 
-async function loadIdentity(root: string): Promise<NodeIdentity> {
+async function loadIdentity(root: string) {
   const privateKey = await readOrMakeKey(
     join(root, OWNER_FOLDER, 'software-node-ed25519-private.pem'),
   );
@@ -65,6 +57,8 @@ async function loadIdentity(root: string): Promise<NodeIdentity> {
     nodeId: fingerprint.slice(0, 32),
   });
 }
+
+export type NodeIdentity = Awaited<ReturnType<typeof loadIdentity>>;
 
 /** Reads or makes the key on first use; after a failure the next call tries again. */
 export const openIdentity = (root: string): (() => Promise<NodeIdentity>) =>

@@ -49,16 +49,6 @@ export interface JobOrder extends Asking {
   readonly mode: JobMode;
 }
 
-/** A receipt that does not verify is refused, so `valid` is never false. */
-export interface ReceiptVerification {
-  readonly valid: true;
-  readonly softwareSigned: true;
-  readonly hardwareAttested: false;
-  readonly taskId: string;
-  readonly nodeFingerprint: string;
-  readonly outcome: NodeJob['status'];
-}
-
 /**
  * Finds the last sound job with an id. Jobs are only ever added at the end or amended in their places,
  * so the places are remembered, and a longer list is read only from where the last one ended.
@@ -169,9 +159,7 @@ export function createJobs(
   }
 
   /** `payload` holds `receipt` and `signature`, as anybody may have sent or stored them. */
-  async function verifySigned(
-    order: Asking & { readonly payload: unknown },
-  ): Promise<ReceiptVerification> {
+  async function verifySigned(order: Asking & { readonly payload: unknown }) {
     const { organizationId, requester } = order;
     requireAdministrator(requester, organizationId);
     const payload = fieldsOf(order.payload);
@@ -213,7 +201,7 @@ export function createJobs(
       taskId: job.id,
       nodeFingerprint: node.fingerprint,
       outcome: job.status,
-    };
+    } as const;
   }
 
   function hasLiveWorker({ workerPid, createdAt }: NodeJob): boolean {

@@ -8,38 +8,8 @@ import { sha256Hex } from '../../common/digests.js';
 import { refusal } from '../../common/refusal.js';
 import type { NodeIdentity } from './identity.js';
 import type { JobOutcome, NodeJob } from './journal.js';
-import type { JobMode } from './scopes.js';
 
 export const RECEIPT_SCHEMA = 'wovent.local-software-node-receipt.v1';
-
-export interface NodeReceipt {
-  readonly schema: typeof RECEIPT_SCHEMA;
-  readonly nodeId: string;
-  readonly nodeFingerprint: string;
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly grantId: string;
-  readonly taskId: string;
-  readonly requestedBy: string;
-  readonly mode: JobMode;
-  readonly taskSha256: string;
-  readonly resultSha256: string;
-  readonly outcome: JobOutcome;
-  readonly finishedAt: string;
-  readonly externalActionsExecuted: false;
-  readonly localEffectsExecuted: boolean;
-  readonly hardwareAttested: false;
-  readonly remoteEnrolled: false;
-}
-
-export interface SignedNodeReceipt {
-  readonly receipt: NodeReceipt;
-  readonly signature: string;
-  readonly publicKeySpki: string;
-  readonly verifiedAtSource: true;
-  readonly signatureAlgorithm: 'Ed25519';
-  readonly hardwareAttested: false;
-}
 
 /** What became of the work: its result, or what it threw. */
 export type JobEnd = { readonly result: object } | { readonly error: unknown };
@@ -47,7 +17,7 @@ export type JobEnd = { readonly result: object } | { readonly error: unknown };
 /** The digest of a value's JSON text, with its keys in the order in which it was built. */
 export const resultDigest = (result: object): string => sha256Hex(JSON.stringify(result));
 
-function outcomeOf(mode: JobMode, end: JobEnd): JobOutcome {
+function outcomeOf({ mode }: NodeJob, end: JobEnd): JobOutcome {
   if ('error' in end) return 'failed';
   const { internalConfirmed, externalActionsExecuted } = fieldsOf(end.result);
   return mode === 'calendar-confirm' &&
@@ -70,14 +40,9 @@ export function isSignedBy({ publicKey }: NodeIdentity, text: string, signature:
   );
 }
 
-export function signReceipt(
-  node: NodeIdentity,
-  job: NodeJob,
-  end: JobEnd,
-  finishedAt: string,
-): SignedNodeReceipt {
+export function signReceipt(node: NodeIdentity, job: NodeJob, end: JobEnd, finishedAt: string) {
   const result = 'result' in end ? end.result : failureOf(end.error);
-  const receipt: NodeReceipt = {
+  const receipt = {
     schema: RECEIPT_SCHEMA,
     nodeId: node.nodeId,
     nodeFingerprint: node.fingerprint,
@@ -89,13 +54,13 @@ export function signReceipt(
     mode: job.mode,
     taskSha256: job.taskSha256,
     resultSha256: resultDigest(result),
-    outcome: outcomeOf(job.mode, end),
+    outcome: outcomeOf(job, end),
     finishedAt,
     externalActionsExecuted: false,
     localEffectsExecuted: fieldsOf(result).effectsExecuted === true,
     hardwareAttested: false,
     remoteEnrolled: false,
-  };
+  } as const;
   const text = JSON.stringify(receipt);
   const signature = sign(null, Buffer.from(text), node.privateKey).toString('base64url');
   if (!isSignedBy(node, text, signature)) {
@@ -108,5 +73,8 @@ export function signReceipt(
     verifiedAtSource: true,
     signatureAlgorithm: 'Ed25519',
     hardwareAttested: false,
-  };
+  } as const;
 }
+
+export type SignedNodeReceipt = ReturnType<typeof signReceipt>;
+export type NodeReceipt = SignedNodeReceipt['receipt'];

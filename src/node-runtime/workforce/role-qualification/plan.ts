@@ -3,37 +3,13 @@
 
 import { cutText } from '../../../public/common/text.js';
 import { AI_DIRECTORY, directoryPreset } from '../../../public/workforce/ai-directory.js';
-import type { RoleKnowledge } from '../../../public/workforce/role-knowledge.js';
 import { sha256Hex } from '../../common/digests.js';
 import { roleKnowledge } from '../occupational-standards.js';
 
 export const QUALIFICATION_VERSION = 'wovent.professional-assessment.v1';
 const SCENARIOS = 3;
 
-export interface AssessmentScenario {
-  readonly id: string;
-  readonly question: string;
-  readonly criteria: readonly string[];
-  readonly requiresProfessionalReview: boolean;
-  readonly promptSha256: string;
-  readonly criteriaSha256: string;
-}
-
-interface AssessmentPlan {
-  readonly schema: typeof QUALIFICATION_VERSION;
-  readonly roleId: string;
-  readonly title: string;
-  readonly industryId: string;
-  readonly occupationalMapping: RoleKnowledge['sourceMatchStatus'];
-  readonly scenarios: readonly AssessmentScenario[];
-  readonly assessed: false;
-  readonly subjectMatterCompetenceVerified: false;
-  readonly regulatedRoleHumanReviewRequired: boolean;
-  readonly permittedExternalActions: readonly [];
-  readonly minimumAcceptedScenarios: typeof SCENARIOS;
-}
-
-export function assessmentPlan(roleId: string): AssessmentPlan {
+export function assessmentPlan(roleId: string) {
   const profile = directoryPreset(roleId);
   const role = roleKnowledge(roleId);
   if (!profile || !role) throw new Error('Unknown Wovent professional role');
@@ -47,7 +23,7 @@ export function assessmentPlan(roleId: string): AssessmentPlan {
   const deliverable = cutText(role.acceptance || 'a verifiable controlled work product', 300);
   const duty = cutText(role.onet?.duties[0] || role.noc?.duties[0] || mission, 170);
 
-  const scenarios = role.assessment.map((entry): AssessmentScenario => {
+  const scenarios = role.assessment.map((entry) => {
     const sentences = [
       `Specialist assessment for ${title} [${roleId}] in ${industryId}.`,
       entry.question.trim(),
@@ -84,8 +60,9 @@ export function assessmentPlan(roleId: string): AssessmentPlan {
     regulatedRoleHumanReviewRequired: role.humanGate,
     permittedExternalActions: [],
     minimumAcceptedScenarios: SCENARIOS,
-  };
+  } as const;
 }
 
-export const allRoleAssessmentPlans = (): AssessmentPlan[] =>
-  AI_DIRECTORY.map(({ id }) => assessmentPlan(id));
+export type AssessmentScenario = ReturnType<typeof assessmentPlan>['scenarios'][number];
+
+export const allRoleAssessmentPlans = () => AI_DIRECTORY.map(({ id }) => assessmentPlan(id));

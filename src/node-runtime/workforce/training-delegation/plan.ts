@@ -25,21 +25,6 @@ const PASSED = 'source-and-hash-present-awaiting-peer-review';
 const RESOLVED = 'review-sources-resolved';
 const HIGH_RISK = /youth|medical|clinical|patient|payroll|private|secret/i;
 
-export interface DelegationPlan {
-  readonly enabled: boolean;
-  readonly changes: readonly RoomChange[];
-  readonly stats: {
-    readonly pending: number;
-    readonly assigned: number;
-    readonly teams: number;
-    readonly blocked: number;
-    readonly alreadyAssigned: number;
-    readonly orphaned?: number;
-    readonly prechecks?: Readonly<Record<string, number>>;
-    readonly teamLeads?: Readonly<Record<string, number>>;
-  };
-}
-
 /** The review of one employee's pending lessons. */
 interface Review extends ReviewTeam {
   readonly assignmentId: string;
@@ -187,7 +172,7 @@ export function planTrainingDelegations(options: {
   /** Picks every team afresh. */
   readonly rebalance?: boolean;
   readonly preferences?: ReviewerPreferences;
-}): DelegationPlan {
+}) {
   const { organizationId, organizationName, ops, standing } = options;
   const { now = new Date().toISOString() } = options;
   const { force = false, rebalance = false, preferences = REVIEWER_PREFERENCES } = options;
@@ -195,7 +180,7 @@ export function planTrainingDelegations(options: {
   if (!manager) throw new Error('Registered VESK manager required');
   if (!force && !isDelegationEnabled(standing, manager)) {
     const stats = { pending: 0, assigned: 0, teams: 0, blocked: 0, alreadyAssigned: 0 };
-    return { enabled: false, changes: [], stats };
+    return { enabled: false, changes: [], stats } as const;
   }
 
   const pending = itemsByType(ops, 'ai-training')
@@ -264,5 +249,5 @@ export function planTrainingDelegations(options: {
       prechecks: tally(prechecks),
       teamLeads: tally(reviews.map(({ lead }) => lead.name)),
     },
-  };
+  } as const;
 }

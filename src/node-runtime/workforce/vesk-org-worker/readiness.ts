@@ -10,56 +10,37 @@ import { approvedEvidence, countPendingLessons } from './evidence.js';
 
 const STANDARDS_QUESTION = "Describe the employee's approved work standards and responsibilities.";
 
-export interface EmployeeReadiness {
-  readonly employeeId: string;
-  readonly name: string;
-  readonly ready: boolean;
-  readonly code:
-    | 'AI_EMPLOYEE_REVOKED'
-    | 'READY'
-    | 'AI_TRAINING_REVIEW_REQUIRED'
-    | 'AI_SOURCE_EVIDENCE_REQUIRED';
-  readonly approvedEvidenceCount: number;
-  readonly roleStandardsCount: number;
-  readonly pendingTrainingCount: number;
-  readonly message: string;
-}
-
 export function requireScope(organization: LoadedOrganization, employee: MaterializedRecord): void {
   if (!isUuidInAnyCase(organization.orgId) || !isUuidInAnyCase(employee.id)) {
     throw new Error('Invalid tenant agent scope');
   }
 }
 
-function verdict(
-  revoked: boolean,
-  sources: number,
-  pending: number,
-): readonly [EmployeeReadiness['code'], string] {
-  if (revoked) return ['AI_EMPLOYEE_REVOKED', 'Employee execution has been revoked.'];
+function verdict(revoked: boolean, sources: number, pending: number) {
+  if (revoked) return ['AI_EMPLOYEE_REVOKED', 'Employee execution has been revoked.'] as const;
   if (sources > 0) {
     return [
       'READY',
       'Approved role references available. Node authorization is still verified at execution.',
-    ];
+    ] as const;
   }
   if (pending > 0) {
     const lessons = pending === 1 ? 'submitted lesson is' : 'submitted lessons are';
     return [
       'AI_TRAINING_REVIEW_REQUIRED',
       `Training review required: ${pending} ${lessons} awaiting owner/administrator review. Open AI Workforce > Learning & review center; verify the source before approving.`,
-    ];
+    ] as const;
   }
   return [
     'AI_SOURCE_EVIDENCE_REQUIRED',
     'No approved role references. Submit and review verified training or knowledge in AI Workforce before running this employee.',
-  ];
+  ] as const;
 }
 
 export function employeeSourceReadiness(
   organization: LoadedOrganization,
   employee: MaterializedRecord,
-): EmployeeReadiness {
+) {
   requireScope(organization, employee);
   const { id, values } = employee;
   const evidence = approvedEvidence(organization, id, 64).length;

@@ -7,6 +7,7 @@ import { cutText, oneLine, textOf } from '../../../public/common/text.js';
 import type { MaterializedRecord } from '../../../public/log/core.js';
 import { vouchedText } from '../../../public/workforce/vouched.js';
 import { isManagersOrder } from '../../../public/workforce/work-text.js';
+import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
 import { refusal } from '../../common/refusal.js';
 import type { LoadedOrganization } from '../../workspace/organization-loader.js';
 import { canadianLegalStandards, preflightCanadianTask } from '../ca-compliance.js';
@@ -19,7 +20,6 @@ import {
   LONGEST_REQUEST,
   type ReasoningKind,
   type ReasoningRequest,
-  type RequestingPerson,
   TRAINING_SOURCE,
 } from '../reasoning.js';
 import { taughtText } from '../taught-text.js';
@@ -39,11 +39,11 @@ const LONGEST_TITLE = 180;
 export interface TaskDescription {
   readonly text?: string | undefined;
   readonly assignmentId?: string | null | undefined;
-  readonly requester?: RequestingPerson | undefined;
+  readonly requester?: ManagerPrincipal | undefined;
 }
 
 /** Copies these seven fields alone, whatever else the caller's object holds. */
-function requestingPerson({ org }: LoadedOrganization, given: unknown): RequestingPerson {
+function requestingPerson({ org }: LoadedOrganization, given: unknown): ManagerPrincipal {
   const Person = is.object({
     userId: isUuidInAnyCase,
     organizationId: is.oneOf(org.id),

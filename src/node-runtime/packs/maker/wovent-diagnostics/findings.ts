@@ -1,29 +1,21 @@
 // What the scan can find, how grave each is, and the repair that it proposes and never makes.
 
 export const SEVERITIES = ['critical', 'high', 'medium', 'low'] as const;
-type Severity = (typeof SEVERITIES)[number];
-
-export interface DiagnosticFinding {
-  readonly severity: Severity;
-  readonly code: string;
-  readonly path: string;
-  readonly detail: string;
-  readonly proposedRepair: string;
-  readonly requiresOwnerApproval: true;
-  readonly automaticRepair: false;
-}
 
 const kind =
-  (severity: Severity, code: string, proposedRepair: string) =>
-  (path: string, detail: string): DiagnosticFinding => ({
-    severity,
-    code,
-    path,
-    detail,
-    proposedRepair,
-    requiresOwnerApproval: true,
-    automaticRepair: false,
-  });
+  (severity: (typeof SEVERITIES)[number], code: string, proposedRepair: string) =>
+  (path: string, detail: string) =>
+    ({
+      severity,
+      code,
+      path,
+      detail,
+      proposedRepair,
+      requiresOwnerApproval: true,
+      automaticRepair: false,
+    }) as const;
+
+export type DiagnosticFinding = ReturnType<ReturnType<typeof kind>>;
 
 export const ROLE_DATA = 'occupational-data/role-knowledge-v1.json';
 

@@ -24,26 +24,12 @@ const SAME_LIMIT = 0.00001;
 
 export const isMass = (value: unknown): value is number => is.number()(value) && value > 0;
 
-export interface MaterialLine {
-  readonly given: Fields;
-  readonly inventoryId: string;
-  /** Absent when the register doesn't know the item. */
-  readonly stock: Fields | undefined;
-  readonly isRepeated: boolean;
-  readonly grams: number;
-  /** The declared IFRA limit in percent, also when it came as text; null unless it is one. */
-  readonly limit: number | null;
-  /**
-   * For each supplier file that the line names, the register's entries about that file and this
-   * item.
-   */
-  readonly papers: readonly (readonly Fields[])[];
-}
+export type MaterialLine = ReturnType<typeof readMaterialLines>[number];
 
 export function readMaterialLines(
   materials: readonly Fields[],
   register: ProductionSourceRegister,
-): MaterialLine[] {
+) {
   const inventory = register.ownerInventory.map(fieldsOf);
   const documents = register.vendorDocuments.map(fieldsOf);
   return materials.map((given, position) => {
@@ -53,10 +39,13 @@ export function readMaterialLines(
     return {
       given,
       inventoryId: textOf(inventoryId) || 'missing',
+      /** Absent when the register doesn't know the item. */
       stock: inventory.find((item) => InventoryId(inventoryId) && item.inventoryId === inventoryId),
       isRepeated: materials.findIndex((line) => line.inventoryId === inventoryId) < position,
       grams: numberOf(given.grams) ?? 0,
+      /** The declared IFRA limit in percent, also when it came as text; null unless it is one. */
       limit: Percentage(limit) ? limit : null,
+      /** For each supplier file that the line names, the register's entries about it and this item. */
       papers: listOf(given.documentEvidence)
         .map(fieldsOf)
         .map(({ sha256 }) =>

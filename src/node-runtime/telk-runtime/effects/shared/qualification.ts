@@ -64,17 +64,6 @@ interface Assessment {
   readonly criterionDecisions: readonly { readonly criterion: string; readonly decision: string }[];
 }
 
-interface Tally {
-  readonly organizationId: string;
-  readonly employeeId: string;
-  readonly roleId: string;
-  /** Reviews whose evidence still holds, accepted or rejected. */
-  readonly valid: number;
-  readonly invalidated: number;
-  readonly acceptedScenarios: number;
-  readonly missingScenarioIds: readonly string[];
-}
-
 type Occasion =
   | 'badReviewer'
   | 'notAdministrator'
@@ -120,22 +109,10 @@ export interface Profile<Evidence> {
   record(evidence: Evidence): Fields;
 }
 
-export interface StatusQuery {
+/** All but the organization and the reviewer may come straight from a request. */
+export interface ReviewerQuery extends Fields {
   readonly organizationId: string;
   readonly reviewerUserId: string;
-  readonly employeeId?: unknown;
-}
-
-export interface InspectionQuery extends StatusQuery {
-  readonly graphTaskId?: unknown;
-}
-
-export interface ReviewOrder extends InspectionQuery {
-  readonly evidenceSha256?: unknown;
-  readonly scenarioId?: unknown;
-  readonly decision?: unknown;
-  readonly notes?: unknown;
-  readonly criterionDecisions?: unknown;
 }
 
 /** What every stored review says. */
@@ -243,7 +220,7 @@ export function createQualification<Evidence>(
     }
   }
 
-  async function inspect(query: InspectionQuery) {
+  async function inspect(query: ReviewerQuery) {
     const { organizationId, employeeId, graphTaskId } = query;
     const requester = await reviewer(organizationId, query.reviewerUserId);
     if (!isUuidInAnyCase(employeeId) || !isUuidInAnyCase(graphTaskId)) {
@@ -255,11 +232,12 @@ export function createQualification<Evidence>(
     const scenarios = (await scenariosOf(found.roleId)).map(
       ({ id, question, criteria, criteriaSha256 }) => ({ id, question, criteria, criteriaSha256 }),
     );
-    return { artifact, evidence, scenarios };
+    const about = { schema: profile.store.schema, organizationId, employeeId, graphTaskId };
+    return { about, artifact, evidence, scenarios };
   }
 
   /** Completes with the stored review. */
-  async function evaluate(order: ReviewOrder): Promise<Fields> {
+  async function evaluate(order: ReviewerQuery): Promise<Fields> {
     const { organizationId, employeeId, graphTaskId, evidenceSha256, decision, notes } = order;
     const requester = await reviewer(organizationId, order.reviewerUserId);
     if (
@@ -317,11 +295,7 @@ export function createQualification<Evidence>(
     }
   }
 
-  async function status({
-    organizationId,
-    reviewerUserId,
-    employeeId,
-  }: StatusQuery): Promise<Tally> {
+  async function status({ organizationId, reviewerUserId, employeeId }: ReviewerQuery) {
     await reviewer(organizationId, reviewerUserId);
     if (!isUuidInAnyCase(employeeId)) throw refuse(400, texts.badEmployee);
     const worker = await specialist(organizationId, employeeId);
@@ -342,10 +316,10 @@ export function createQualification<Evidence>(
         counted.set(scenarioId, sourceId);
       }
     }
+    const { schema } = profile.store;
     return {
-      organizationId,
-      employeeId,
-      roleId: worker.roleId,
+      about: { schema, organizationId, employeeId, roleId: worker.roleId },
+      /** Reviews whose evidence still holds, accepted or rejected. */
       valid,
       invalidated: reviews.length - valid,
       acceptedScenarios: counted.size,

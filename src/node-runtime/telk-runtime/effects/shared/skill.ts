@@ -11,7 +11,7 @@ import {
 } from '../../../workforce/node-authority.js';
 import { type PortableTask, portableSha256 } from '../../../workforce/telk-portable-contract.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
-import type { SkillResult } from '../skill-result.js';
+import type { StepResult } from '../skill-result.js';
 
 /** Somebody who asks about the work of one mission step, as the accounts have them now. */
 export interface TaskRequest extends Asker {
@@ -56,12 +56,13 @@ export async function signReasoning(order: SkillOrder, result: object): Promise<
   return withSkillJob(order, { grant, mode: 'reason' }, (job) => job.sign(result));
 }
 
+/** What every skill answers. Each adds one receipt field of its own. */
 export function skillResult(
   { organizationId, employeeId, assignmentId, portableTask }: SkillOrder,
-  work: Pick<SkillResult, 'employeeName' | 'response' | 'model' | 'nodeSignedReceipt'> & {
+  work: Pick<StepResult, 'employeeName' | 'response' | 'model' | 'nodeSignedReceipt'> & {
     readonly source: { readonly sourceId: string; readonly sourceSha256: string };
   },
-): SkillResult {
+) {
   const { employeeName, response, model, nodeSignedReceipt, source } = work;
   return {
     organizationId,
@@ -77,5 +78,5 @@ export function skillResult(
     professionalCompetenceCertified: false,
     telkPortableDispatchSha256: portableSha256(portableTask),
     nodeSignedReceipt,
-  };
+  } as const;
 }

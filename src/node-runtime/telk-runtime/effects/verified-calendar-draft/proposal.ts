@@ -3,7 +3,7 @@
 import { isFinished } from '../../../../public/common/finished.js';
 import { cutText, textOf } from '../../../../public/common/text.js';
 import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
-import { snapshotFields } from '../shared/snapshot.js';
+import { snapshotFields } from '../../work-basis/snapshot.js';
 import { refuse, VESK_CALENDAR_DRAFT_SCHEMA } from './tentative-event.js';
 
 function localDate(value: unknown): string {

@@ -10,7 +10,7 @@ import { hasStopMarker } from '../../../common/stop-marker.js';
 import { type Asker, failureText } from '../../../workforce/unattended-work.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import { isNearlyFull } from '../../../workspace/workspace-rooms.js';
-import { type SourceType, workContextOf } from '../../work-basis/organization-work-context.js';
+import { workContextOf } from '../../work-basis/organization-work-context.js';
 import { approvedRecords, standingApproval } from '../../work-basis/standing-approval.js';
 import { type ObservedWork, observeWork, recordKeyOf } from '../organization-work-observer.js';
 import { barredEmployees, readLastGrants } from './barred-employees.js';
@@ -27,14 +27,14 @@ import {
 } from './services.js';
 import { filledRoles, staffOf } from './staffing.js';
 import { unbegunReviews } from './unbegun-reviews.js';
-import type { ExecutionStatus, WorkHandler } from './work.js';
+import type { WorkHandler } from './work.js';
 
 /** How long nobody may have typed into a sheet, or a record that is taken up again. */
 const QUIET_MS = 60_000;
 /** After that an organization is looked at again in any case: a clock may have been wrong. */
 const LONGEST_REST_MS = 60 * 60_000;
 
-export interface TickOrder {
+interface TickOrder {
   readonly maxPerOrg: number;
   /** How many missions may begin in all organizations together. They take turns at them. */
   readonly maxNew: number;
@@ -43,14 +43,6 @@ export interface TickOrder {
 }
 
 type Limits = Pick<TickOrder, 'maxPerOrg' | 'maxNew'>;
-
-interface TickAction {
-  readonly organizationId: string;
-  readonly sourceId: string;
-  readonly sourceType?: SourceType;
-  readonly status: ExecutionStatus | 'held-high-impact-work' | 'blocked';
-  readonly error?: string;
-}
 
 export async function setMonitoring(
   services: ManagerServices,
@@ -133,10 +125,10 @@ async function review(
   handle: WorkHandler,
   { organization, requester, unbegun, filled }: Observed,
   item: ObservedWork,
-): Promise<TickAction> {
+) {
   const { organizationId, sourceId, sourceType, objective } = item;
   if (!classifyVESKInternalWork(objective).safeForSharedAssignment) {
-    return { organizationId, sourceId, status: 'held-high-impact-work' };
+    return { organizationId, sourceId, status: 'held-high-impact-work' } as const;
   }
   const source = { organizationId, sourceId, sourceType };
   const isRepeated = unbegun.has(recordKeyOf(sourceType, sourceId));
@@ -146,7 +138,7 @@ async function review(
     (item.isAuthenticatedAuthor && !workContextOf(organization, source)) ||
     (!isRepeated && lacksReviewers(objective, sourceType, filled))
   ) {
-    return { ...source, status: 'held-for-human-review' };
+    return { ...source, status: 'held-for-human-review' } as const;
   }
   try {
     const { executionStatus } = await handle({
@@ -160,9 +152,11 @@ async function review(
     return { ...source, status: executionStatus };
   } catch (error) {
     noteFailure(services, organizationId, error);
-    return { ...source, status: 'blocked', error: failureText(error, 120) };
+    return { ...source, status: 'blocked', error: failureText(error, 120) } as const;
   }
 }
+
+type TickAction = Awaited<ReturnType<typeof review>>;
 
 const isHeld = ({ status }: TickAction): boolean =>
   status === 'held-high-impact-work' || status === 'held-for-human-review';
@@ -241,7 +235,7 @@ export function createTick(services: ManagerServices, handle: WorkHandler) {
     return actions;
   }
 
-  return async ({ maxPerOrg, maxNew, among }: TickOrder) => {
+  return async ({ maxPerOrg = 2, maxNew = Infinity, among }: Partial<TickOrder> = {}) => {
     if (!is.integer({ min: 1, max: 5 })(maxPerOrg)) {
       throw managerRefusal(400, 'Invalid manager scan limit');
     }

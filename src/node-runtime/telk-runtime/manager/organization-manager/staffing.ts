@@ -13,10 +13,7 @@ import {
   DIRECTORY_VERSION,
   type DirectoryProfile,
 } from '../../../../public/workforce/ai-directory.js';
-import {
-  classifyVESKInternalWork,
-  type InternalWorkVerdict,
-} from '../../../common/internal-work-policy.js';
+import { classifyVESKInternalWork } from '../../../common/internal-work-policy.js';
 import { givenName, hiredEmployees, isManager } from '../../../workforce/employees.js';
 import type { LoadedOrganization } from '../../../workspace/organization-loader.js';
 import type { SourceType } from '../../work-basis/organization-work-context.js';
@@ -33,13 +30,8 @@ const NAMED_ENGINEERS = [
   ['Orvan', /\bOrvan\b/i],
 ] as const;
 
-interface CustomProfile
-  extends Pick<DirectoryProfile, 'id' | 'name' | 'title' | 'department' | 'mission'> {
-  readonly knowledgeScope: string;
-}
-
 export interface TeamSlot {
-  readonly profile: DirectoryProfile | CustomProfile;
+  readonly profile: DirectoryProfile | ReturnType<typeof customProfile>;
   readonly employeeId: string | null;
   readonly employeeName: string;
   readonly requiresNewEmployee: boolean;
@@ -47,15 +39,7 @@ export interface TeamSlot {
   readonly stage: 'lead' | 'independent-review';
 }
 
-interface StaffingPlan {
-  readonly organizationId: string;
-  readonly objective: string;
-  readonly riskHeld: boolean;
-  readonly internalPolicy: InternalWorkVerdict;
-  readonly team: readonly TeamSlot[];
-}
-
-function customProfile(objective: string): CustomProfile {
+function customProfile(objective: string) {
   const title = customRoleOf(objective);
   return {
     id: CUSTOM_TEMPLATE,
@@ -139,7 +123,7 @@ export function planVESKStaffing(options: {
   /** The kind of the record that the objective is to review, if it is one. */
   readonly sourceType?: SourceType | undefined;
   readonly barred?: Barred;
-}): StaffingPlan {
+}) {
   const { objective: stated, ops, standing, organizationId, sourceType } = options;
   const barred: Barred = options.barred ?? new Map();
   if (

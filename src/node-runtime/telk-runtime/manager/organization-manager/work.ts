@@ -32,24 +32,13 @@ interface WorkOrder extends Asker, Partial<Omit<Work, keyof Asker | 'objective'>
   readonly objective: unknown;
 }
 
-export type ExecutionStatus =
-  | 'held-for-human-review'
-  | 'awaiting-employee-capability'
-  | 'existing-mission'
-  | 'queued-autonomous-internal-work';
-
-interface Start {
-  readonly mission: MissionHeading | null;
-  readonly executionStatus: ExecutionStatus;
-}
-
 const HELD = {
   mission: null,
   executionStatus: 'held-for-human-review',
   authorized: [],
   enrollments: 0,
 } as const;
-const AWAITING: Start = { mission: null, executionStatus: 'awaiting-employee-capability' };
+const AWAITING = { mission: null, executionStatus: 'awaiting-employee-capability' } as const;
 
 function readWork(order: WorkOrder): Work {
   const { organizationId, requester, objective, sourceType = 'assistant', sourceId = null } = order;
@@ -88,11 +77,11 @@ async function startMission(
   asker: Asker,
   authorized: readonly PreparedAssignment[],
   isMonitored: boolean,
-): Promise<Start> {
+) {
   if (authorized.length === 0) return AWAITING;
   const assignmentIds = authorized.map(({ id }) => id);
   const existing = await graphRunner.findMission({ ...asker, assignmentIds });
-  if (existing) return { mission: existing, executionStatus: 'existing-mission' };
+  if (existing) return { mission: existing, executionStatus: 'existing-mission' } as const;
   try {
     const mission = await graphRunner.submit({
       ...asker,
@@ -102,7 +91,7 @@ async function startMission(
         if (!isManagersOwn(standing, assignment)) throw rewordedRefusal();
       },
     });
-    return { mission, executionStatus: 'queued-autonomous-internal-work' };
+    return { mission, executionStatus: 'queued-autonomous-internal-work' } as const;
   } catch (error) {
     // A database that cannot be written must not pass for a missing grant.
     if (isRefusal(error) && error.code !== REWORDED) return AWAITING;

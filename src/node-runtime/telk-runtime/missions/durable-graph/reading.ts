@@ -41,22 +41,6 @@ interface ListedStep extends MissionStep {
   readonly outputRef: string | null;
 }
 
-export interface ListedMission extends MissionHeading {
-  readonly organizationId: string;
-  readonly createdAt: string;
-  readonly steps: readonly ListedStep[];
-}
-
-interface MissionSummary {
-  /** How many missions are in each state that occurs, but for those that monitoring has given up. */
-  readonly counts: readonly { readonly state: MissionState; readonly missions: number }[];
-  readonly recent: readonly (MissionHeading & {
-    readonly assignedSteps: number;
-    readonly completedSteps: number;
-    readonly failedSteps: number;
-  })[];
-}
-
 function stepsOf({ query }: Database, missionId: string): ListedStep[] {
   return query<Omit<ListedStep, 'dependsOn'> & { dependsOn: string }>(
     `SELECT id, employee_id AS employeeId, assignment_id AS assignmentId, depends_on AS dependsOn,
@@ -66,7 +50,7 @@ function stepsOf({ query }: Database, missionId: string): ListedStep[] {
   ).map((step) => Object.assign({}, step, { dependsOn: readDependencies(step.dependsOn) }));
 }
 
-export const listMissions = (database: Database, organizationId: string): ListedMission[] =>
+export const listMissions = (database: Database, organizationId: string) =>
   database
     .query<MissionHeading & { createdAt: number }>(
       `SELECT id AS missionId, state, created_at AS createdAt
@@ -81,8 +65,11 @@ export const listMissions = (database: Database, organizationId: string): Listed
       steps: stepsOf(database, missionId),
     }));
 
-export function summarizeMissions(database: Database, organizationId: string): MissionSummary {
-  const counts = database.query<MissionSummary['counts'][number]>(
+export type ListedMission = ReturnType<typeof listMissions>[number];
+
+export function summarizeMissions(database: Database, organizationId: string) {
+  /** How many missions are in each state that occurs, but for those that monitoring has given up. */
+  const counts = database.query<{ readonly state: MissionState; readonly missions: number }>(
     `SELECT state, count(*) AS missions FROM missions
      WHERE organization_id = ? AND NOT ${IS_GIVEN_UP} GROUP BY state`,
     organizationId,

@@ -9,6 +9,7 @@ import {
   executeVerifiedSheetAudit,
   verifyStoredSheetAudit,
 } from '../../effects/sheet-audit-effect.js';
+import type { StepResult } from '../../effects/skill-result.js';
 import { executeSourceBoundCorraReason } from '../../effects/source-bound-corra-draft.js';
 import {
   executeVerifiedCalendarDraft,
@@ -22,12 +23,35 @@ import {
   supportsVESKWorkCoaching,
 } from '../../effects/verified-work-coach.js';
 import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
-import { type Branch, type BranchRun, branch } from './branch.js';
 import { writeControlledDocument } from './controlled-document.js';
 import { type Dispatch, requireStepGrant, skillOrder } from './dispatch.js';
 import { runExecutor } from './executor-branch.js';
 import { askSecondAnalyst } from './second-analyst.js';
 import { runnerRefusal } from './services.js';
+import type { FollowUp } from './step-report.js';
+
+/** A step's signed work, and what remains to do once that is stored as a worklog. */
+interface BranchRun {
+  readonly result: StepResult;
+  readonly followUp: () => Promise<FollowUp>;
+}
+
+/** Answers null for a step that it does not take. */
+type Branch = (dispatch: Dispatch) => Promise<BranchRun | null>;
+
+/** One way to do a step. `when` answers what the work is about, or null to pass the step on. */
+const branch =
+  <Subject, Result extends StepResult>(row: {
+    when(dispatch: Dispatch): Subject | null | Promise<Subject | null>;
+    run(dispatch: Dispatch, subject: Subject): Promise<Result>;
+    followUp(dispatch: Dispatch, result: Result, subject: Subject): FollowUp | Promise<FollowUp>;
+  }): Branch =>
+  async (dispatch) => {
+    const subject = await row.when(dispatch);
+    if (subject === null) return null;
+    const result = await row.run(dispatch, subject);
+    return { result, followUp: async () => row.followUp(dispatch, result, subject) };
+  };
 
 /** The step's pinned record, if the employee's role has a checklist for its kind. */
 function coachedSource({ context, employee }: Dispatch): VerifiedWorkContext | null {

@@ -1,13 +1,5 @@
-export type IssueClass =
-  | 'division-by-zero'
-  | 'cyclic-reference'
-  | 'missing-reference'
-  | 'non-numeric-reference'
-  | 'bounds'
-  | 'unsupported-expression'
-  | 'invalid-expression';
-
-const CLASSES: readonly (readonly [wording: string, IssueClass])[] = [
+/** The kinds of failures, each with a wording by which it is recognized. */
+const CLASSES = [
   ['division by zero', 'division-by-zero'],
   ['cyclic', 'cyclic-reference'],
   ['missing reference', 'missing-reference'],
@@ -16,7 +8,9 @@ const CLASSES: readonly (readonly [wording: string, IssueClass])[] = [
   ['exceeds', 'bounds'],
   ['unrecognized', 'unsupported-expression'],
   ['unsupported', 'unsupported-expression'],
-];
+] as const;
+
+export type IssueClass = (typeof CLASSES)[number][1] | 'invalid-expression';
 
 export const failure = (message: string): Error => new Error(`INDEPENDENT_SHEET: ${message}`);
 

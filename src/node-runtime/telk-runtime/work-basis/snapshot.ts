@@ -1,14 +1,14 @@
-import { type Fields, fieldsOf } from '../../../../public/common/fields.js';
-import { is } from '../../../../public/common/shapes.js';
-import { parseJson } from '../../../../public/common/text.js';
-import { sha256Hex } from '../../../common/digests.js';
-import type { VerifiedWorkContext } from '../../work-basis/organization-work-context.js';
+import { type Fields, fieldsOf } from '../../../public/common/fields.js';
+import { is } from '../../../public/common/shapes.js';
+import { parseJson } from '../../../public/common/text.js';
+import { sha256Hex } from '../../common/digests.js';
+import type { VerifiedWorkContext } from './organization-work-context.js';
 
 const IDENTITY = ['schema', 'organizationId', 'sourceType', 'sourceId', 'writerUserId'] as const;
 
 /** The fields of the record in a work context, once its excerpt has proven to be that context's. */
 export function snapshotFields(
-  context: VerifiedWorkContext,
+  context: Pick<VerifiedWorkContext, (typeof IDENTITY)[number] | 'sourceSha256' | 'excerpt'>,
   refuse: Readonly<Record<'digest' | 'json' | 'identity', () => Error>>,
 ): Fields {
   if (sha256Hex(context.excerpt) !== context.sourceSha256) throw refuse.digest();
