@@ -42,5 +42,5 @@ const number = (count: number): string => count.toLocaleString('en');
 export const ALL_CAN_READ = 'All members can read this and the answers.';
 
 export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters. ${ALL_CAN_READ}`;
-export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters with every task. Teach it the rest in lessons.`;
-export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters: several short lessons do more than a long one. All members can read them.`;
+export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters. Teach it the rest in lessons.`;
+export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters. All members can read this.`;

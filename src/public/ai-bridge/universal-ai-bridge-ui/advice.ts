@@ -48,7 +48,7 @@ function adviceOnStatus(status: number): Help {
   }
   return status < 500
     ? [
-        `The AI service has refused the request. Check there that the API key is valid, that the model still exists and has exactly the ID that was entered here, and that your account for the API has credit. ${WHO_PAYS}`,
+        `Check at the AI service that the API key is valid, that the model has exactly the ID entered here, and that your account for the API has credit. ${WHO_PAYS}`,
         'Ollama may not have this model. Type “ollama list” in a terminal on this computer to see the exact names of those that it has. “ollama pull” and a name downloads another one.',
       ]
     : [

@@ -42,8 +42,8 @@ const list = (entries: Entries, id: FieldId, label: string, choices: readonly Ch
 const box = (entries: Entries, id: FieldId, label: string): Markup =>
   html`<label class="check"><input type="checkbox" id="${id}" ${entries[id] === true && 'checked'} /> ${label}</label>`;
 
-const heading = (title: string, line: string): Markup =>
-  html`<header class="section-heading"><h2>${title}</h2><p class="muted">${line}</p></header>`;
+const heading = (title: string, line: string, look = 'introduction'): Markup =>
+  html`<header class="section-heading"><h2>${title}</h2><p class="muted ${look}">${line}</p></header>`;
 
 const connectionRow = (connection: ListedConnection): Markup => {
   const { provider, model, scope, enabledForMembers, allowVeskDelegation } = connection;
@@ -97,7 +97,6 @@ function connectedMarkup({ status }: PageState, canSave: boolean): Markup {
         : html`<p class="message">No provider is connected in this organization.</p>`
     }
     ${!canSave && OWN_ONLY}
-    ${connected.length > 0 && REPLACING}
     ${delegationMarkup(connected)}`;
 }
 
@@ -105,10 +104,13 @@ function connectedMarkup({ status }: PageState, canSave: boolean): Markup {
 const OWN_ONLY = html`<p class="message">Viewers can’t use the organization’s connections, only their own.</p>`;
 
 // The form starts with a personal connection. Saved like that, a new key leaves the organization’s old one in use.
-const REPLACING = html`<p class="message">To replace a key or a model, connect the service again, with the same “Connection” and the same boxes as before.</p>`;
+const REPLACING = html`<small class="muted">To replace a key or a model, connect the service again with the same choices.</small>`;
 
-const CONDITIONS = html`<p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
-  <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>`;
+const CONDITIONS = html`<details class="folded">
+  <summary>What outside AI gets to see</summary>
+  <p class="muted">Use approved provider models inside this organization. VESK remains the workforce manager. Model replies and proposed Wovent tool actions need explicit human approval; no external AI receives automatic access to your workspace files, secrets or employees.</p>
+  <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>
+</details>`;
 
 function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boolean): Markup {
   const { entries, status, listingFailed } = state;
@@ -138,6 +140,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
       </label>
       <button type="button" data-bridge-action="paste-key">Paste key</button>
     </div>
+    ${!isFirstStep && REPLACING}
     <div class="stack tight">
       ${box(entries, 'bridgeShare', 'Allow authorized organization members to use this organization API connection (owner only)')}
       ${box(entries, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text is transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
@@ -149,7 +152,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
     </div>
   </div>`;
   return html`<section class="panel stack">
-    ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.')}
+    ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.', isFirstStep ? '' : 'introduction')}
     ${isFirstStep || listingFailed ? form : foldedOnPhone('Connect another service', form)}
     ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state, canSave)}${listingFailed && WAY_OUT}</div>`}
   </section>`;
@@ -192,7 +195,7 @@ function coordinationPanel(
   });
   return html`<section class="panel stack">
     ${heading('VESK coordinates AI providers', 'Select one to three permitted providers. VESK will speak the attributed results using the existing VESK voice only. The full provider responses remain available in writing, and Corra review is a separate human-approved step.')}
-    ${boxes.length > 0 && html`<small class="muted">VESK sends them the request under “Run an AI assignment”. Tick the box there, too.</small>`}
+    ${boxes.length > 0 && html`<small class="muted">VESK sends them the request above. Tick its box, too.</small>`}
     <div class="stack tight">
       ${boxes.length > 0 ? boxes : html`<p class="message">Connect your authorized AI services above before assigning them to VESK.</p>`}
     </div>
@@ -210,7 +213,7 @@ export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave:
   return html`<div class="stack bridge" data-key="${state.key}">
     <header class="section-heading bridge-introduction">
       <div class="cluster introduction"><span class="eyebrow">WOVENT / VESK TELK</span><h2>Universal AI Execution Bridge</h2></div>
-      ${foldedOnPhone('What outside AI gets to see', CONDITIONS)}
+      ${CONDITIONS}
     </header>
     <p class="message error ${state.isErrorPinned && 'pinned'}" role="alert">${state.error}</p>
     <div class="halves">

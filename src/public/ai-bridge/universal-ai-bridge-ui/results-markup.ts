@@ -16,12 +16,11 @@ const shortId = (id: string): string => id.slice(0, 8);
 const output = (text: string): Markup => html`<div class="output" tabindex="0">${text}</div>`;
 
 /** Below an answer whose end is missing, which often can't be seen from its words. */
-const CUT_OFF = html`<p class="muted" data-icon="warning">The AI service stopped before the end of this answer.</p>`;
+const CUT_OFF = html`<p class="muted" data-icon="warning"> The AI service stopped before the end of this answer.</p>`;
 
 /** Nothing keeps what a provider has answered, and phones load a page again that was out of sight for a while. */
-const PASSING = 'This answer isn’t kept. Save or copy it before you go on.';
-const NOBODY_ASKED =
-  'Nobody is notified: tell them yourself. Saved drafts stand under “Notes & documents”.';
+const PASSING = 'This answer isn’t kept. Save or copy it.';
+const NOBODY_ASKED = 'Nobody is notified: tell them yourself.';
 
 const fold = (summary: string, text: string, isCutOff = false): Markup =>
   html`<details class="fold"><summary>${summary}</summary>${output(text)}${isCutOff && CUT_OFF}</details>`;

@@ -156,8 +156,7 @@ export function listingContent(
   const revoked = nodes.filter(({ status }) => status === 'revoked');
   const present = nodes.filter((node) => !revoked.includes(node));
 
-  return html`<div class="stack" data-key="listing">
-    <p class="muted">Remote workers are software-key enrolled per organization and AI employee. Only source-reviewed assignments may execute; every result requires human review. No external service permissions are granted.</p>
+  return html`<p class="muted">Remote workers are software-key enrolled per organization and AI employee. Only source-reviewed assignments may execute; every result requires human review. No external service permissions are granted.</p>
     <p class="panel spread"><b>Registered private workers: ${nodes.length}</b> <span class="muted">Active: ${active.length} · Queued/reviewed jobs: ${jobs.length}</span></p>
     <section class="stack tight"><h3>Registered nodes</h3>
       ${rows(present.map(nodeRow), revoked.length > 0 ? 'All private workers are revoked.' : 'No enrolled private workers yet.')}
@@ -170,10 +169,9 @@ export function listingContent(
         <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
         <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : noWorker}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
-        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer and finds a language model there: see docs/mesh.md in Wovent’s folder.</small>
+        <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>
     </details>
-    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(shownJobs(jobs).map(jobRow), 'No remote worker jobs yet.')}</section>
-  </div>`;
+    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(shownJobs(jobs).map(jobRow), 'No remote worker jobs yet.')}</section>`;
 }

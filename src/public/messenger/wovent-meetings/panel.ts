@@ -21,7 +21,7 @@ interface PanelState {
 
 const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
 
-const INVITE = `To invite up to ${MOST_PARTICIPANTS - 1} people, open a chat and press the camera beside the message field. Tell them as well, because nobody’s device rings.`;
+const INVITE = `To invite up to ${MOST_PARTICIPANTS - 1} people, press the camera beside a chat’s message field. Tell them as well: nobody’s device rings.`;
 /** Without a TURN server, people in different places can join as often as they like. */
 const UNREACHABLE =
   'If joining again doesn’t help, your networks can’t reach each other without a TURN server. Ask whoever runs Wovent’s node to set one up. The file docs/messenger.md in Wovent’s folder says how.';
@@ -59,8 +59,8 @@ export function renderPanel(state: PanelState): Markup {
             placeholder="Paste meeting ID" autocomplete="off" spellcheck="false" />
           <button type="button" data-meeting-action="join">Join by ID</button>
         </div>
+        <p class="muted">Media is encrypted by WebRTC and never recorded by Wovent. Without a configured STUN/TURN service, calling across the public Internet may fail. Only signed-in members of this organization may join.</p>
       </div>
     </details>
-    <p class="muted meeting-note">Media is encrypted by WebRTC and never recorded by Wovent. Without a configured STUN/TURN service, calling across the public Internet may fail. Only signed-in members of this organization may join.</p>
   </section>`;
 }

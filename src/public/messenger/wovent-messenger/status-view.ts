@@ -57,8 +57,10 @@ export function renderDevices(session: Session): Markup {
   const own = session.directory.filter(({ userId }) => userId === session.userId);
   const rows = own.map(
     ({ deviceId, registeredAt }) => html`<li class="row" data-key="${deviceId}">
-      <span><b>${deviceName(deviceId)}</b><small class="muted">Enrolled ${timeMarkup(registeredAt)}</small></span>
-      ${deviceId === session.identity.deviceId && html`<span class="badge" data-tone="done">This device</span>`}
+      <span>
+        <b>${deviceName(deviceId)} ${deviceId === session.identity.deviceId && html`<span class="badge" data-tone="done">This device</span>`}</b>
+        <small class="muted">Enrolled ${timeMarkup(registeredAt)}</small>
+      </span>
       <button type="button" class="danger" data-messenger-action="revoke" data-device="${deviceId}" aria-label="Revoke device: ${deviceName(deviceId)}">Revoke device</button>
     </li>`,
   );

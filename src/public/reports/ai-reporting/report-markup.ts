@@ -6,20 +6,12 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { CLOSE_BUTTON } from '../../ui/dialogs.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { foldedOnPhone } from '../../ui/phone.js';
-import { wayToReports } from '../../voice/next-steps.js';
 import { UNCOUNTED } from '../reporting-engine/sections.js';
 import { MISSING_BRIEFING } from './missing-briefing.js';
 import { speechPlace } from './speech.js';
 
 const MOST_CARDS = 30;
 const LONGEST_EXCERPT = 220;
-
-const ABOUT_THE_VOICE = html`<small class="muted">
-  Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
-  If the model or RAM is unavailable, the transcript remains available; generic device voices are
-  not substituted.
-</small>`;
 
 export const headSection = (mayAsk: boolean): Markup =>
   html`<section class="panel stack">
@@ -37,7 +29,14 @@ export const headSection = (mayAsk: boolean): Markup =>
       ${mayAsk && html`<button type="button" data-ai-live="ask">Ask existing VESK</button>`}
       <button type="button" class="quiet" data-icon="stop" data-report-action="stop">Stop speech</button>
     </div>
-    ${foldedOnPhone('About the voice', ABOUT_THE_VOICE)}
+    <details class="folded">
+      <summary>About the voice</summary>
+      <small class="muted">
+        Spoken playback uses the existing approved VESK voice engine on the authorized local node only.
+        If the model or RAM is unavailable, the transcript remains available; generic device voices are
+        not substituted.
+      </small>
+    </details>
   </section>`;
 
 function reportCard({ id, values }: MaterializedRecord): Markup {
@@ -85,7 +84,6 @@ export const reportsSection = (
             No reports created yet. Generate your first briefing from synchronized organization records.
           </p>`
     }
-    <p class="muted">To come back here, ${wayToReports()}.</p>
   </section>`;
 
 /** The sections of which a report counts all records, with the names of their counts. */

@@ -139,8 +139,8 @@ const accessMarkup = (answer: Answer, rows: readonly Markup[]): Markup =>
     'Software-signed KRT owner-local node',
     html`<p class="muted">Fingerprint: <span class="identifier">${cutText(textOf(fieldsOf(answer.node).fingerprint), 24)}</span>… This is a signed local software identity, not hardware attestation, remote pairing or external-service permission.</p>`,
   )}
-  ${caution('No external provider is authorized. Gmail, GitHub, calendars, devices, deployments and publishing require independent provider consent and approved service adapters.')}
   <ul class="rows">${rows}</ul>
+  ${caution('No external provider is authorized. Gmail, GitHub, calendars, devices, deployments and publishing require independent provider consent and approved service adapters.')}
   ${MESSAGE_LINE}`;
 
 /** @param employeeId the employee from whose card the dialog was opened, if any */

@@ -193,7 +193,7 @@ export function receiptsSection(
     );
   }
   return html`<section class="workforce-section" id="aiReceipts" tabindex="-1">
-    ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices', waiting.length)}
+    ${heading(title, 'Encrypted with this Wovent organization and synchronized across devices', canManage ? waiting.length : 0)}
     ${longList({
       key: 'receipts',
       items: [...waiting, ...receipts.filter((log) => stateOf(log) !== 'pending')],

@@ -61,12 +61,8 @@ function directoryMarkup(group: string, canHire: boolean): Markup {
       <div class="directory-box">
         <div class="grid" data-key="${group}">${directoryByGroup(group).map((profile) => profileCard(profile, canHire))}</div>
         <div class="empty" data-icon="search" data-ai-no-match hidden>
-          <p>No role in the directory matches this search. Try the beginning of one word: “fundrais” finds more than “fundraiser”.</p>
-          ${
-            canHire &&
-            html`<p>For a job that the directory lacks, describe it yourself:</p>
-            <button type="button" data-ai-action="employee">+ Custom AI role</button>`
-          }
+          <p>No role in the directory matches this search. Try the beginning of one word.</p>
+          ${canHire && html`<button type="button" data-ai-action="employee">+ Custom AI role</button>`}
         </div>
         <button type="button" data-ai-more>Show ${STEP} more roles</button>
       </div>

@@ -56,9 +56,9 @@ export function reviewVESKExperience(
   const dialog = page.shell(`Teach VESK from verified work · ${name}`);
   dialog.show(
     form(
-      fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
       askedLine(values.question),
       deliveredText(values.response, 'No generated text'),
+      fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
       choiceField(
         'Reviewer decision',
         'verdict',

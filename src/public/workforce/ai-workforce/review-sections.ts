@@ -70,7 +70,7 @@ export function delegationBoard(roster: Roster): Markup {
   return pending.length + teams.length === 0
     ? html`<section class="workforce-board is-empty"><h2>${title}</h2>${none}</section>`
     : foldedSection(
-        { id: 'aiDelegation', title, waiting: pending.length, look: 'workforce-board' },
+        { id: 'aiDelegation', title, look: 'workforce-board' },
         html`<p class="muted introduction">Automatic team routing, independent peer checks and required human approval</p>
           ${content}`,
       );
@@ -137,7 +137,7 @@ export function experienceBoard(
     draw: row,
   });
   return foldedSection(
-    { id: 'aiExperience', title, waiting: waiting.length, look: 'workforce-board' },
+    { id: 'aiExperience', title, waiting: canManage ? waiting.length : 0, look: 'workforce-board' },
     html`<div class="spread">
         <p class="muted introduction">Review real employee work, correct it, and retain scoped knowledge</p>
         ${history}
@@ -214,7 +214,7 @@ export function learningCenter(
     </div>
   </div>`;
   return foldedSection(
-    { id: 'aiLearning', title, waiting: training.filter(isPending).length },
+    { id: 'aiLearning', title, waiting: canManage ? training.filter(isPending).length : 0 },
     html`<p class="muted introduction">Human teaching, approved references, corrections and auditable progress</p>
       ${panels}`,
   );

@@ -108,8 +108,7 @@ const peerResult = (peer: Answer): MarkupValue => [
 
 const peerOffer = (candidates: Records): MarkupValue =>
   candidates.length === 0
-    ? html`<p class="muted">No second analyst has a current sheet.verify grant. Enroll a different Data or Financial Analyst in VESK local node access to enable real signed peer verification.</p>
-        <p>If there is no second analyst yet, hire one. Then press “Node permissions” in AI Workforce, and “Authorize independent spreadsheet verification” beside them.</p>`
+    ? html`<p class="muted">No second analyst has a current sheet.verify grant. Enroll a different Data or Financial Analyst in VESK local node access to enable real signed peer verification.</p>`
     : [
         choiceField(
           'Second analytical specialist',

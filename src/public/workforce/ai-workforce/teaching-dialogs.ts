@@ -198,7 +198,7 @@ export const addReference = (page: WorkforcePage, employeeId: string | undefined
   employeeRecordDialog(page, employeeId, {
     title: 'Add an organizational knowledge reference',
     fields: [
-      textField('Source title', 'title', { required: true, max: 180 }),
+      textField('Source title', 'title', { required: true, max: 180, autofocus: true }),
       textField('Wovent document ID / approved path / source URL', 'reference', {
         required: true,
         max: 1400,

@@ -26,7 +26,7 @@ export const heading = (title: string, subtitle: string, waiting = 0): Markup =>
 interface FoldedSection {
   readonly id: string;
   readonly title: string;
-  readonly waiting: number;
+  readonly waiting?: number;
   readonly look?: string;
 }
 
@@ -41,7 +41,7 @@ export const emptySection = (id: string, title: string, sentence: string): Marku
  * has no `tabindex`: with one of -1, a browser passes over the heading too.
  */
 export const foldedSection = (
-  { id, title, waiting, look = '' }: FoldedSection,
+  { id, title, waiting = 0, look = '' }: FoldedSection,
   content: MarkupValue,
 ): Markup =>
   html`<details class="fold workforce-fold ${look}" id="${id}">
@@ -79,9 +79,11 @@ export function findingsLine(response: unknown): Markup | false {
 }
 
 /** All that an employee delivered. */
-export const deliveredText = (response: unknown, otherwise: string): Markup =>
-  html`${findingsLine(response)}
-    <div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
+export function deliveredText(response: unknown, otherwise: string): Markup {
+  const findings = findingsLine(response);
+  const whole = html`<div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
+  return findings ? html`${findings} ${fold('Whole text', whole)}` : whole;
+}
 
 /** A digest or an id behind its label. */
 export const identifier = (label: string, value: unknown): Markup =>

@@ -44,6 +44,8 @@ async function openDialog(page: Page) {
     unfold,
     /** The worker is named, since "auto" takes only one that is serving. */
     async dispatch(): Promise<void> {
+      // The dialog may just have been opened again.
+      await dialog.getByText('Registered private workers').waitFor();
       await unfold('Dispatch an approved AI assignment');
       await dialog.getByRole('combobox', { name: 'Worker' }).selectOption('Attic — Mara');
       const answered = page.waitForResponse('**/api/ai/mesh/orgs/*/jobs');
