@@ -86,11 +86,13 @@ function symbol(record: MaterializedRecord, today: string): Markup {
 const spokenName = (record: MaterializedRecord, title: string): string =>
   [title, fieldOf(record, 'date')].filter(Boolean).join(', ');
 
+const NO_TEXT = 'No description yet';
+
 /** An uploaded file leaves a record here, whose own buttons open and print only what stands in it. */
 const withoutText = ({ values }: MaterializedRecord): string =>
   values.documentId
     ? `File under Documents, version ${Number(textOf(values.version)) || 1}`
-    : 'No description yet';
+    : NO_TEXT;
 
 /** @param credit for an AI draft, who made it and what it is about */
 export function renderCard(
@@ -131,12 +133,14 @@ export function renderCard(
     ${fieldBadge(record)}
     <div class="record-text">
       <h3>${title}</h3>
-      <p class="card-text">${owner && html`<bdi>${owner}</bdi> · `}${body}</p>
+      <p class="card-text">
+        ${owner && html`<bdi>${owner}</bdi>`}<span ${body === NO_TEXT && html`class="introduction"`}>${owner && ' · '}${body}</span>
+      </p>
       ${type === 'project' && fieldOf(record, 'teamNames') !== '' && team(record)}
       ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>
     <footer>
-      <span class="muted truncate">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
+      <span class="muted clamped">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
       <button type="button" data-edit="${type}" data-id="${id}" aria-label="Open: ${thing}">Open</button>
       ${!isPhone && rarerActions}
     </footer>

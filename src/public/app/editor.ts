@@ -27,7 +27,6 @@ import { isEditable, SINGULAR } from './pages.js';
 const OBSERVED_AFTER_MS = 450;
 
 const VIEWERS_READ = 'You can’t change this, since you are a viewer in this organization.';
-const VIEWERS_ADD_NOTHING = 'You can’t add anything, since you are a viewer in this organization.';
 const CHANGED_SINCE =
   'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
 const FILE_STAYS =
@@ -108,8 +107,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     const typed = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
     const note = byId('itemNote', HTMLElement);
     note.hidden = !isViewer && !typing.isTyped();
-    if (isViewer) note.textContent = id === null ? VIEWERS_ADD_NOTHING : VIEWERS_READ;
-    else note.textContent = NOT_SAVED_YET;
+    note.textContent = isViewer ? VIEWERS_READ : NOT_SAVED_YET;
     editing = {
       workspace,
       type,

@@ -62,8 +62,9 @@ export function createOrganizations(
     return true;
   }
 
-  const renderInviteButton = (): void => {
+  const renderRole = (): void => {
     byId('inviteButton', HTMLButtonElement).hidden = !isOwnerOrAdmin(page.role());
+    byId('shell', HTMLElement).dataset.role = page.role();
   };
 
   function switchTo(organizationId: string): void {
@@ -94,7 +95,7 @@ export function createOrganizations(
       return;
     }
     closeRealtime();
-    renderInviteButton();
+    renderRole();
     page.render();
     void page.syncNow();
     if (sections().current() === 'messenger') modules.messenger?.onShow();
@@ -113,7 +114,7 @@ export function createOrganizations(
         modules.coach?.clear();
       }
       former.begin();
-      renderInviteButton();
+      renderRole();
       // The memberships are also refreshed while the member works. Unless something has changed for
       // them, they stay on their page.
       if (hasNewOwner || organizations.some(({ id }) => !known.has(id))) page.setPage('overview');

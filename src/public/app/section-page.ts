@@ -20,12 +20,12 @@ import { isOpen, isOverdue } from './work-state.js';
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
 
-const SHARED = html`<b>Shared workspace — not confidential</b>`;
-const WHAT_TO_KEEP_OUT = html`<p>
-  All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
-</p>`;
-const CAUTION = html`<section class="panel caution standing">${SHARED} ${WHAT_TO_KEEP_OUT}</section>`;
-const FOLDED_CAUTION = foldedNote(SHARED, WHAT_TO_KEEP_OUT);
+const CAUTION = foldedNote(
+  html`<b>Shared workspace — not confidential</b>`,
+  html`<p>
+    All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
+  </p>`,
+);
 
 /** Uploaded files are what most people look for on the page of files. */
 const WAY_TO_UPLOADS = html`<p>To upload a file, open “More” and then “Documents”.</p>`;
@@ -36,9 +36,7 @@ const nothing = (type: string): Markup =>
 /** Says before the first card that some aren't drawn: a search in the browser would seem to find none. */
 const moreBelow = (all: readonly unknown[], limit: number): Markup | false =>
   all.length > limit &&
-  html`<p class="muted">
-    The first ${limit} are shown. Scroll down for more, since your browser’s search finds only what is shown.
-  </p>`;
+  html`<p class="muted">The first ${limit} are shown. Scroll down for more.</p>`;
 
 /** The types whose records somebody waits for until they are finished. */
 const WAITED_FOR: ReadonlySet<string> = new Set(['task', 'project', 'shopping', 'approval']);
@@ -201,9 +199,7 @@ export function renderSection(
   </header>`;
 
   const pieces: Piece[] = [{ key: `${page}/heading`, markup: heading }];
-  if (CAUTIONED.has(page)) {
-    pieces.push({ key: `${page}/caution`, markup: look.isPhone ? FOLDED_CAUTION : CAUTION });
-  }
+  if (CAUTIONED.has(page)) pieces.push({ key: `${page}/caution`, markup: CAUTION });
   const overdue = overdueBelow(entries, look.today, drawList);
   if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
   for (const entry of entries.slice(0, limit)) {

@@ -22,9 +22,3 @@ export const foldedOnPhone = (summary: string, content: Markup, thing = ''): Mar
 /** A permanent note of which only the heading shows until the member opens it. */
 export const foldedNote = (heading: Markup, content: Markup): Markup =>
   html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`;
-
-/** A permanent note, which is folded on a phone. */
-export const standingNote = (heading: Markup, content: Markup): Markup =>
-  isPhone()
-    ? foldedNote(heading, content)
-    : html`<section class="panel caution stack">${heading} ${content}</section>`;

@@ -18,35 +18,37 @@ const EXAMPLE = `{"nodes": [
    "kind": "business", "parentKey": "software"}
 ]}`;
 
-export const blueprintSection: Markup = html`<section class="stack section">
-  <h3>Import an owned organization tree</h3>
-  <p class="muted">
-    Paste an ordered JSON tree to create sub-organizations and link existing organizations you originally created. Parent and child records, permissions, memory and accounts remain distinct. This is not a legal incorporation.
-  </p>
-  <p>Load a vetted JSON blueprint from your device, or paste its contents.</p>
-  <input
-    type="file"
-    accept=".json,application/json"
-    data-blueprint-file
-    aria-label="Load an owned organization tree JSON file"
-  />
-  <textarea
-    class="blueprint"
-    name="blueprint"
-    rows="7"
-    spellcheck="false"
-    placeholder="${EXAMPLE}"
-    data-blueprint
-    aria-label="Organization tree JSON blueprint"
-  ></textarea>
-  <div class="cluster">
-    ${actionButton('preview-blueprint', 'Preview organizational hierarchy')}
-    ${actionButton('apply-blueprint', 'Create/link approved tree and independent VESK managers')}
+export const blueprintSection: Markup = html`<details class="section">
+  <summary><h3>Import an owned organization tree</h3></summary>
+  <div class="stack">
+    <p class="muted">
+      Paste an ordered JSON tree to create sub-organizations and link existing organizations you originally created. Parent and child records, permissions, memory and accounts remain distinct. This is not a legal incorporation.
+    </p>
+    <p>Load a vetted JSON blueprint from your device, or paste its contents.</p>
+    <input
+      type="file"
+      accept=".json,application/json"
+      data-blueprint-file
+      aria-label="Load an owned organization tree JSON file"
+    />
+    <textarea
+      class="blueprint"
+      name="blueprint"
+      rows="7"
+      spellcheck="false"
+      placeholder="${EXAMPLE}"
+      data-blueprint
+      aria-label="Organization tree JSON blueprint"
+    ></textarea>
+    <div class="cluster">
+      ${actionButton('preview-blueprint', 'Preview organizational hierarchy')}
+      ${actionButton('apply-blueprint', 'Create/link approved tree and independent VESK managers')}
+    </div>
+    <p class="message" data-blueprint-summary></p>
+    <p class="message" data-blueprint-outcome></p>
+    <progress data-blueprint-progress aria-label="Provisioning" hidden></progress>
   </div>
-  <p class="message" data-blueprint-summary></p>
-  <p class="message" data-blueprint-outcome></p>
-  <progress data-blueprint-progress aria-label="Provisioning" hidden></progress>
-</section>`;
+</details>`;
 
 interface BlueprintImport {
   /** Forgets the preview. Called when the dialog has been drawn again. */

@@ -152,7 +152,7 @@ function rowMarkup(state: PageState): (entry: ControlledDocumentEntry) => Markup
           ${approvalOf(entry) && html`<span>Approved${approvalText(entry, state)}</span>`}
           ${recordId && html`<span>Saved ${recordType} · ${recordId.slice(0, 8)}</span>`}
           ${linkedEvent && html`<span>Linked activity${activity !== '' && `: ${activity}`}</span>`}
-          <span title="Encrypted-content digest">SHA-256: ${sha256.slice(0, 16)}… (encrypted copy)</span>
+          <span class="introduction" title="Encrypted-content digest">SHA-256: ${sha256.slice(0, 16)}…</span>
         </small>
       </span>
       <span class="document-actions">

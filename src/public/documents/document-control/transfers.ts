@@ -6,7 +6,6 @@ import { sha256Of } from '../../common/sha256.js';
 import { messageOf } from '../../common/text.js';
 import { inviteProof } from '../../log/crypto.js';
 import { askUntilDone } from '../../ui/leaving.js';
-import { roleIn } from '../../ui/roles.js';
 import {
   type ControlledDocumentEntry,
   FileType,
@@ -114,13 +113,8 @@ export function createTransfers(
     );
     const entry = await readEntry(response, 'Document upload failed').catch(
       async (error: unknown) => {
-        const refusal = messageOf(error);
         // Fetches the new key, so that the member can try again.
-        if (refusal === KEY_CHANGED) await options.account().checkMemberships();
-        // The refusal alone sounds as if they had been removed from the organization.
-        if (roleIn(options.account(), workspace) === 'viewer') {
-          throw new Error(`${refusal}: viewers can’t add documents`);
-        }
+        if (messageOf(error) === KEY_CHANGED) await options.account().checkMemberships();
         throw error;
       },
     );

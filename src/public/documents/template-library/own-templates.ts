@@ -40,7 +40,7 @@ const dialogOf = ({ id, values }: MaterializedRecord): Markup =>
   html`<pre class="output" tabindex="0">${'\n'}${textOf(values.body)}</pre>
     <div class="actions" data-id="${id}">
       <button type="button" class="quiet" data-dialog-action="close">Close</button>
-      <button type="button" data-library-action="print">Print template</button>
+      <button type="button" class="quiet" data-library-action="print">Print template</button>
       <button type="button" data-library-action="saveControlled">Save to Document Control</button>
       <button type="button" class="primary" data-library-action="createNote">Create note from template</button>
     </div>`;
@@ -155,7 +155,7 @@ export function createOwnTemplates(options: TemplateLibraryOptions, assignCorra:
         ${
           templates.length > 0
             ? html`<div class="grid">${templates.map((each) => cardShared(each, stateOf(each, shown)))}</div>`
-            : html`<p class="empty" data-icon="template">No organization-created templates yet.</p>`
+            : html`<p class="muted">No organization-created templates yet.</p>`
         }
       </section>`;
   }

@@ -68,7 +68,7 @@ const formMarkup = ({ category, fields }: FormTemplate, isNew: boolean): Markup 
       ${isNew && NEW_FORM_NOTE}
       <div class="actions">
         <p class="message error" role="alert"></p>
-        <button type="button" data-icon="print" data-form-action="print">Print form</button>
+        <button type="button" class="quiet" data-icon="print" data-form-action="print">Print form</button>
         <button class="primary">Save form</button>
       </div>
     </form>`;

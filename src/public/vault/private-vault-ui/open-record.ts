@@ -86,7 +86,7 @@ function recordForm(record: OpenedRecord, others: readonly Member[]): Markup {
     ${owner && sharingGroup(record, others)}
     <div class="actions">
       <button type="button" class="quiet" data-dialog-action="close">Close</button>
-      <button type="button" data-icon="print" data-record-action="print">Print private record</button>
+      <button type="button" class="quiet" data-icon="print" data-record-action="print">Print private record</button>
       ${!readOnly && html`<button class="primary">Save encrypted revision</button>`}
       ${STATUS_LINE}
     </div>

@@ -496,10 +496,14 @@ test('an open page learns by itself what its member may do now', async (t) => {
     .getByText('viewers can’t share changes')
     .waitFor({ state: 'attached' });
 
+  // Until they may add something again, no button offers it.
+  const add = page.locator('[data-add="task"]');
+  await add.waitFor({ state: 'hidden' });
   await give('editor');
-  await page.locator('[data-add="task"]').click();
+  await page.getByRole('button', { name: 'Open: Paint the boat' }).click();
   await page.getByRole('button', { name: 'Save changes' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
+  await add.waitFor();
   await give('admin');
   await passAnHour();
   await comeBack();

@@ -208,9 +208,11 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
       mimeType: 'application/json',
       buffer: Buffer.from(content),
     });
+  const unfold = () => dialog.getByText('Import an owned organization tree').click();
   const preview = () => press('Preview organizational hierarchy');
   const apply = () => press('Create/link approved tree and independent VESK managers');
 
+  await unfold();
   await text.fill(
     JSON.stringify({
       nodes: nodes.with(34, { key: 'x', name: 'Unit', kind: 'castle', parentKey: '' }),
@@ -243,6 +245,7 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
     await preview();
     await apply();
     await status.getByText(report, { exact: true }).waitFor();
+    await unfold();
   }
   assert.equal(await countOrganizations(), 36);
   assert.equal(await dialog.getByText('↳').count(), 35);

@@ -89,8 +89,7 @@ test('a member’s file is stored encrypted, found, downloaded, printed and take
   const viewer = await library.openWindow(library.viewer, 'documents');
   assert.equal(String((await viewer.download('Download')).bytes), content);
   assert.equal(await viewer.page.locator('.row.document select').count(), 0);
-  await viewer.choose(UPLOAD, 'Mine.json', '{}');
-  await viewer.notice('Organization access denied: viewers can’t add documents');
+  assert.ok(await viewer.page.getByText(UPLOAD).isHidden());
   await viewer.open('files');
   await viewer.page.getByText('File under Documents, version 2').waitFor();
   await press('Print');
