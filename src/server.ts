@@ -14,7 +14,6 @@ import { isRefusal } from './node-runtime/common/refusal.js';
 import { type Environment, readSetting } from './node-runtime/common/settings.js';
 import { createRequestHandler } from './node-runtime/http/http-router.js';
 import { listen, stopListening } from './node-runtime/http/listen.js';
-import type { Route } from './node-runtime/http/route.js';
 import { createRouteTable } from './node-runtime/http/route-table.js';
 import { createStaticFiles } from './node-runtime/http/static-files.js';
 import { clearLeftovers } from './node-runtime/telk-runtime/org-key-rotation/leftovers.js';
@@ -41,15 +40,9 @@ const LONGEST_IDLE_MS = 3 * 60_000;
 /** When those who waited for the node have been served. */
 const INSPECTION_AFTER_MS = 10_000;
 
-export interface RunningNode {
-  readonly port: number;
-  /** The whole API, in the order in which its rows are tried. Loads every service. */
-  routes(): Promise<readonly Route[]>;
-  /** Stops everything that the node has started and gives its data folder back. */
-  close(): Promise<void>;
-}
+export type RunningNode = Awaited<ReturnType<typeof startNode>>;
 
-async function assemble(environment: Environment, lifecycle: Lifecycle): Promise<RunningNode> {
+async function assemble(environment: Environment, lifecycle: Lifecycle) {
   const { onClose } = lifecycle;
   const port = readSetting('PORT', environment);
   const host = readSetting('HOST', environment);
@@ -104,11 +97,17 @@ async function assemble(environment: Environment, lifecycle: Lifecycle): Promise
   // the next piece of work.
   onClose(() => Promise.all([stopContinuity(), services.stopWork()]));
 
-  return { port: listening, routes: table.rows, close: lifecycle.close };
+  return {
+    port: listening,
+    /** The whole API, in the order in which its rows are tried. Loads every service. */
+    routes: table.rows,
+    /** Stops everything that the node has started and gives its data folder back. */
+    close: lifecycle.close,
+  };
 }
 
 /** Starts the whole node; completes when it listens. A start that fails leaves nothing running. */
-export async function startNode(environment: Environment = process.env): Promise<RunningNode> {
+export async function startNode(environment: Environment = process.env) {
   const lifecycle = createLifecycle();
   try {
     return await assemble(environment, lifecycle);

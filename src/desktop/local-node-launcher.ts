@@ -13,12 +13,12 @@ import {
   makeFolder,
   removeFolder,
 } from '../node-runtime/common/files.js';
+import { NODE_PROTOCOL } from '../node-runtime/common/listeners.js';
 import type { Environment } from '../node-runtime/common/settings.js';
 import { fieldsOf } from '../public/common/fields.js';
 import { is } from '../public/common/shapes.js';
 import { DESKTOP_PORT, nodeBase } from './addresses.js';
 
-const PROTOCOL = 'workspace-encrypted-relay-v1';
 const PROBE_MS = 1400;
 const ASSET_MS = 1700;
 const POLL_MS = 170;
@@ -46,12 +46,6 @@ export interface LaunchOptions {
   readonly requireStandalone?: boolean;
   readonly requiredAssets?: readonly string[];
   readonly requiredFeatures?: readonly string[];
-}
-
-interface LocalNode {
-  readonly base: string;
-  readonly started: boolean;
-  readonly pid?: number | undefined;
 }
 
 /** The folder whose creation lets one program alone start the node. */
@@ -90,7 +84,8 @@ async function isReady(base: string, options: LaunchOptions): Promise<boolean> {
   const reply = await probe(base);
   if (reply === null) return false;
   const { protocol, features } = fieldsOf(reply);
-  if (protocol !== PROTOCOL) throw new Error('Wovent relay port is occupied by another service');
+  if (protocol !== NODE_PROTOCOL)
+    throw new Error('Wovent relay port is occupied by another service');
   const flags = fieldsOf(features);
   if (requireStandalone && !flags.veskHudStandalone) {
     throw new Error(
@@ -137,7 +132,7 @@ function startDetachedNode(port: number, options: LaunchOptions) {
   return node;
 }
 
-export async function ensureWoventLocalNode(options: LaunchOptions): Promise<LocalNode> {
+export async function ensureWoventLocalNode(options: LaunchOptions) {
   const { dataRoot, port = DESKTOP_PORT, timeLimitMs = 12_000 } = options;
   if (!is.integer({ min: 1024, max: 65_535 })(port)) throw new Error('Invalid local Wovent port');
   const base = nodeBase(port);
@@ -152,7 +147,7 @@ export async function ensureWoventLocalNode(options: LaunchOptions): Promise<Loc
     return false;
   }
 
-  async function launch(): Promise<LocalNode> {
+  async function launch() {
     const journal = { pid: process.pid, startedAt: Date.now() };
     await createFile(join(lock, LAUNCH_JOURNAL), JSON.stringify(journal));
     // Another launcher may have finished between the first check and the lock.

@@ -7,11 +7,7 @@ import { isKeyText } from '../public/common/identifiers.js';
 
 const IV_BYTES = 12;
 
-export interface ProtectedStore {
-  isAvailable(): Promise<boolean>;
-  encrypt(text: string): Promise<Buffer>;
-  decrypt(sealed: Buffer): Promise<string>;
-}
+export type ProtectedStore = ReturnType<typeof createProtectedStore>;
 
 export interface Credential {
   /** Null only when the store says that there is none; a store that can't be asked fails. */
@@ -25,7 +21,7 @@ export async function systemCredential(applicationId: string): Promise<Credentia
   return new AsyncEntry(applicationId, 'sign-in key', { linux: { store: 'secret-service' } });
 }
 
-export function createProtectedStore(credential: () => Promise<Credential>): ProtectedStore {
+export function createProtectedStore(credential: () => Promise<Credential>) {
   const withLock = createQueueLock();
 
   async function readKey(): Promise<Buffer | null> {
@@ -49,12 +45,12 @@ export function createProtectedStore(credential: () => Promise<Credential>): Pro
         () => true,
         () => false,
       ),
-    async encrypt(text) {
+    async encrypt(text: string): Promise<Buffer> {
       const key = await withLock('key', async () => (await readKey()) ?? makeKey());
       const { iv, data } = seal(key, text);
       return Buffer.concat([iv, data]);
     },
-    async decrypt(sealed) {
+    async decrypt(sealed: Buffer): Promise<string> {
       const key = await readKey();
       if (!key) throw new Error('The credential store holds no key');
       return unseal(key, sealed.subarray(0, IV_BYTES), sealed.subarray(IV_BYTES)).toString();

@@ -35,13 +35,6 @@ const NOT_INSTALLED =
   'Approved VESK offline recognizer unavailable. To install it, run: npm run setup -- listening';
 const ForwardedEvent = is.oneOf('ready', 'speech', 'error', 'stopped');
 
-interface Recognizer {
-  readonly stopFile: string;
-  readonly isReady: () => boolean;
-  readonly ended: Promise<void>;
-  kill(): void;
-}
-
 export function installVESKDesktopASR(options: {
   readonly channels: Channels;
   /** Called each time, because the window can change while the recognizer runs. */
@@ -60,7 +53,7 @@ export function installVESKDesktopASR(options: {
   const lease = createVESKMicrophoneLease({ directory: leaseDirectory(temporary) });
   const withLock = createQueueLock();
   const inTurn = <Result>(step: () => Promise<Result>) => withLock('recognizer', step);
-  let current: Recognizer | null = null;
+  let current: ReturnType<typeof watch> | null = null;
 
   function forward({ event, text, confidence, error_type, peak }: Record<string, unknown>): void {
     if (event === 'level') telemetry?.addCapturePeak(peak);
@@ -76,7 +69,7 @@ export function installVESKDesktopASR(options: {
   }
   const report = (error_type: string): void => forward({ event: 'error', error_type });
 
-  function watch(child: ChildProcessWithoutNullStreams, stopFile: string): Recognizer {
+  function watch(child: ChildProcessWithoutNullStreams, stopFile: string) {
     let pending = '';
     let isKilled = false;
     let isReady = false;

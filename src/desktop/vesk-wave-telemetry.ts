@@ -18,19 +18,6 @@ const AUDIBLE = 0.01;
 /** The recognizer gives an utterance about a second after its last word. */
 const LATEST_UTTERANCE_MS = 2000;
 
-interface MeterSide {
-  readonly peak: number;
-  readonly history: readonly number[];
-  readonly online: boolean;
-}
-
-interface OwnerState {
-  readonly state: string;
-  readonly microphone_enabled: boolean;
-  readonly listener_process_alive: boolean;
-  readonly age_s: number;
-}
-
 const rounded = (value: number, decimals: number): number => Number(value.toFixed(decimals));
 
 function createSide(now: () => number) {
@@ -45,7 +32,7 @@ function createSide(now: () => number) {
       history = [...(isFresh() ? history.slice(1 - HISTORY_LENGTH) : []), rounded(value, 5)];
       heardAt = now();
     },
-    read: (): MeterSide =>
+    read: () =>
       isFresh() ? { peak, history, online: true } : { peak: 0, history: [], online: false },
   };
 }
@@ -70,7 +57,7 @@ function followOwner(healthFile: string, now: () => number) {
     nextRead = now() + HEALTH_INTERVAL_MS;
   }
 
-  function read(): OwnerState | null {
+  function read() {
     if (now() > nextRead) void refresh();
     if (!health || !is.fields(health.fields)) return null;
     const age = (Date.now() - health.modifiedMs) / 1000;

@@ -7,19 +7,6 @@ import { parseJson } from '../../public/common/text.js';
 
 const ANSWER_MS = 45_000;
 
-/** The browser itself, or one of its pages. */
-export interface Session {
-  send<Result = unknown>(method: string, params?: object): Promise<Result>;
-  /**
-   * Sends a command without waiting for it. A failure is ignored, since it only means that the page
-   * has gone.
-   */
-  tell(method: string, params?: object): void;
-  /** The listener declares the type of the event's parameters; nothing checks it. */
-  on(event: string, listener: (params: never) => void): void;
-  readonly ended: Promise<void>;
-}
-
 interface Message {
   readonly id?: number;
   readonly result?: unknown;
@@ -33,7 +20,7 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable) {
   const sessions = new Map<string | undefined, { take(message: Message): void; end(): void }>();
   let lastId = 0;
 
-  function openSession(sessionId?: string): Session {
+  function openSession(sessionId?: string) {
     const events = new EventEmitter();
     const calls = new Map<number, (answer: Message) => void>();
     const gone = { error: { message: `The ${sessionId ? 'window' : 'browser'} has closed` } };
@@ -49,7 +36,7 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable) {
       },
     });
 
-    const send = <Result>(method: string, params: object = {}): Promise<Result> =>
+    const send = <Result = unknown>(method: string, params: object = {}): Promise<Result> =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
         const silence = { error: { message: 'The browser does not answer' } };
@@ -67,9 +54,15 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable) {
 
     return {
       send,
-      tell: (method, params) => void send(method, params).catch(() => undefined),
-      on: (event, listener) => void events.on(event, listener as (params: unknown) => void),
-      ended: new Promise((resolve) => events.once('end', resolve)),
+      /**
+       * Sends a command without waiting for it. A failure is ignored, since it only means that the page
+       * has gone.
+       */
+      tell: (method: string, params?: object) => void send(method, params).catch(() => undefined),
+      /** The listener declares the type of the event's parameters; nothing checks it. */
+      on: (event: string, listener: (params: never) => void) =>
+        void events.on(event, listener as (params: unknown) => void),
+      ended: new Promise<void>((resolve) => events.once('end', resolve)),
     };
   }
 
@@ -92,3 +85,6 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable) {
 
   return { browser: openSession(), openSession };
 }
+
+/** The browser itself, or one of its pages. */
+export type Session = ReturnType<typeof connectPipe>['browser'];

@@ -5,13 +5,7 @@ import { randomToken as makeRandomToken } from '../common/digests.js';
 import type { Environment } from '../common/settings.js';
 import { createAuthorization } from './auth-service/authorization.js';
 import { openAccountStore } from './auth-service/database.js';
-import type { Authorization } from './auth-service/principals.js';
-import { type AccountRequest, createAccountRoutes } from './auth-service/routes.js';
-
-export interface AuthService extends Authorization {
-  /** Serves one account route: completes with the answer's body, or refuses. */
-  handle(request: AccountRequest, url: URL, body?: unknown): Promise<unknown>;
-}
+import { createAccountRoutes } from './auth-service/routes.js';
 
 export interface AuthServiceOptions {
   readonly now?: () => number;
@@ -27,11 +21,14 @@ export function createAuthService(
     randomToken = makeRandomToken,
     environment = process.env,
   }: AuthServiceOptions = {},
-): AuthService {
+) {
   const accounts = openAccountStore(root);
   const sources = { now, randomToken };
   return {
     ...createAuthorization(accounts, sources, environment),
+    /** Serves one account route: completes with the answer's body, or refuses. */
     handle: createAccountRoutes(root, accounts, sources),
   };
 }
+
+export type AuthService = ReturnType<typeof createAuthService>;

@@ -40,18 +40,13 @@ interface OrganizationLogoRecord {
   readonly updatedBy: string;
 }
 
-interface Logo {
-  readonly mime: string;
-  readonly image: Buffer;
-}
-
 function answer(response: Answering, status: number, value: object): void {
   response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' });
   response.end(JSON.stringify(value));
 }
 
 /** The logo that a record holds, if the record is whole and belongs to the organization. */
-function logoOf(record: unknown, organizationId: string): Logo {
+function logoOf(record: unknown, organizationId: string) {
   const { orgId, mime, sha256, imageBase64 } = fieldsOf(record);
   const image = Buffer.from(textOrEmpty(imageBase64), 'base64');
   const sound =
@@ -63,7 +58,7 @@ function logoOf(record: unknown, organizationId: string): Logo {
   return { mime: mime as string, image };
 }
 
-async function uploadedLogo(request: IncomingMessage): Promise<Logo> {
+async function uploadedLogo(request: IncomingMessage) {
   const mime = (request.headers['content-type'] ?? '').split(';', 1)[0]?.trim().toLowerCase() ?? '';
   const hasFormat = FORMATS.get(mime);
   if (!hasFormat) throw refusal(415, 'Upload a PNG, JPEG or WebP logo only');

@@ -44,14 +44,6 @@ const publicBranch = (organization: OrganizationRecord, viewedId: string) => ({
   veskManager: veskManager(organization),
 });
 
-/** What one organization asks of another or hands to it, by the names of all who take part. */
-interface Exchange {
-  readonly id: string;
-  readonly from: string;
-  readonly to: string;
-  readonly by: string;
-}
-
 /** What a member sees of the organizations around theirs; open requests are for owners and admins. */
 function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
   const organization = organizationById(database.orgs, organizationId);
@@ -73,7 +65,8 @@ function viewBranch({ database, callerId, organizationId }: HierarchyCall) {
       state !== 'revoked' &&
       [fromOrganizationId, toOrganizationId].includes(organizationId),
   );
-  const exchange = (id: string, from: string, to: string, userId: string): Exchange => ({
+  /** What one organization asks of another or hands to it, by the names of all who take part. */
+  const exchange = (id: string, from: string, to: string, userId: string) => ({
     id,
     from: organizationById(database.orgs, from)?.name ?? '',
     to: organizationById(database.orgs, to)?.name ?? '',

@@ -17,7 +17,6 @@ import { givenText, isPlainText } from './auth-service/people.js';
 import {
   type AccountDatabase,
   isOrganizationKind,
-  type OrganizationKind,
   type OrganizationRecord,
 } from './auth-service/records.js';
 import { isOwner } from './auth-service/sessions.js';
@@ -25,14 +24,6 @@ import { withParent } from './organization-hierarchy/tree.js';
 
 const MAX_NODES = 35;
 const KEY = /^[a-z][a-z0-9-]{1,45}$/;
-
-interface BlueprintNode {
-  readonly key: string;
-  readonly name: string;
-  readonly kind: OrganizationKind;
-  readonly parentKey: string;
-  readonly allowExistingReparent: boolean;
-}
 
 interface Placed {
   readonly key: string;
@@ -46,7 +37,7 @@ const refuse = refusalsOf('HIERARCHY_BULK');
  * Reads one node of the blueprint. `known` has the keys of the nodes before it, to which it may
  * refer.
  */
-function readNode(value: unknown, known: ReadonlyMap<string, string>): BlueprintNode {
+function readNode(value: unknown, known: ReadonlyMap<string, string>) {
   const fields = fieldsOf(value);
   const { key, name, kind, parentKey = 'root', allowExistingReparent = false } = fields;
   const trimmed = typeof name === 'string' && isPlainText(name) ? name.trim() : '';
@@ -143,7 +134,11 @@ export function applyOwnedOrganizationBlueprint(
     return draft.find(first?.id);
   }
 
-  function place(existing: OrganizationRecord, parent: OrganizationRecord, node: BlueprintNode) {
+  function place(
+    existing: OrganizationRecord,
+    parent: OrganizationRecord,
+    node: ReturnType<typeof readNode>,
+  ) {
     const { id, name, parentOrganizationId: previous } = existing;
     if (id === parent.id) throw refuse(409, 'Organization cannot parent itself');
     const moves = Boolean(previous) && previous !== parent.id;

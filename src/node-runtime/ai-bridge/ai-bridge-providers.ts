@@ -4,7 +4,6 @@
 import {
   LONGEST_CREDENTIAL,
   LONGEST_PROMPT,
-  type ProviderProposal,
   type Purpose,
 } from '../../public/ai-bridge/bridge-answers.js';
 import { PROVIDER_FAILURES, statusFailure } from '../../public/ai-bridge/provider-failures.js';
@@ -54,17 +53,7 @@ export interface ProviderCall {
   readonly signal?: AbortSignal | undefined;
 }
 
-export interface ProviderCallResult {
-  readonly provider: string;
-  readonly model: string;
-  readonly text: string;
-  /** Whether `text` is only the beginning of an answer: the provider or this module cut it off. */
-  readonly textIsCutOff: boolean;
-  readonly proposals: readonly ProviderProposal[];
-  readonly providerRequestId: string;
-  readonly usage: unknown;
-  readonly externalToolActionsExecuted: false;
-}
+export type ProviderCallResult = Awaited<ReturnType<typeof invokeExternalModel>>;
 
 const failure = (message: string, code?: RefusalCode) => refusal(502, message, code);
 
@@ -96,7 +85,7 @@ async function exchange(call: OutgoingCall): Promise<Readonly<Record<string, unk
 }
 
 /** Every failure is a refusal with status 502. Nothing is tried twice. */
-export async function invokeExternalModel(call: ProviderCall): Promise<ProviderCallResult> {
+export async function invokeExternalModel(call: ProviderCall) {
   const { provider, model, key = '', prompt, purpose = 'general' } = call;
   const row = providerById(provider);
   const endpoint = row?.available && ENDPOINTS[row.id];
@@ -134,6 +123,7 @@ export async function invokeExternalModel(call: ProviderCall): Promise<ProviderC
     provider,
     model,
     text: cutText(text, LONGEST_TEXT),
+    /** Whether `text` is only the beginning of an answer: the provider or this module cut it off. */
     textIsCutOff: isCutOff || text.length > LONGEST_TEXT,
     proposals,
     providerRequestId: cutText(textOf(answer.id), 100),

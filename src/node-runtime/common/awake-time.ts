@@ -10,15 +10,10 @@ const LONGEST_GAP_MS = 2 * TICK_MS;
 
 type Clock = () => number;
 
-interface JumpWatch {
-  /** How far the clock has jumped since the watch began; less than 0 when it was set back. */
-  jumped(): number;
-  end(): void;
-}
-
-function watchJumps(clock: Clock): JumpWatch {
+function watchJumps(clock: Clock) {
   let read = clock();
   let sum = 0;
+  /** How far the clock has jumped since the watch began; less than 0 when it was set back. */
   function jumped(): number {
     const now = clock();
     const passed = now - read;
@@ -57,20 +52,15 @@ export function afterWaking(
 }
 
 /** A clock for work whose limits are stored as times of day, such as leases. */
-export interface WorkClock {
-  now(): number;
-  /**
-   * Until this work ends, the clock stands still while the computer sleeps, and ignores that somebody
-   * sets the time. Afterwards it tells the time of day again.
-   */
-  during<Result>(work: () => Promise<Result>): Promise<Result>;
-}
-
-export function createWorkClock(clock: Clock = Date.now): WorkClock {
-  let watch: JumpWatch | undefined;
+export function createWorkClock(clock: Clock = Date.now) {
+  let watch: ReturnType<typeof watchJumps> | undefined;
   return {
     now: () => clock() - (watch?.jumped() ?? 0),
-    async during(work) {
+    /**
+     * Until this work ends, the clock stands still while the computer sleeps, and ignores that somebody
+     * sets the time. Afterwards it tells the time of day again.
+     */
+    async during<Result>(work: () => Promise<Result>): Promise<Result> {
       const own = watchJumps(clock);
       watch = own;
       try {

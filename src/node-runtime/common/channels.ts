@@ -32,11 +32,6 @@ interface ChannelOptions {
   readonly connected: (socket: WebSocket) => void;
 }
 
-export interface Channel {
-  /** Refuses new connections; completes when every one has ended. */
-  close(reason: string): Promise<void>;
-}
-
 const note = oncePerCause();
 
 type Accept = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
@@ -102,8 +97,7 @@ function createEndpoint(options: ServerOptions): WebSocketServer {
   return new ws.WebSocketServer(options);
 }
 
-/** Opens a channel on a server. */
-export function openChannel(server: Server, options: ChannelOptions): Channel {
+export function openChannel(server: Server, options: ChannelOptions) {
   const { path, longestFrame, admits, connected } = options;
   const channels = channelsOf(server);
   let endpoint: WebSocketServer | undefined;
@@ -135,7 +129,8 @@ export function openChannel(server: Server, options: ChannelOptions): Channel {
     });
   });
   return {
-    async close(reason) {
+    /** Refuses new connections; completes when every one has ended. */
+    async close(reason: string): Promise<void> {
       channels.delete(path);
       if (!endpoint) return;
       const { clients } = endpoint;

@@ -50,11 +50,7 @@ export function organizationKey(secret: unknown): Buffer | null {
 export const roomProof = (key: Uint8Array): string => sha256Base64url(key);
 
 /** Encrypts bytes; the result is the ciphertext followed by the tag. */
-export function seal(
-  key: Uint8Array,
-  plain: string | Uint8Array,
-  boundTo?: Uint8Array,
-): { readonly iv: Buffer; readonly data: Buffer } {
+export function seal(key: Uint8Array, plain: string | Uint8Array, boundTo?: Uint8Array) {
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(CIPHER, key, iv);
   if (boundTo) cipher.setAAD(boundTo);
@@ -78,7 +74,24 @@ export function unseal(
   return rest.length === 0 ? body : Buffer.concat([body, rest]);
 }
 
-/** Seals one operation under the organization's raw key. */
+/** What JSON files hold of something sealed. */
+export type SealedBox = ReturnType<typeof sealBox>;
+
+export function sealBox(key: Uint8Array, plain: string | Uint8Array, boundTo: Uint8Array) {
+  const { iv, data } = seal(key, plain, boundTo);
+  return {
+    iv: iv.toString('base64url'),
+    data: data.subarray(0, -TAG_BYTES).toString('base64url'),
+    tag: data.subarray(-TAG_BYTES).toString('base64url'),
+  };
+}
+
+/** Throws like `unseal`. */
+export function openBox(key: Uint8Array, { iv, data, tag }: SealedBox, boundTo: Uint8Array) {
+  const bytes = (text: string): Buffer => Buffer.from(text, 'base64url');
+  return unseal(key, bytes(iv), Buffer.concat([bytes(data), bytes(tag)]), boundTo);
+}
+
 export function sealOperation(key: Uint8Array, operation: WorkspaceOperation): OperationEnvelope {
   const { iv, data } = seal(key, JSON.stringify(operation));
   return { id: operation.opId, iv: iv.toString('base64url'), data: data.toString('base64url') };

@@ -306,7 +306,6 @@ export function reserveFile(path: string): void {
 /** Removes a file; one that is missing already counts as removed. */
 export const removeFile = (path: string): Promise<void> => rm(path, { force: true });
 
-/** Removes a folder with everything in it. */
 export const removeFolder = (path: string): Promise<void> =>
   rm(path, { recursive: true, force: true });
 

@@ -6,19 +6,7 @@ import { refusal } from './refusal.js';
 
 export const VESK_INTERNAL_WORK_POLICY_SCHEMA = 'krt.telk.internal-work-policy.v1';
 
-export interface InternalWorkVerdict {
-  readonly schema: typeof VESK_INTERNAL_WORK_POLICY_SCHEMA;
-  readonly safeForSharedAssignment: boolean;
-  readonly sensitiveDataPresent: boolean;
-  readonly protectedRecordEffect: boolean;
-  readonly externalEffectMentioned: boolean;
-  readonly requiresSeparateEffectAuthority: boolean;
-  readonly internalPlanningAllowed: boolean;
-  readonly reason:
-    | 'PROTECTED_SOURCE_MUST_USE_PRIVATE_WORKFLOW'
-    | 'DELEGATE_INTERNAL_PLAN_ONLY_NO_EXTERNAL_EFFECT'
-    | 'INTERNAL_WORK_ALLOWED';
-}
+export type InternalWorkVerdict = ReturnType<typeof classifyVESKInternalWork>;
 
 const SECRETS = [
   /(?:^|[\s,{])(?:password|passwd|client_secret|api[_-]?key|private[_-]?key|bearer[_ ]?token)\s*[:=]\s*["']?[^\s"'{}]{5,}/i,
@@ -47,7 +35,7 @@ const OUTSIDE_EFFECT =
 const FORBIDDEN_EFFECT =
   /\b(?:no|never|without|do not|don't|cannot|must not|prohibit|prevent)\b.{0,75}\b(?:pay|transfer|purchase|email|publish|deploy|release|fire|terminate|send)\b/i;
 
-export function classifyVESKInternalWork(objective: unknown): InternalWorkVerdict {
+export function classifyVESKInternalWork(objective: unknown) {
   if (typeof objective !== 'string' || objective.length < 12 || objective.length > 900) {
     throw refusal(400, 'Concrete work objective required');
   }
@@ -57,7 +45,7 @@ export function classifyVESKInternalWork(objective: unknown): InternalWorkVerdic
   const safe = !sensitiveDataPresent && !protectedRecordEffect;
   const externalEffectMentioned = has(OUTSIDE_EFFECT);
   const requiresSeparateEffectAuthority = externalEffectMentioned && !has(FORBIDDEN_EFFECT);
-  let reason: InternalWorkVerdict['reason'] = 'INTERNAL_WORK_ALLOWED';
+  let reason = 'INTERNAL_WORK_ALLOWED';
   if (requiresSeparateEffectAuthority) reason = 'DELEGATE_INTERNAL_PLAN_ONLY_NO_EXTERNAL_EFFECT';
   if (!safe) reason = 'PROTECTED_SOURCE_MUST_USE_PRIVATE_WORKFLOW';
   return {

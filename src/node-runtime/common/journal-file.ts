@@ -19,15 +19,7 @@ export type JournalDraft<Value> = {
     : Value[Name];
 };
 
-export interface JournalFile<Value> {
-  /** The journal as of the last completed change, without waiting for the lock. */
-  read(): Promise<Value>;
-  /**
-   * Runs one change after every earlier one and completes with its answer once the journal is on
-   * disk. Nothing is written when the change throws or leaves its draft as it was.
-   */
-  change<Answer>(change: (draft: JournalDraft<Value>) => Answer | Promise<Answer>): Promise<Answer>;
-}
+export type JournalFile<Value extends object> = ReturnType<typeof openJournalFile<Value>>;
 
 interface JournalOptions<Value> {
   readonly path: string;
@@ -119,7 +111,7 @@ export function openJournalFile<Value extends object>({
   shape,
   empty,
   damaged,
-}: JournalOptions<Value>): JournalFile<Value> {
+}: JournalOptions<Value>) {
   const withLock = createQueueLock();
   const file = rememberFile(path, (text) => {
     let value: unknown;
@@ -131,11 +123,18 @@ export function openJournalFile<Value extends object>({
     if (!shape(value)) throw damaged();
     return deepFreeze(value);
   });
+  /** The journal as of the last completed change, without waiting for the lock. */
   const read = async (): Promise<Value> => (await file.read()) ?? deepFreeze(empty);
 
   return {
     read,
-    change: (change) =>
+    /**
+     * Runs one change after every earlier one and completes with its answer once the journal is on
+     * disk. Nothing is written when the change throws or leaves its draft as it was.
+     */
+    change: <Answer>(
+      change: (draft: JournalDraft<Value>) => Answer | Promise<Answer>,
+    ): Promise<Answer> =>
       withLock(path, async () => {
         const before = await read();
         const draft = Object.fromEntries(

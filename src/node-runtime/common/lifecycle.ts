@@ -14,30 +14,6 @@ export interface Schedule {
   readonly tick: () => Promise<unknown>;
 }
 
-/**
- * Builds its services at the first call, and gives the same ones to every call. After a failure the next
- * call tries again.
- */
-interface OnDemand<Services> {
-  (): Promise<Services>;
-  /** For `close`: waits for services that are being built, and builds none. */
-  ifAssembled(): Promise<Services | undefined>;
-}
-
-export interface Lifecycle {
-  /** Once `close` has begun nothing is built any more, since nobody would stop it. */
-  onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services>;
-  /** Registers what `close` must do. What was registered last is stopped first. */
-  onClose(stop: () => unknown): void;
-  /**
-   * Ticks until `close`, which waits for running ticks. Of failed ticks each cause is logged, and no
-   * more.
-   */
-  repeat(schedule: Schedule): void;
-  /** Runs every stop once, also those behind one that fails, and then fails with the first error. */
-  close(): Promise<void>;
-}
-
 /** The code of a refusal whose only reason is that the node is stopping. */
 export const NODE_STOPPING = 'NODE_STOPPING';
 
@@ -51,12 +27,13 @@ export function logTick(
   log(`${label} ${messageOf(error)}`);
 }
 
-export function createLifecycle(log: (line: string) => void = logFailure): Lifecycle {
+export function createLifecycle(log: (line: string) => void = logFailure) {
   const note = oncePerCause(log);
   const stops: (() => unknown)[] = [];
   const timers: NodeJS.Timeout[] = [];
   let closing: Promise<void> | undefined;
 
+  /** Runs every stop, also those behind one that fails, and then fails with the first error. */
   async function stopAll(): Promise<void> {
     for (const timer of timers) clearTimeout(timer);
     const failures: unknown[] = [];
@@ -76,7 +53,11 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
     return assemble();
   }
 
-  function onDemand<Services>(assemble: () => Promise<Services>): OnDemand<Services> {
+  /**
+   * Builds its services at the first call, and gives the same ones to every call. After a failure the next
+   * call tries again. Once `close` has begun nothing is built any more, since nobody would stop it.
+   */
+  function onDemand<Services>(assemble: () => Promise<Services>) {
     let assembled: Promise<Services> | undefined;
     async function services(): Promise<Services> {
       if (closing && !assembled) {
@@ -88,13 +69,21 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
       });
       return assembled;
     }
-    return Object.assign(services, { ifAssembled: async () => assembled?.catch(() => undefined) });
+    return Object.assign(services, {
+      /** For `close`: waits for services that are being built, and builds none. */
+      ifAssembled: async () => assembled?.catch(() => undefined),
+    });
   }
 
   return {
     onDemand,
-    onClose: (stop) => void stops.push(stop),
-    repeat({ label, firstMs, everyMs, tick }) {
+    /** Registers what `close` must do. What was registered last is stopped first. */
+    onClose: (stop: () => unknown) => void stops.push(stop),
+    /**
+     * Ticks until `close`, which waits for running ticks. Of failed ticks each cause is logged, and no
+     * more.
+     */
+    repeat({ label, firstMs, everyMs, tick }: Schedule): void {
       const ticks = new Set<Promise<unknown>>();
       stops.push(() => Promise.all(ticks));
       const run = (): void => {
@@ -109,3 +98,5 @@ export function createLifecycle(log: (line: string) => void = logFailure): Lifec
     close: () => (closing ??= stopAll()),
   };
 }
+
+export type Lifecycle = ReturnType<typeof createLifecycle>;

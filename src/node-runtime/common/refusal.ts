@@ -21,8 +21,8 @@ export type Refuse = (status: number, text: string, code?: RefusalCode) => Refus
 
 /** The refusals of one service, which all begin with its name. */
 export const refusalsOf =
-  (name: string): Refuse =>
-  (status, text, code) =>
+  (name: string, usualCode?: RefusalCode): Refuse =>
+  (status, text, code = usualCode) =>
     refusal(status, `${name}: ${text}`, code);
 
 export const isRefusal = (error: unknown): error is Refusal =>

@@ -3,6 +3,9 @@
 import { fileIdentity, readTextFile, withPath } from './files.js';
 import { growFile } from './growing-file.js';
 
+/** In one piece or in parts. */
+type Text = string | readonly Uint8Array[];
+
 /** What some parts together hold from a place on. */
 function* partsFrom(parts: readonly Uint8Array[], place: number): Generator<Uint8Array> {
   let start = 0;
@@ -13,17 +16,7 @@ function* partsFrom(parts: readonly Uint8Array[], place: number): Generator<Uint
 }
 
 /** A JSON file that is parsed again only after it changed on disk. */
-export interface RememberedFile<Value> {
-  /** The current value; null when there is no file. Callers share it and must not change it. */
-  read(): Promise<Value | null>;
-  /**
-   * Replaces the file with a text and remembers the value that the text stands for. Whoever says how many
-   * bytes at its start are the `same` as in the text before has only the others written.
-   */
-  replace(text: string | readonly Uint8Array[], value: Value, same?: number): Promise<void>;
-  /** What stays in memory, for measuring it; the file may have changed since. */
-  held(): Value | null;
-}
+export type RememberedFile<Value> = ReturnType<typeof rememberLoaded<Value>>;
 
 /**
  * Remembers what `parse` made of a file's text for as long as the file stays the same. `parse` may
@@ -39,10 +32,7 @@ export const rememberFile = <Value>(
   });
 
 /** The same for a file that `loadValue` reads and parses itself; null when it finds none. */
-export function rememberLoaded<Value>(
-  path: string,
-  loadValue: () => Promise<Value | null>,
-): RememberedFile<Value> {
+export function rememberLoaded<Value>(path: string, loadValue: () => Promise<Value | null>) {
   let remembered: {
     readonly identity: string;
     readonly value: Value;
@@ -67,6 +57,7 @@ export function rememberLoaded<Value>(
     }
   }
 
+  /** The current value; null when there is no file. Callers share it and must not change it. */
   async function read(): Promise<Value | null> {
     const identity = await fileIdentity(path);
     if (identity === null) return null;
@@ -80,7 +71,7 @@ export function rememberLoaded<Value>(
     return loading.value;
   }
 
-  async function write(text: string | readonly Uint8Array[], value: Value, same: number) {
+  async function write(text: Text, value: Value, same: number) {
     const parts = typeof text === 'string' ? [Buffer.from(text)] : text;
     const identity = await growFile(path, remembered?.identity ?? null, {
       same: remembered?.isOwnText ? same : 0,
@@ -91,8 +82,13 @@ export function rememberLoaded<Value>(
 
   return {
     read,
+    /** What stays in memory, for measuring it; the file may have changed since. */
     held: () => remembered?.value ?? null,
-    async replace(text, value, same = 0) {
+    /**
+     * Replaces the file with a text and remembers the value that the text stands for. Whoever says how many
+     * bytes at its start are the `same` as in the text before has only the others written.
+     */
+    async replace(text: Text, value: Value, same = 0): Promise<void> {
       const writing = write(text, value, same);
       replacing = writing;
       try {

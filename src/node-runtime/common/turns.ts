@@ -104,7 +104,6 @@ async function beginForStranger(sender: Sender): Promise<() => void> {
   }
 }
 
-/** Serves a request in its sender's turn. */
 export async function serveInTurn(sender: Sender, serve: () => Promise<void>): Promise<void> {
   const turn: Turn = { ...sender };
   turnOf.set(sender.response.req, turn);

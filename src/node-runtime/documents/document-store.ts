@@ -19,7 +19,7 @@ import { type Answering, json, jsonBytes, readBodyParts } from '../common/http.j
 import { createQueueLock } from '../common/queue-lock.js';
 import { type Refusal, refusal } from '../common/refusal.js';
 import { isoTime } from '../common/time.js';
-import { guard, type Route, route } from '../http/route.js';
+import { guard, route } from '../http/route.js';
 import { sendDocument } from './document-store/download.js';
 import { listText, nextVersion } from './document-store/entry.js';
 import { openDocumentFiles } from './document-store/files.js';
@@ -35,13 +35,6 @@ const WRITING: ReadonlySet<string | undefined> = new Set(['POST', 'PATCH', 'DELE
 interface DocumentRequest extends Readable {
   readonly method?: string | undefined;
   readonly headers: IncomingHttpHeaders;
-}
-
-export interface DocumentStore {
-  /** The routes that members' pages call. */
-  readonly routes: readonly Route[];
-  /** The same for services of this node; completes with false when the path is not the store's. */
-  handle(request: DocumentRequest, response: Answering, url: URL): Promise<boolean>;
 }
 
 const notFound = (): Refusal => refusal(404, 'Document not found');
@@ -61,7 +54,7 @@ export function createDocumentStore(
   principal: AuthService['authorizePrivateVault'],
   currentKey: AuthService['currentWorkspaceEncryptionSecret'],
   { now = Date.now }: { readonly now?: () => number } = {},
-): DocumentStore {
+) {
   const files = openDocumentFiles(root);
   const withLock = createQueueLock();
   const timestamp = (): string => isoTime(now());
@@ -173,45 +166,27 @@ export function createDocumentStore(
       await files.writeIndex(organizationId, others);
     });
 
-  async function serveLibrary(
+  /** Without a document's id it is about all of them. */
+  async function serve(
     request: DocumentRequest,
     response: Answering,
     organizationId: string,
+    documentId = '',
   ): Promise<void> {
-    switch (request.method) {
-      case 'GET': {
-        jsonBytes(response, 200, listText(await files.readIndex(organizationId)));
-        return;
-      }
-      case 'POST': {
-        const document = await upload(request, organizationId);
-        json(response, 201, { document });
-        return;
-      }
-      default:
-        throw refusal(405, 'Method not allowed');
-    }
-  }
-
-  async function serveDocument(
-    request: DocumentRequest,
-    response: Answering,
-    organizationId: string,
-    documentId: string,
-  ): Promise<void> {
-    switch (request.method) {
-      case 'GET':
-        await download(response, organizationId, documentId);
-        return;
-      case 'PATCH': {
+    switch (`${request.method} ${documentId && 'one'}`) {
+      case 'GET ':
+        return jsonBytes(response, 200, listText(await files.readIndex(organizationId)));
+      case 'POST ':
+        return json(response, 201, { document: await upload(request, organizationId) });
+      case 'GET one':
+        return download(response, organizationId, documentId);
+      case 'PATCH one': {
         const document = await changeLifecycle(request, organizationId, documentId);
-        json(response, 200, { document });
-        return;
+        return json(response, 200, { document });
       }
-      case 'DELETE':
+      case 'DELETE one':
         await remove(organizationId, documentId);
-        json(response, 200, { ok: true });
-        return;
+        return json(response, 200, { ok: true });
       default:
         throw refusal(405, 'Method not allowed');
     }
@@ -227,13 +202,14 @@ export function createDocumentStore(
   ];
 
   return {
+    /** The routes that members' pages call. */
     routes: [
       route({
         path: '/api/organizations/{organizationId}/documents',
         methods: ['GET', 'POST'],
         otherMethods: { refuse: 'Method not allowed' },
         guards,
-        serve: ({ request, response, ids }) => serveLibrary(request, response, ids.organizationId),
+        serve: ({ request, response, ids }) => serve(request, response, ids.organizationId),
       }),
       route({
         path: '/api/organizations/{organizationId}/documents/{documentId}',
@@ -242,16 +218,18 @@ export function createDocumentStore(
         guards,
         streams: true,
         serve: ({ request, response, ids }) =>
-          serveDocument(request, response, ids.organizationId, ids.documentId),
+          serve(request, response, ids.organizationId, ids.documentId),
       }),
     ],
-    async handle(request, response, url) {
+    /** The same for services of this node; completes with false when the path is not the store's. */
+    async handle(request: DocumentRequest, response: Answering, url: URL): Promise<boolean> {
       const [, organizationId, documentId] = PATH.exec(url.pathname) ?? [];
       if (organizationId === undefined) return false;
       await admit(request, organizationId);
-      if (documentId === undefined) await serveLibrary(request, response, organizationId);
-      else await serveDocument(request, response, organizationId, documentId);
+      await serve(request, response, organizationId, documentId);
       return true;
     },
   };
 }
+
+export type DocumentStore = ReturnType<typeof createDocumentStore>;

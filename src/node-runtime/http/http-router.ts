@@ -20,10 +20,7 @@ interface RouterOptions {
   readonly logError?: (line: string, error?: unknown) => void;
 }
 
-export interface RequestHandler extends RequestListener {
-  /** Completes when the requests that are being served now have ended. */
-  settled(): Promise<unknown>;
-}
+export type RequestHandler = ReturnType<typeof createRequestHandler>;
 
 /**
  * Reads a request's target. A URL leaves out `x/..` and whatever follows a `#`, and takes a backslash for a
@@ -49,11 +46,7 @@ function describe(request: IncomingMessage, found: FoundRoute | null): string {
 }
 
 /** The node's one request handler: the route table for the API, and the pages for everything else. */
-export function createRequestHandler({
-  table,
-  serveStatic,
-  logError = logFailure,
-}: RouterOptions): RequestHandler {
+export function createRequestHandler({ table, serveStatic, logError = logFailure }: RouterOptions) {
   const running = new Set<Promise<void>>();
   const serveOnce = createRepeatedRequests();
   const unanswered = new WeakMap<Socket, number>();
@@ -106,5 +99,8 @@ export function createRequestHandler({
     );
     running.add(serving);
   };
-  return Object.assign(listener, { settled: () => Promise.all(running) });
+  return Object.assign(listener, {
+    /** Completes when the requests that are being served now have ended. */
+    settled: () => Promise.all(running),
+  });
 }

@@ -17,7 +17,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { type Infer, is } from '../../public/common/shapes.js';
 import { canonicalJson } from '../common/canonical-json.js';
 import { sha256Hex } from '../common/digests.js';
-import { seal, TAG_BYTES, unseal } from '../common/envelopes.js';
+import { openBox, sealBox } from '../common/envelopes.js';
 
 export const MESH_PATH = '/api/ai/mesh/';
 export const SIGNATURE_HEADER = 'x-wovent-mesh-signature';
@@ -184,14 +184,11 @@ export function sealForWorker(payload: unknown, recipientKey: string, context: s
   const ephemeral = generateKeyPairSync('x25519');
   const salt = randomBytes(32);
   const key = envelopeKey(ephemeral.privateKey, recipientKey, salt, context);
-  const { iv, data } = seal(key, canonical(payload), Buffer.from(context));
   return {
     schema: SEALED_SCHEMA,
     ephemeralPublicKey: exportPublic(ephemeral.publicKey),
     salt: salt.toString('base64url'),
-    iv: iv.toString('base64url'),
-    data: data.subarray(0, -TAG_BYTES).toString('base64url'),
-    tag: data.subarray(-TAG_BYTES).toString('base64url'),
+    ...sealBox(key, canonical(payload), Buffer.from(context)),
     context,
   };
 }
@@ -206,6 +203,5 @@ export function openWorkerEnvelope(
   }
   const own = privateKeyOf(privateKey, 'x25519', 'X25519 private key required');
   const key = envelopeKey(own, envelope.ephemeralPublicKey, bytesOf(envelope.salt), context);
-  const data = Buffer.concat([bytesOf(envelope.data), bytesOf(envelope.tag)]);
-  return JSON.parse(unseal(key, bytesOf(envelope.iv), data, Buffer.from(context)).toString());
+  return JSON.parse(openBox(key, envelope, Buffer.from(context)).toString());
 }

@@ -57,12 +57,7 @@ interface Subscriber {
   readonly schedule: ReportSchedule;
 }
 
-interface TickSummary {
-  checked: number;
-  generated: number;
-  errors: number;
-  disabled: number;
-}
+type TickSummary = Record<'checked' | 'generated' | 'errors' | 'disabled', number>;
 
 function scheduleOf(body: unknown): ReportSchedule {
   if (!is.fields(body) || !hasOnlyFields(body, ['enabled', 'timeZone', 'slots'])) {

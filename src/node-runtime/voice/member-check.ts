@@ -1,15 +1,12 @@
 // Who may use a voice service. All of them ask the same three things, each in its own words.
 
 import { isUuidInAnyCase } from '../../public/common/identifiers.js';
-import type {
-  Authorization,
-  CallerRequest,
-  ManagerPrincipal,
-} from '../accounts/auth-service/principals.js';
+import type { CallerRequest, ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import type { AuthService } from '../accounts/auth-service.js';
 import { isOwnOrigin } from '../common/http.js';
 import { refusal } from '../common/refusal.js';
 
-export type Authorize = Authorization['authorizeAIManager'];
+export type Authorize = AuthService['authorizeAIManager'];
 
 export interface MemberRule {
   readonly roles: readonly string[];

@@ -117,11 +117,7 @@ export function createNarrationJobs(options: NarrationOptions, rules: NarrationR
    * Queues a text, or answers the job that this source has already. Pages cancel a job once it has
    * played, so a job that is over never counts: nothing could be heard twice.
    */
-  function start(
-    member: WorkspacePrincipal,
-    text: string,
-    source?: string,
-  ): { readonly jobId: string; readonly state: VoiceJobState } {
+  function start(member: WorkspacePrincipal, text: string, source?: string) {
     const earlier = source && jobsOf(member).find((job) => job.source === source && isAlive(job));
     if (earlier) return { jobId: earlier.id, state: earlier.state };
     if ([...jobs.values()].filter(isWaiting).length >= rules.places) {

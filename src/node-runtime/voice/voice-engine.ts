@@ -21,16 +21,10 @@ const VOICE_SETTINGS = [
   'VESK_TRAINED_BLEND_SCALE',
 ];
 
-export interface VoiceEngine {
-  readonly interpreter: string;
-  readonly wrapper: string;
-  /** For the files of the segment that is being spoken. */
-  readonly samples: string;
-  readonly phraseCache: string;
-}
+export type VoiceEngine = NonNullable<ReturnType<typeof voiceEngine>>;
 
 /** Null while the owner has set no voice. */
-export function voiceEngine(environment?: Environment): VoiceEngine | null {
+export function voiceEngine(environment?: Environment) {
   const setting = readSetting('VESK_VOICE_ENGINE_DIR', environment);
   if (!setting) return null;
   const folder = resolve(setting);
@@ -41,6 +35,7 @@ export function voiceEngine(environment?: Environment): VoiceEngine | null {
       ...(IS_WINDOWS ? ['Scripts', 'python.exe'] : ['bin', 'python']),
     ),
     wrapper: join(folder, 'run_vesk_voice_guarded.py'),
+    /** For the files of the segment that is being spoken. */
     samples: join(folder, 'samples'),
     phraseCache: join(folder, 'approved_phrase_cache_v1'),
   };

@@ -1,7 +1,8 @@
 // What the supervised queue and the missions share.
 
 import { cutText, messageOf } from '../../public/common/text.js';
-import type { Authorization, ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import type { ManagerPrincipal } from '../accounts/auth-service/principals.js';
+import type { AuthService } from '../accounts/auth-service.js';
 import type { LoadOrganization } from '../workspace/organization-loader.js';
 import type { AgentExecutor } from './agent-executor.js';
 import type { NodeAuthority } from './node-authority.js';
@@ -16,7 +17,7 @@ export interface UnattendedServices {
     status(): Busy | Promise<Busy>;
   };
   /** Work stores who ordered it and never a token, so that person is looked up anew for each run. */
-  readonly resolvePrincipal: Authorization['currentAIPrincipal'];
+  readonly resolvePrincipal: AuthService['currentAIPrincipal'];
   readonly now?: () => number;
 }
 

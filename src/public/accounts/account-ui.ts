@@ -7,6 +7,7 @@ import { isKeyText } from '../common/identifiers.js';
 import { tryPasswordForms } from '../common/password-forms.js';
 import { messageOf } from '../common/text.js';
 import { byId } from '../ui/elements.js';
+import { latePart } from '../ui/late-part.js';
 import { maySignOut } from '../ui/leaving.js';
 import { howToStart, statusOf } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace, OrganizationView, Say } from '../ui/page.js';
@@ -109,11 +110,8 @@ export function setupAccounts({
   }
 
   async function openHierarchy(): Promise<void> {
-    const { makeOrganizationHierarchyUI } = await import('./organization-hierarchy-ui.js').catch(
-      () => {
-        // A browser may go on failing to import a module until the page is reloaded.
-        throw new Error('This dialog did not load. Check the connection and reload the page.');
-      },
+    const { makeOrganizationHierarchyUI } = await latePart(
+      import('./organization-hierarchy-ui.js'),
     );
     await stylesLoaded();
     hierarchy ??= makeOrganizationHierarchyUI({

@@ -41,10 +41,7 @@ const FOOTER = html`<footer class="dialog-footer">
   <button type="button" data-dialog-action="close">Close</button>
 </footer>`;
 
-export interface OrganizationHierarchyUI {
-  /** Opens the dialog on the active organization; fails when the node doesn't tell its hierarchy. */
-  open(): Promise<void>;
-}
+export type OrganizationHierarchyUI = ReturnType<typeof makeOrganizationHierarchyUI>;
 
 /** What a button does, with the record that it names and the form that it sends. */
 type Action = (recordId: string, form: HTMLFormElement | null) => Promise<string | void>;
@@ -65,7 +62,7 @@ export function makeOrganizationHierarchyUI({
   /** Reads the memberships again. */
   readonly refresh: () => Promise<void>;
   readonly workspace: () => LocalWorkspace | null;
-}): OrganizationHierarchyUI {
+}) {
   const dialog = createDialog('hierarchyDialog', { emptiesOnClose: true });
   /** What the dialog shows of the organizations around the open one. */
   let shown: HierarchySnapshot | null = null;
@@ -244,7 +241,8 @@ export function makeOrganizationHierarchyUI({
   });
 
   return {
-    async open() {
+    /** Opens the dialog on the active organization; fails when the node doesn't tell its hierarchy. */
+    async open(): Promise<void> {
       const organization = current();
       if (!organization) return;
       openId = organization.id;

@@ -145,17 +145,16 @@ const PERCENTAGE = /^([-+]?)(%\s?)?(\d+(?:[.,]\d+)?)(\s?%)?$/;
 function readPercentage(text: string): Amount | null {
   const [, sign, before = '', number, after = ''] = PERCENTAGE.exec(text) ?? [];
   if (number === undefined || (before === '') === (after === '')) return null;
-  const digits = `${sign === '-' ? '-' : ''}${number.replace(',', '.')}e-2`;
-  return { digits, before, after, isGrouped: false, isInBrackets: false };
+  return plainAmount(`${sign === '-' ? '-' : ''}${number.replace(',', '.')}e-2`, before, after);
 }
 
 /** "50¢" or "50 Cent", beside "2 €", and "50p" beside "£2". */
 const CENTS = /^(-?)([1-9]\d*)(?:p|\s?(?:[¢￠]|[Cc]t|[Cc]ents?))$/;
 
-const bareNumber = (digits: string): Amount => ({
+const plainAmount = (digits: string, before = '', after = ''): Amount => ({
   digits,
-  before: '',
-  after: '',
+  before,
+  after,
   isGrouped: false,
   isInBrackets: false,
 });
@@ -169,9 +168,9 @@ export function readAmount(whole: string): Amount | null {
   const text = withUsualSigns(whole);
   if (text.includes('%')) return readPercentage(text);
   const [, sign = '', cents] = CENTS.exec(text) ?? [];
-  if (cents !== undefined) return bareNumber(sign + (Number(cents) / 100).toFixed(2));
+  if (cents !== undefined) return plainAmount(sign + (Number(cents) / 100).toFixed(2));
   // In the digits of another script, a point is always the decimal sign.
-  if (!/\d/.test(whole) && PLAIN.test(text.replace(/^-/, ''))) return bareNumber(text);
+  if (!/\d/.test(whole) && PLAIN.test(text.replace(/^-/, ''))) return plainAmount(text);
   const [number] = NUMBER.exec(text) ?? [];
   if (number === undefined || SOMETHING_ELSE.test(text)) return null;
   const start = text.indexOf(number);
@@ -184,15 +183,9 @@ export function readAmount(whole: string): Amount | null {
   const isBare = (before + after).trim() === '';
   if (!isBare && MAYBE_NO_CENTS.test(frame) && !WITH_CENTS.test(number)) return null;
   const digits = plainDigits(number, before.trim(), after.trim());
-  return digits === null
-    ? null
-    : {
-        digits: isNegative ? `-${digits}` : digits,
-        before,
-        after,
-        isGrouped: digits.length < number.length,
-        isInBrackets,
-      };
+  if (digits === null) return null;
+  const isGrouped = digits.length < number.length;
+  return { digits: isNegative ? `-${digits}` : digits, before, after, isGrouped, isInBrackets };
 }
 
 /** A number as the calculator and other programs write it. */

@@ -14,20 +14,16 @@ export { textOfValue } from './spreadsheet-engine/text.js';
 export const COLS = 26;
 export const ROWS = 100;
 
-export interface Calculator {
-  /** What the cell at an address shows. */
-  readonly value: (address: string) => CellValue;
-}
-
 /**
  * Makes a calculator over a sheet's texts by address in capitals. It evaluates each cell once and
  * doesn't notice later changes, so make a new one for every use.
  */
-export function makeCalculator(texts: Readonly<Record<string, string>>): Calculator {
+export function makeCalculator(texts: Readonly<Record<string, string>>) {
   const sheet = makeSheet(texts);
 
   return {
-    value(address) {
+    /** What the cell at an address shows. */
+    value(address: string): CellValue {
       const place = placeOf(address.toUpperCase());
       if (place === undefined) return '#REF!';
       const cell = sheet.cellAt(place);
@@ -44,7 +40,7 @@ const ERROR_MARK = /^#(?:[\p{Lu}¡¿][\p{Lu}\d/]*[!?]|\p{Lu}\/\p{Lu}|NV)$/u;
  * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value
  * too, and words such as "# sold" are no errors. Their cells go on showing what was typed.
  */
-export function makeSheetCalculator(texts: Readonly<Record<string, string>>): Calculator {
+export function makeSheetCalculator(texts: Readonly<Record<string, string>>) {
   /** The texts that the calculator gets in place of what was typed. */
   const meant = new Map<string, string>();
   for (const [address, text] of Object.entries(texts)) {
@@ -55,7 +51,7 @@ export function makeSheetCalculator(texts: Readonly<Record<string, string>>): Ca
   if (meant.size === 0) return makeCalculator(texts);
   const { value } = makeCalculator({ ...texts, ...Object.fromEntries(meant) });
   return {
-    value(address) {
+    value(address: string): CellValue {
       const name = address.toUpperCase();
       return meant.has(name) ? (texts[name] ?? '') : value(name);
     },

@@ -2,14 +2,7 @@
 // found the disk full, and phones also while the page is in the background. It then has to be opened anew,
 // or nothing could be stored until somebody reloads the page.
 
-export interface DatabaseConnection {
-  /** Begins a transaction, on a new connection if the browser has ended the last one. */
-  begin(table: string, mode: IDBTransactionMode): Promise<IDBTransaction>;
-  /** Gives the connection up after a transaction has failed; the next one gets a new connection. */
-  renew(): void;
-}
-
-export function createDatabaseConnection(open: () => Promise<IDBDatabase>): DatabaseConnection {
+export function createDatabaseConnection(open: () => Promise<IDBDatabase>) {
   let current: Promise<IDBDatabase> | null = null;
 
   function connect(): Promise<IDBDatabase> {
@@ -22,6 +15,7 @@ export function createDatabaseConnection(open: () => Promise<IDBDatabase>): Data
     return opening;
   }
 
+  /** Gives the connection up after a transaction has failed; the next one gets a new connection. */
   function renew(): void {
     // What still runs on it ends well: the browser waits for that.
     current?.then((database) => database.close()).catch(() => undefined);
@@ -29,7 +23,8 @@ export function createDatabaseConnection(open: () => Promise<IDBDatabase>): Data
   }
 
   return {
-    async begin(table, mode) {
+    /** Begins a transaction, on a new connection if the browser has ended the last one. */
+    async begin(table: string, mode: IDBTransactionMode): Promise<IDBTransaction> {
       const beginOn = (database: IDBDatabase): IDBTransaction =>
         database.transaction(table, mode, { durability: 'strict' });
       const opening = current ?? connect();

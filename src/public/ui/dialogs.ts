@@ -6,27 +6,9 @@ import { type DraftPlace, placeOfDialog, type Texts } from './drafts.js';
 import { html, type Markup } from './markup.js';
 import type { Say } from './page.js';
 import { elementOf, show, update } from './render.js';
-import { type Beginning, LONG_TEXT, typingAround, watchTyping } from './typing.js';
+import { LONG_TEXT, typingAround, watchTyping } from './typing.js';
 
-export interface PageDialog {
-  readonly element: HTMLDialogElement;
-  /** Gives it new content, with nothing typed and no listener left of the last. */
-  fill(title: string, content: Markup): void;
-  /** Brings the content up to date in place, around whatever the member is doing in it. */
-  update(title: string, content: Markup): void;
-  /** Opens the dialog unless it is open. */
-  open(): void;
-  close(): void;
-  /**
-   * Keeps what is typed from now on as a draft, and puts back what its member had left. Call it when the
-   * fields are filled. `before` is what is stored for them now. Dialogs with a long text do this by
-   * themselves, each under its title, so only one that makes a record, or whose title doesn't say what it is
-   * about, needs a place of its own.
-   */
-  keepDraft(place: DraftPlace | undefined, before?: Texts): Beginning;
-  /** An element of the dialog's content. */
-  part<Kind extends Element>(selector: string, kind: new () => Kind): Kind;
-}
+export type PageDialog = ReturnType<typeof createDialog>;
 
 /** The last line of a dialog that nothing else concludes. */
 export const CLOSE_ACTION: Markup = html`<div class="actions">
@@ -59,7 +41,7 @@ export function createDialog(
     /** Keeps no drafts, for texts that must never be stored in a browser. */
     readonly isProtected?: boolean;
   } = {},
-): PageDialog {
+) {
   const element = elementOf(
     html`<dialog class="dialog" id="${id}" aria-labelledby="${id}Title"></dialog>`,
   ) as HTMLDialogElement;
@@ -83,7 +65,8 @@ export function createDialog(
 
   return {
     element,
-    fill(title, content) {
+    /** Gives it new content, with nothing typed and no listener left of the last. */
+    fill(title: string, content: Markup): void {
       // A notice that shows in an open dialog says what has led to the new content.
       const notice = element.querySelector<HTMLElement>(':scope > :popover-open');
       show(element, titled(title, content));
@@ -96,20 +79,27 @@ export function createDialog(
         isFilled = true;
       });
     },
-    keepDraft(place, before) {
+    /**
+     * Keeps what is typed from now on as a draft, and puts back what its member had left. Call it when the
+     * fields are filled. `before` is what is stored for them now. Dialogs with a long text do this by
+     * themselves, each under its title, so only one that makes a record, or whose title doesn't say what it is
+     * about, needs a place of its own.
+     */
+    keepDraft(place: DraftPlace | undefined, before?: Texts) {
       isFilled = true;
       return typing.begin(place, before);
     },
-    update(title, content) {
+    /** Brings the content up to date in place, around whatever the member is doing in it. */
+    update(title: string, content: Markup): void {
       const didTake = takesLongText();
       update(element, titled(title, content));
       if (!didTake && takesLongText()) beginTyping(title);
     },
-    open() {
+    open(): void {
       if (!element.open) element.showModal();
     },
-    close: () => element.close(),
-    part(selector, kind) {
+    close: (): void => element.close(),
+    part<Kind extends Element>(selector: string, kind: new () => Kind): Kind {
       const part = element.querySelector(selector);
       if (part instanceof kind) return part;
       throw new Error(`The dialog "${id}" lacks its ${selector}`);

@@ -128,10 +128,7 @@ function printFrame(dialog: HTMLDialogElement, say: Say): void {
 }
 
 /** Shows a document for printing, in place of any that is shown now. */
-export function openPrintPreview(source: PrintDocument): {
-  readonly mode: PrintMode;
-  readonly title: string;
-} {
+export function openPrintPreview(source: PrintDocument) {
   const checked = normalizePrintDocument(source);
   if (typeof document === 'undefined') {
     throw new Error('Print preview requires a graphical device');

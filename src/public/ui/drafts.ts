@@ -39,27 +39,13 @@ export interface Draft {
 }
 
 interface KeptDraft extends DraftPlace, Draft {
-  /** See `DraftKeeper`. */
+  /** See `createKeeper`. */
   readonly recordId: string;
   readonly keptAt: number;
 }
 
 /** Writes the draft of one open dialog. */
-export interface DraftKeeper {
-  /** What the place's last dialog had left. */
-  readonly found: Draft | undefined;
-  /**
-   * The id for the record that is made of the draft. A browser that is killed within a minute may keep the
-   * draft of what was saved. Whoever saves it again then writes the same record, and not a second one.
-   */
-  readonly recordId: string;
-  /** Replaces the draft; one without a typed field is removed. */
-  keep(draft: Draft): void;
-  /** It was saved or given up. */
-  drop(): void;
-  /** Leaves it to the next dialog that opens for the same place. */
-  release(): void;
-}
+export type DraftKeeper = ReturnType<typeof openDraft>;
 
 const PREFIX = 'wovent-draft-v1/';
 /** Each window holds a lock of its own name. It ends with the window, whose drafts are then free. */
@@ -140,21 +126,20 @@ export function dropDraftsOf(saved: ReadonlySet<string>): void {
   }
 }
 
-function createKeeper(
-  { userId, organizationId, about }: DraftPlace,
-  recordId: string,
-): Omit<DraftKeeper, 'found'> {
+function createKeeper({ userId, organizationId, about }: DraftPlace, recordId: string) {
   // Also so that no other window takes this draft for free.
   void findDrafts();
   const key = `${OWN_NAME}/${(count += 1)}`;
   let kept: KeptDraft | undefined;
 
+  /** It was saved or given up. */
   function drop(): void {
     kept = undefined;
     free.delete(key);
     localStorage.removeItem(key);
   }
 
+  /** Replaces the draft; one without a typed field is removed. */
   function keep({ typed, before }: Draft): void {
     if (Object.keys(typed).length === 0) {
       drop();
@@ -169,17 +154,22 @@ function createKeeper(
   }
 
   return {
+    /**
+     * The id for the record that is made of the draft. A browser that is killed within a minute may keep the
+     * draft of what was saved. Whoever saves it again then writes the same record, and not a second one.
+     */
     recordId,
     keep,
     drop,
-    release() {
+    /** Leaves it to the next dialog that opens for the same place. */
+    release(): void {
       if (kept) free.set(key, kept);
     },
   };
 }
 
 /** Begins the draft of a dialog that has just opened, and hands it the free one of the same place. */
-export function openDraft(place: DraftPlace): DraftKeeper {
+export function openDraft(place: DraftPlace) {
   const { userId, organizationId, about } = place;
   const [foundKey, found] =
     findLatest(
@@ -192,7 +182,11 @@ export function openDraft(place: DraftPlace): DraftKeeper {
     localStorage.removeItem(foundKey);
     keeper.keep(found);
   }
-  return { found, ...keeper };
+  return {
+    /** What the place's last dialog had left. */
+    found,
+    ...keeper,
+  };
 }
 
 /**

@@ -2,7 +2,6 @@
 
 let stays = false;
 
-/** Opens an email in the member's mail program. */
 export function openEmail(address: string): void {
   stays = true;
   location.assign(address);

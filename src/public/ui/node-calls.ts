@@ -86,7 +86,6 @@ export async function readReply(response: Response, refusal: string): Promise<un
 export const bearer = (token: string): Readonly<Record<string, string>> =>
   token === '' ? {} : { authorization: `Bearer ${token}` };
 
-/** One JSON call. */
 export async function callNode(
   path: string,
   {

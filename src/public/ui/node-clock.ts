@@ -5,25 +5,19 @@
 /** How close to the node's time a device's clock has to be set to count as corrected. */
 const CORRECTED_MS = 2000;
 
-export interface NodeClock {
-  /** In ms since 1970; by the device's own clock until the node has answered. */
-  now(): number;
-  /** How far the device's clock is behind the node's; below zero when it is ahead. */
-  behind(): number;
-  /** Learns the time from the answer to a request that is being sent, and passes it on. */
-  follow(answer: Promise<Response>): Promise<Response>;
-}
+export type NodeClock = ReturnType<typeof createNodeClock>;
 
 export function createNodeClock(
   deviceTime = () => Date.now(),
   /** Runs on when somebody sets the device's clock. */
   steadyTime = () => performance.now(),
-): NodeClock {
+) {
   let known = 0;
   /** Changes when the device's clock is set, and in some browsers when the device sleeps. */
   const distance = (): number => deviceTime() - steadyTime();
   let knownAt = distance();
 
+  /** How far the device's clock is behind the node's; below zero when it is ahead. */
   function behind(): number {
     const set = distance() - knownAt;
     return Math.abs(set - known) < CORRECTED_MS ? 0 : known;
@@ -31,8 +25,10 @@ export function createNodeClock(
 
   return {
     behind,
+    /** In ms since 1970; by the device's own clock until the node has answered. */
     now: () => deviceTime() + behind(),
-    async follow(answer) {
+    /** Learns the time from the answer to a request that is being sent, and passes it on. */
+    async follow(answer: Promise<Response>): Promise<Response> {
       const [asked, steadyAsked] = [deviceTime(), steadyTime()];
       const response = await answer;
       const written = Date.parse(response.headers.get('date') ?? '');

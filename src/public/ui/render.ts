@@ -56,7 +56,6 @@ export function update(element: Element, markup: Markup): void {
   withoutFieldEvents(() => morphChildren(element, parse(markup)));
 }
 
-/** Adds markup at the end of an element's content. */
 export function append(element: Element, markup: Markup): void {
   element.insertAdjacentHTML('beforeend', markupText(markup));
 }

@@ -5,45 +5,8 @@ import { type DraftKeeper, type DraftPlace, openDraft, type Texts } from './draf
 
 const QUESTION = 'Close without saving? What you have typed here would be lost.';
 
-export interface Beginning {
-  /** What was stored for the fields when the typing began. */
-  readonly before: Texts;
-  /** The id for the new record that the dialog may make; a draft that comes back has kept its own. */
-  readonly recordId: string;
-}
-
-export interface Typing {
-  /**
-   * What the fields hold now doesn't count as typed. With a place, what is typed from now on is kept as
-   * a draft, and what its member had left there is put back into the fields.
-   *
-   * @param before what is stored for the fields now
-   */
-  begin(place?: DraftPlace, before?: Texts): Beginning;
-  isTyped(): boolean;
-  /** Whether any of it is neither stored nor kept elsewhere. */
-  wouldBeLost(): boolean;
-  /**
-   * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
-   * With `false` it has not.
-   */
-  saving<Result>(action: () => Result | Promise<Result>): Promise<Result>;
-  /**
-   * A form was submitted. Unless `saving` looks after it, or it is kept as a draft until it is emptied, what
-   * it holds no longer counts as typed.
-   */
-  submitted(): void;
-  /** Closes the dialog, unless the member wants to keep what they typed. */
-  requestClose(): void;
-  /** Closes the dialog, and gives up what was typed. */
-  giveUp(): void;
-}
-
-/** How a dialog's fields are read, and written when a draft is put back. */
-interface FieldAccess {
-  read(): Texts;
-  write(texts: Texts): void;
-}
+export type Typing = ReturnType<typeof watchTyping>;
+export type Beginning = ReturnType<Typing['begin']>;
 
 type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -87,7 +50,8 @@ function refuseTooLong(control: Control): void {
   control.addEventListener('input', () => control.setCustomValidity(''), { once: true });
 }
 
-function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
+/** How a dialog's fields are read, and written when a draft is put back. */
+function fieldsIn(dialog: HTMLDialogElement) {
   const nameOf = ({ name, id }: Control): string => name || id;
   function controls(): readonly Control[] {
     const all = [...dialog.querySelectorAll<Control>(CONTROLS)];
@@ -97,14 +61,14 @@ function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
     return all.filter((control) => !isTick(control) || isAlone(control));
   }
   return {
-    read: () =>
+    read: (): Texts =>
       Object.fromEntries(
         controls().map((control) => [
           nameOf(control),
           isTick(control) ? String(control.checked) : control.value,
         ]),
       ),
-    write(texts) {
+    write(texts: Texts): void {
       // Some fields fill others, or decide which there are. Those come first, and then the member's texts.
       for (const tellsOthers of [true, false]) {
         for (const control of controls()) {
@@ -125,7 +89,6 @@ function fieldsIn(dialog: HTMLDialogElement): FieldAccess {
 
 const typings = new WeakMap<Element, Typing>();
 
-/** The typing in the dialog around an element. */
 export function typingAround(element: Element): Typing | undefined {
   const dialog = element.closest('dialog');
   return dialog ? typings.get(dialog) : undefined;
@@ -144,7 +107,7 @@ function askBeforeUnload(event: Event): void {
 }
 
 /** Watches over a dialog's fields. Whoever fills them calls `begin` afterwards. */
-export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)): Typing {
+export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)) {
   let beginning: Texts = {};
   let stored: Texts = {};
   let draft: DraftKeeper | undefined;
@@ -166,6 +129,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
   const hasLongText = (): boolean =>
     draft !== undefined || dialog.querySelector(LONG_TEXT) !== null;
   const isTyped = (): boolean => hasInput && hasLongText() && Object.keys(changes()).length > 0;
+  /** Whether any of it is neither stored nor kept elsewhere. */
   const wouldBeLost = (): boolean =>
     isTyped() && Object.entries(changes()).some(([name, text]) => text !== stored[name]);
 
@@ -178,6 +142,7 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
     if (!leaving.has(draft)) draft?.release();
   }
 
+  /** Closes the dialog, and gives up what was typed. */
   function giveUp(): void {
     draft?.drop();
     rest();
@@ -218,11 +183,17 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
     returnsTo = undefined;
   });
 
-  const typing: Typing = {
+  const typing = {
     isTyped,
     wouldBeLost,
     giveUp,
-    begin(place, before = {}) {
+    /**
+     * What the fields hold now doesn't count as typed. With a place, what is typed from now on is kept as
+     * a draft, and what its member had left there is put back into the fields.
+     *
+     * @param before what is stored for the fields now
+     */
+    begin(place?: DraftPlace, before: Texts = {}) {
       release();
       draft = place && openDraft(place);
       rest();
@@ -231,9 +202,18 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
         fields.write(draft.found.typed);
         onInput();
       }
-      return { before: stored, recordId: draft?.recordId ?? crypto.randomUUID() };
+      return {
+        /** What was stored for the fields when the typing began. */
+        before: stored,
+        /** The id for the new record that the dialog may make; a draft that comes back has kept its own. */
+        recordId: draft?.recordId ?? crypto.randomUUID(),
+      };
     },
-    async saving(action) {
+    /**
+     * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
+     * With `false` it has not.
+     */
+    async saving<Result>(action: () => Result | Promise<Result>): Promise<Result> {
       const own = draft;
       leaving.add(own);
       lookedAfter += 1;
@@ -258,10 +238,15 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
         });
       }
     },
-    submitted() {
+    /**
+     * A form was submitted. Unless `saving` looks after it, or it is kept as a draft until it is emptied, what
+     * it holds no longer counts as typed.
+     */
+    submitted(): void {
       if (lookedAfter === 0 && !draft) rest();
     },
-    requestClose() {
+    /** Closes the dialog, unless the member wants to keep what they typed. */
+    requestClose(): void {
       if (!wouldBeLost()) dialog.close();
       else if (confirm(QUESTION)) giveUp();
     },

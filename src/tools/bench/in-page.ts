@@ -3,7 +3,7 @@
 import { itemsByType, type WorkspaceOperation } from '../../public/log/core.js';
 import { encryptOperation, generateSecret, getWorkspaceKey } from '../../public/log/crypto.js';
 import type { OrganizationView } from '../../public/ui/page.js';
-import { newWorkspace, type WorkspaceState } from '../../public/workspace/state.js';
+import { newWorkspace } from '../../public/workspace/state.js';
 import { openDeviceDatabase } from '../../public/workspace/store/database.js';
 import { readStore, storeText, workspaceText } from '../../public/workspace/store/text.js';
 import { createPageStore, type PageStoreOptions, STORE_KEY } from '../../public/workspace/store.js';
@@ -31,10 +31,7 @@ const storedText = (ops: readonly WorkspaceOperation[]): string => {
 };
 
 /** The page's store with a member signed in. */
-function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
-  append(title: string): void;
-  workspace: WorkspaceState;
-} {
+function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>) {
   const store = createPageStore({
     ...options,
     database: openDeviceDatabase(),
@@ -46,7 +43,7 @@ function openStore(options: Pick<PageStoreOptions, 'storage' | 'saveLater'>): {
   const entityId = workspace.ops[0]?.entityId ?? '';
   return {
     workspace,
-    append: (title) =>
+    append: (title: string) =>
       void store.append(workspace, [{ entityType: 'task', entityId, patch: { title } }]),
   };
 }

@@ -22,10 +22,7 @@ export function applyToDocument(document: Document, operation: WorkspaceOperatio
 }
 
 /** The document's state as it is stored, and the update that each operation sent to the others. */
-export function documentOf(log: readonly WorkspaceOperation[]): {
-  state: Uint8Array;
-  updates: Uint8Array[];
-} {
+export function documentOf(log: readonly WorkspaceOperation[]) {
   const document = new Y.Doc();
   const updates: Uint8Array[] = [];
   document.on('update', (update: Uint8Array) => updates.push(update));

@@ -16,7 +16,6 @@ import {
   userById,
 } from './database.js';
 import type {
-  Authorization,
   CallerRequest,
   ManagerPrincipal,
   VaultPrincipal,
@@ -43,7 +42,6 @@ const DOCUMENT_SESSIONS = 80;
 const MEETING_MS = 12 * HOUR_MS;
 const EMPLOYEE_ID = /^[0-9a-f-]{36}$/i;
 
-/** A member as they are now. */
 interface Member extends Membership {
   readonly user: UserRecord;
 }
@@ -74,7 +72,7 @@ export function createAuthorization(
   accounts: AccountStore,
   { now, randomToken }: Sources,
   environment: Environment,
-): Authorization {
+) {
   /** The signed-in member behind a request. */
   async function callingMember(
     request: CallerRequest,
@@ -118,12 +116,18 @@ export function createAuthorization(
   }
 
   return {
-    async signedInUserId(request) {
+    /** Whose session a request has, whatever they may do; empty without one. */
+    async signedInUserId(request: CallerRequest): Promise<string> {
       if (presentedHash(request) === null) return '';
       return signedInUser(await accounts.read(), request, now())?.id ?? '';
     },
 
-    async verifyApprovedRoleHandoff({ organizationId, requesterUserId, handoffId }) {
+    /** Proves that both owners agreed to a role's move and that their organizations are still linked. */
+    async verifyApprovedRoleHandoff({
+      organizationId,
+      requesterUserId,
+      handoffId,
+    }: Readonly<Record<'organizationId' | 'requesterUserId' | 'handoffId', string>>) {
       const { orgs, hierarchyHandoffs = [] } = await accounts.read();
       const receiver = organizationById(orgs, organizationId);
       if (!receiver || !isOwner(receiver, requesterUserId)) {
@@ -159,7 +163,13 @@ export function createAuthorization(
       };
     },
 
-    async issueDocumentServiceToken({ organizationId, actorUserId, employeeId, scope }) {
+    /** A bearer token with which one AI employee can reach its organization's documents for 120 s. */
+    async issueDocumentServiceToken({
+      organizationId,
+      actorUserId,
+      employeeId,
+      scope,
+    }: Omit<DocumentServiceSession, 'hash' | 'expires'>): Promise<string> {
       const known = scope === 'document.draft' || scope === 'document.verify';
       if (!known || !EMPLOYEE_ID.test(employeeId)) {
         throw refusal(400, 'Invalid document service capability');
@@ -193,7 +203,15 @@ export function createAuthorization(
       });
     },
 
-    async authorizeDocumentService(request, organizationId, writing = false) {
+    /**
+     * Null for a signed-in member; a principal for the AI employee that has a document-service token on behalf
+     * of an owner or admin.
+     */
+    async authorizeDocumentService(
+      request: CallerRequest,
+      organizationId: string,
+      writing = false,
+    ) {
       const { orgs, users, documentServiceSessions = [] } = await accounts.read();
       const hash = presentedHash(request);
       const session =
@@ -214,7 +232,8 @@ export function createAuthorization(
       return { organizationId, actorUserId, employeeId, documentServiceScope: scope };
     },
 
-    async authorizeWorkspace(request, organizationId, writing = false) {
+    /** Null only for the unregistered organizations of a node in legacy test mode. */
+    async authorizeWorkspace(request: CallerRequest, organizationId: string, writing = false) {
       if (readSetting('WOVENT_LEGACY_TEST_ONLY', environment)) {
         const { orgs } = await accounts.read();
         if (!organizationById(orgs, organizationId)) return null;
@@ -224,34 +243,40 @@ export function createAuthorization(
       return workspacePrincipal(await callingMember(request, organizationId, roles, message));
     },
 
-    async managerIds(organizationId) {
+    /** The user ids of the organization's present owners and admins. */
+    async managerIds(organizationId: string): Promise<readonly string[]> {
       const organization = organizationById((await accounts.read()).orgs, organizationId);
       const managers = organization?.members.filter(({ role }) => OWNERS_AND_ADMINS.includes(role));
       return (managers ?? []).map(({ userId }) => userId);
     },
 
-    async authorizeAIManager(request, organizationId) {
+    async authorizeAIManager(request: CallerRequest, organizationId: string) {
       const message = 'Change your temporary password before AI execution';
       return managerPrincipal(await callingMember(request, organizationId, READERS, message));
     },
 
-    authorizePrivateVault: (request, organizationId) => vaultPrincipal(request, organizationId),
-    authorizeMeeting: (request, organizationId) =>
+    authorizePrivateVault: (request: CallerRequest, organizationId: string) =>
+      vaultPrincipal(request, organizationId),
+    /** The same for somebody in a meeting, which a session that runs out meanwhile doesn't end. */
+    authorizeMeeting: (request: CallerRequest, organizationId: string) =>
       vaultPrincipal(request, organizationId, now() - MEETING_MS),
 
-    async currentWorkspaceEncryptionSecret(organizationId, userId) {
+    /** The raw organization key for a member who may write. Never part of any answer. */
+    async currentWorkspaceEncryptionSecret(organizationId: string, userId: string) {
       const message = 'Current organization key unavailable';
       const member = await storedMember(organizationId, userId, WRITERS, message);
       return rawKey(member, 'Organization key invalid');
     },
 
-    async currentProviderEncryptionSecret(organizationId, userId) {
+    /** The raw organization key for any member. Never part of any answer. */
+    async currentProviderEncryptionSecret(organizationId: string, userId: string) {
       const message = 'Current provider-key tenant principal denied';
       const member = await storedMember(organizationId, userId, READERS, message);
       return rawKey(member, 'Invalid organization key');
     },
 
-    async currentAIPrincipal(organizationId, userId) {
+    /** An owner or admin whose id was stored with background work, as they are now. */
+    async currentAIPrincipal(organizationId: string, userId: string) {
       const message = 'Scheduled VESK requester is no longer registered';
       return managerPrincipal(
         await storedMember(organizationId, userId, OWNERS_AND_ADMINS, message),

@@ -13,13 +13,7 @@ import { hashPassword, isNewPassword, matchesPassword } from './passwords.js';
 import { cleanEmail, cleanPerson, emailOk, firstWord, givenText, validPerson } from './people.js';
 import type { CallerRequest } from './principals.js';
 import type { AccountDatabase, UserRecord } from './records.js';
-import {
-  authenticate,
-  issueSession,
-  presentedHash,
-  type SignedIn,
-  type Sources,
-} from './sessions.js';
+import { authenticate, issueSession, presentedHash, type Sources } from './sessions.js';
 import { publicUser } from './views.js';
 
 const invalidCredentials = () => refusal(401, 'Invalid credentials');
@@ -53,7 +47,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     }
   }
 
-  async function register(request: CallerRequest, body: Fields): Promise<SignedIn> {
+  async function register(request: CallerRequest, body: Fields) {
     const email = cleanEmail(body.email);
     const displayName = cleanPerson(body.displayName);
     const { password } = body;
@@ -81,7 +75,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     });
   }
 
-  function signIn(request: CallerRequest, body: Fields): Promise<SignedIn> {
+  function signIn(request: CallerRequest, body: Fields) {
     const email = cleanEmail(body.email);
     return change({
       find({ users }) {

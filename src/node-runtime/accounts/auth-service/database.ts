@@ -63,11 +63,7 @@ export const readAccounts = async (root: string): Promise<Readonly<AccountDataba
  * The account file for tools that work while no node runs: its exact bytes and the parsed accounts.
  * A missing file is an error.
  */
-export async function readAccountFile(root: string): Promise<{
-  readonly name: string;
-  readonly bytes: Buffer;
-  readonly accounts: Readonly<AccountDatabase>;
-}> {
+export async function readAccountFile(root: string) {
   const bytes = await readFile(join(root, FILE_NAME));
   return { name: FILE_NAME, bytes, accounts: parseAccounts(bytes.toString('utf8')) };
 }
@@ -79,18 +75,9 @@ export interface Outcome<Answer> {
   readonly afterSave?: () => Promise<void>;
 }
 
-export interface AccountStore {
-  read(): Promise<Readonly<AccountDatabase>>;
-  /**
-   * Runs one change after every earlier one, on a private copy of the database. A change that throws
-   * leaves nothing behind.
-   */
-  guard<Answer>(
-    change: (database: AccountDatabase) => Outcome<Answer> | Promise<Outcome<Answer>>,
-  ): Promise<Answer>;
-}
+export type AccountStore = ReturnType<typeof openAccountStore>;
 
-export function openAccountStore(root: string): AccountStore {
+export function openAccountStore(root: string) {
   const file = accountFile(root);
   const withLock = createQueueLock();
   let wasThere = false;
@@ -110,7 +97,13 @@ export function openAccountStore(root: string): AccountStore {
 
   return {
     read,
-    guard: (change) =>
+    /**
+     * Runs one change after every earlier one, on a private copy of the database. A change that throws
+     * leaves nothing behind.
+     */
+    guard: <Answer>(
+      change: (database: AccountDatabase) => Outcome<Answer> | Promise<Outcome<Answer>>,
+    ): Promise<Answer> =>
       withLock('accounts', async () => {
         const before = await read();
         const database = { ...before };

@@ -47,7 +47,6 @@ export const changeRows = <Row>(
   changes: Partial<Row>,
 ): readonly Row[] => rows.map((row) => (applies(row) ? { ...row, ...changes } : row));
 
-/** The list with one of its rows changed. */
 export const changeRow = <Row>(
   rows: readonly Row[],
   row: Row,

@@ -2,11 +2,7 @@ import { randomBytes, scrypt } from 'node:crypto';
 import { sameSecret } from '../../common/digests.js';
 import { aborted, createQueueLock } from '../../common/queue-lock.js';
 import type { CallerRequest } from './principals.js';
-
-interface PasswordRecord {
-  readonly salt: string;
-  readonly passwordHash: string;
-}
+import type { UserRecord } from './records.js';
 
 /**
  * Hashes run on the threads that also serve the node's files. People who sign in at the same time
@@ -62,13 +58,13 @@ interface NewPasswordOptions {
 export async function hashPassword(
   password: string,
   { formerSalt = 'new', request }: NewPasswordOptions,
-): Promise<PasswordRecord> {
+) {
   const salt = randomBytes(16).toString('hex');
   return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt, request) };
 }
 
 export const matchesPassword = async (
   password: string,
-  { salt, passwordHash }: PasswordRecord,
+  { salt, passwordHash }: Pick<UserRecord, 'salt' | 'passwordHash'>,
   request?: Pick<CallerRequest, 'socket'>,
 ): Promise<boolean> => sameSecret(await inOwnQueue(salt, password, salt, request), passwordHash);

@@ -8,13 +8,8 @@ import { DAY_MS } from '../../common/time.js';
 import { memberByUserId, sessionByHash, userById } from './database.js';
 import { addRow } from './lists.js';
 import type { CallerRequest } from './principals.js';
-import type {
-  AccountDatabase,
-  MembershipEntry,
-  OrganizationRecord,
-  UserRecord,
-} from './records.js';
-import { type PublicUser, publicUser } from './views.js';
+import type { AccountDatabase, OrganizationRecord, UserRecord } from './records.js';
+import { publicUser } from './views.js';
 
 const BEARER = /^Bearer ([\w-]{43})$/;
 const SESSION_MS = 7 * DAY_MS;
@@ -28,11 +23,6 @@ const ENDED_SESSION_MS = 30 * DAY_MS;
 export interface Sources {
   readonly now: () => number;
   readonly randomToken: () => string;
-}
-
-export interface SignedIn {
-  readonly token: string;
-  readonly user: PublicUser;
 }
 
 /** The digest under which a request's bearer token would be stored; tokens themselves never are. */
@@ -63,7 +53,7 @@ export function authenticate(
   return user;
 }
 
-export function issueSession(database: AccountDatabase, user: UserRecord, from: Sources): SignedIn {
+export function issueSession(database: AccountDatabase, user: UserRecord, from: Sources) {
   const token = from.randomToken();
   const now = from.now();
   const session = { hash: sha256Hex(token), userId: user.id, expires: now + SESSION_MS };
@@ -72,17 +62,14 @@ export function issueSession(database: AccountDatabase, user: UserRecord, from: 
   return { token, user: publicUser(user) };
 }
 
-export interface Membership {
-  readonly organization: OrganizationRecord;
-  readonly member: MembershipEntry;
-}
+export type Membership = ReturnType<typeof membership>;
 
 /** A user's place in an organization, when their role is among those that may do this. */
 export function membership(
   organization: OrganizationRecord | undefined,
   userId: string,
   roles: readonly Role[] = READERS,
-): Membership {
+) {
   const member = organization && memberByUserId(organization.members, userId);
   if (!member || !roles.includes(member.role)) throw refusal(403, 'Organization access denied');
   return { organization, member };

@@ -1,30 +1,9 @@
 // The forms in which answers show users and organizations.
 
-import type { Role } from '../../../public/common/roles.js';
 import { sha256Hex } from '../../common/digests.js';
 import { memberByUserId } from './database.js';
 import { cleanPerson, firstWord } from './people.js';
 import type { OrganizationRecord, UserRecord } from './records.js';
-
-export interface PublicUser {
-  readonly id: string;
-  readonly email: string;
-  readonly displayName: string;
-  readonly preferredName: string;
-  readonly mustChangePassword: boolean;
-}
-
-interface PublicOrganization {
-  readonly id: string;
-  readonly name: string;
-  readonly kind: string;
-  readonly role: Role | undefined;
-  readonly parentOrganizationId: string | null;
-  readonly veskManagerInstanceId: string;
-  readonly positionTitle: string;
-  readonly keyEpoch: number;
-  readonly secret?: string;
-}
 
 export const preferredName = (user: Pick<UserRecord, 'displayName' | 'preferredName'>): string =>
   user.preferredName || firstWord(cleanPerson(user.displayName));
@@ -39,7 +18,7 @@ export function organizationManagerId({
   return `${h.slice(0, 8)}-${h.slice(8, 12)}-5${h.slice(13, 16)}-a${h.slice(17, 20)}-${h.slice(20, 32)}`;
 }
 
-export const publicUser = (user: UserRecord): PublicUser => ({
+export const publicUser = (user: UserRecord) => ({
   id: user.id,
   email: user.email,
   displayName: user.displayName,
@@ -47,11 +26,7 @@ export const publicUser = (user: UserRecord): PublicUser => ({
   mustChangePassword: user.mustChangePassword === true,
 });
 
-export function publicOrg(
-  organization: OrganizationRecord,
-  userId: string,
-  withKey: boolean,
-): PublicOrganization {
+export function publicOrg(organization: OrganizationRecord, userId: string, withKey: boolean) {
   const member = memberByUserId(organization.members, userId);
   return {
     id: organization.id,

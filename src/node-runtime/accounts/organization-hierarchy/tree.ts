@@ -14,7 +14,6 @@ export const refuse = refusalsOf('WOVENT_HIERARCHY');
 type HierarchyDatabase = AccountDatabase &
   Required<Pick<AccountDatabase, 'hierarchyRequests' | 'hierarchyHandoffs'>>;
 
-/** One request to the hierarchy. */
 export interface HierarchyCall {
   readonly database: HierarchyDatabase;
   readonly callerId: string;
@@ -43,7 +42,7 @@ export interface Descendant {
 export function levelsBelow(
   organizations: readonly OrganizationRecord[],
   start: OrganizationRecord,
-): { readonly found: readonly Descendant[]; readonly isWhole: boolean } {
+) {
   const seen = new Set([start.id]);
   const found: Descendant[] = [];
   let isWhole = true;

@@ -9,7 +9,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { type Infer, is } from '../../../public/common/shapes.js';
 import { parseJson, textOf } from '../../../public/common/text.js';
-import { ORGANIZATION_KEY_BYTES, seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
+import { ORGANIZATION_KEY_BYTES, openBox, sealBox } from '../../common/envelopes.js';
 import type { Refusal } from '../../common/refusal.js';
 import { refused } from './refused.js';
 
@@ -84,23 +84,16 @@ const headOf = ({ organizationId, scope, subject, provider }: Slot) => ({
 const bindingOf = ({ organizationId, scope, subject, provider }: Slot): Buffer =>
   Buffer.from([organizationId, scope, subject, provider, 'bridge-v1'].join('|'));
 
-const bytesOf = (text: unknown): Buffer => Buffer.from(textOf(text), 'base64url');
-
 /** Seals a connection and returns the text of its file. */
 export function sealConnection(
   organizationKey: Uint8Array,
   slot: Slot,
   connection: ProviderConnection,
 ): string {
-  const { iv, data } = withSubjectKey(organizationKey, slot, (key) =>
-    seal(key, JSON.stringify(connection), bindingOf(slot)),
+  const box = withSubjectKey(organizationKey, slot, (key) =>
+    sealBox(key, JSON.stringify(connection), bindingOf(slot)),
   );
-  return JSON.stringify({
-    ...headOf(slot),
-    iv: iv.toString('base64url'),
-    data: data.subarray(0, -TAG_BYTES).toString('base64url'),
-    tag: data.subarray(-TAG_BYTES).toString('base64url'),
-  });
+  return JSON.stringify({ ...headOf(slot), ...box });
 }
 
 /** The refusal says what is wrong with an envelope that does not open. */
@@ -113,10 +106,10 @@ export function openConnection(
   if (Object.entries(headOf(slot)).some(([name, value]) => fields[name] !== value)) {
     return refused(409, 'Credential envelope is inconsistent');
   }
-  const sealed = Buffer.concat([bytesOf(fields.data), bytesOf(fields.tag)]);
+  const box = { iv: textOf(fields.iv), data: textOf(fields.data), tag: textOf(fields.tag) };
   const connection = withSubjectKey(organizationKey, slot, (key) => {
     try {
-      return parseJson(unseal(key, bytesOf(fields.iv), sealed, bindingOf(slot)).toString('utf8'));
+      return parseJson(openBox(key, box, bindingOf(slot)).toString('utf8'));
     } catch {
       return null;
     }

@@ -18,20 +18,7 @@ const MARKER = '.uploading';
 
 type IndexFile = RememberedFile<readonly ControlledDocumentEntry[]>;
 
-interface DocumentFiles {
-  readIndex(organizationId: string): Promise<readonly ControlledDocumentEntry[]>;
-  writeIndex(organizationId: string, entries: readonly ControlledDocumentEntry[]): Promise<void>;
-  /** Stores a new ciphertext and the index that lists it, or neither. */
-  addDocument(
-    organizationId: string,
-    documentId: string,
-    ciphertext: readonly Uint8Array[],
-    entries: readonly ControlledDocumentEntry[],
-  ): Promise<void>;
-  ciphertextPath(organizationId: string, documentId: string): string;
-}
-
-export function openDocumentFiles(root: string): DocumentFiles {
+export function openDocumentFiles(root: string) {
   const indexes = createRecentlyUsed<IndexFile>(REMEMBERED_INDEXES, () => 1);
   const pathOf = (organizationId: string, name: string): string =>
     join(root, FOLDER, organizationId, name);
@@ -42,12 +29,19 @@ export function openDocumentFiles(root: string): DocumentFiles {
     return indexes.keep(organizationId, index);
   }
 
-  const files: DocumentFiles = {
-    readIndex: async (organizationId) => (await indexOf(organizationId).read()) ?? [],
-    writeIndex: (organizationId, entries) =>
+  const files = {
+    readIndex: async (organizationId: string) => (await indexOf(organizationId).read()) ?? [],
+    writeIndex: (organizationId: string, entries: readonly ControlledDocumentEntry[]) =>
       indexOf(organizationId).replace([indexText(entries)], entries),
-    ciphertextPath: (organizationId, documentId) => pathOf(organizationId, `${documentId}.wvn`),
-    async addDocument(organizationId, documentId, ciphertext, entries) {
+    ciphertextPath: (organizationId: string, documentId: string) =>
+      pathOf(organizationId, `${documentId}.wvn`),
+    /** Stores a new ciphertext and the index that lists it, or neither. */
+    async addDocument(
+      organizationId: string,
+      documentId: string,
+      ciphertext: readonly Uint8Array[],
+      entries: readonly ControlledDocumentEntry[],
+    ): Promise<void> {
       const path = files.ciphertextPath(organizationId, documentId);
       const marker = pathOf(organizationId, `${documentId}${MARKER}`);
       await createFile(marker, '');

@@ -5,7 +5,6 @@ import { textOrEmpty } from '../../../public/common/fields.js';
 import { isIvText } from '../../../public/common/identifiers.js';
 import { cutText } from '../../../public/common/text.js';
 import {
-  type ControlledDocumentEntry,
   FileType,
   RecordType,
   safeName,
@@ -20,14 +19,6 @@ const LONGEST_NAME = 140;
 const LONGEST_LINK = 60;
 const DIGEST_DIGITS = 8;
 const RECORD_ID = /^(?:[0-9a-f-]{36})?$/;
-
-interface UploadOrder
-  extends Pick<
-    ControlledDocumentEntry,
-    'name' | 'mime' | 'iv' | 'linkedEvent' | 'recordType' | 'recordId' | 'classification'
-  > {
-  readonly logicalKey: string;
-}
 
 /** No document's extension is longer. */
 const EXTENSION = /\.[\p{L}\p{N}]{1,5}$/u;
@@ -52,8 +43,7 @@ function revisionKey(name: string): string {
   return kept === whole ? key : `${key}#${sha256Hex(whole.toLowerCase()).slice(0, DIGEST_DIGITS)}`;
 }
 
-/** Reads and checks the headers of an upload. */
-export function readUploadOrder(headers: IncomingHttpHeaders): UploadOrder {
+export function readUploadOrder(headers: IncomingHttpHeaders) {
   const header = (name: string): string => textOrEmpty(headers[name]);
   const [contentType = ''] = header('content-type').split(';', 1);
   if (contentType.trim().toLowerCase() !== 'application/octet-stream') {

@@ -103,22 +103,18 @@ export const withMessage = (state: MessengerState, message: StoredMessage): Mess
   messages: state.messages.with(message),
 });
 
-export interface StoreFile {
-  read(): Promise<MessengerState>;
-  write(state: MessengerState): Promise<void>;
-  /** Roughly how much memory it takes. */
-  bytes(): number;
-}
+export type StoreFile = ReturnType<typeof openStoreFile>;
 
-export function openStoreFile(path: string, orgId: string): StoreFile {
+export function openStoreFile(path: string, orgId: string) {
   const file = rememberLoaded(path, () => readInTurn(path, () => load(path)));
   return {
+    /** Roughly how much memory it takes. */
     bytes() {
       const { devices, headings, messages } = file.held() ?? EMPTY;
       return messages.text.length + (devices.length + headings.length) * ENTRY_BYTES;
     },
     read: async () => (await file.read()) ?? EMPTY,
-    write(state) {
+    write(state: MessengerState): Promise<void> {
       const fields = JSON.stringify({ schema: SCHEMA, orgId, devices: state.devices }).slice(0, -1);
       const opening = Buffer.from(`${fields},"messages":[`);
       const before = file.held();

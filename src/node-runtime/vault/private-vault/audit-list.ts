@@ -5,7 +5,7 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { sameSecret } from '../../common/digests.js';
 import { addPath, readBytesFile } from '../../common/files.js';
 import { closeList } from '../../common/growing-file.js';
-import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
+import { growingList, readList } from '../../common/growing-list.js';
 import { readInTurn } from '../../common/large-files.js';
 import { refusal } from '../../common/refusal.js';
 import { rememberLoaded } from '../../common/remembered-file.js';
@@ -29,11 +29,6 @@ export interface VaultEvent {
   readonly recordId: string;
 }
 
-interface Chain {
-  readonly entries: GrowingList;
-  readonly lastHash: string;
-}
-
 /** Follows the chain from its beginning; `verify` throws at an entry that doesn't fit the one before it. */
 function followChain(master: Buffer) {
   let lastHash = FIRST_LINK;
@@ -51,7 +46,7 @@ function followChain(master: Buffer) {
 }
 
 /** Somebody may have brought the file into another form, such as one entry on each line. */
-function verifiedAtOnce(master: Buffer, text: string): Chain {
+function verifiedAtOnce(master: Buffer, text: string) {
   const entries: unknown = JSON.parse(text);
   if (!Array.isArray(entries)) throw new Error('The vault’s audit file holds no list');
   const chain = followChain(master);
@@ -59,7 +54,7 @@ function verifiedAtOnce(master: Buffer, text: string): Chain {
   return { entries: growingList(entries), lastHash: chain.lastHash() };
 }
 
-async function verifiedChain(master: Buffer, file: Buffer): Promise<Chain> {
+async function verifiedChain(master: Buffer, file: Buffer) {
   const end = file.length - CLOSING.length;
   const isAsWritten = file.indexOf(OPENING) === 0 && file.lastIndexOf(CLOSING) === end;
   const chain = followChain(master);
@@ -74,7 +69,7 @@ async function verifiedChain(master: Buffer, file: Buffer): Promise<Chain> {
     : verifiedAtOnce(master, file.toString('utf8'));
 }
 
-async function load(path: string, master: Buffer): Promise<Chain | null> {
+async function load(path: string, master: Buffer) {
   const file = await readBytesFile(path);
   try {
     return file && (await verifiedChain(master, closeList(file, NEXT_ENTRY, CLOSING)));
@@ -84,16 +79,10 @@ async function load(path: string, master: Buffer): Promise<Chain | null> {
   }
 }
 
-export interface AuditList {
-  /** Fails while the chain is broken. */
-  append(event: VaultEvent): Promise<void>;
-  /** The approximate memory that the list takes. */
-  bytes(): number;
-}
-
-export function openAuditList(path: string, master: Buffer): AuditList {
+export function openAuditList(path: string, master: Buffer) {
   const file = rememberLoaded(path, () => readInTurn(path, () => load(path, master)));
 
+  /** Fails while the chain is broken. */
   async function append({ at, actorId, action, recordId }: VaultEvent): Promise<void> {
     const chain = (await file.read()) ?? { entries: growingList(), lastHash: FIRST_LINK };
     const fields = { at, actorId, action, recordId, prev: chain.lastHash };
@@ -103,5 +92,9 @@ export function openAuditList(path: string, master: Buffer): AuditList {
     await file.replace([OPENING, entries.text, CLOSING], { entries, lastHash: hash }, same);
   }
 
-  return { append, bytes: () => file.held()?.entries.text.length ?? 0 };
+  return {
+    append,
+    /** The approximate memory that the list takes. */
+    bytes: () => file.held()?.entries.text.length ?? 0,
+  };
 }

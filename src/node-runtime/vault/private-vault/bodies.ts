@@ -57,10 +57,7 @@ function textsOf(body: unknown, shortestContent: number): VaultContent | null {
   return fits ? { title, content } : null;
 }
 
-export function newRecordOf(body: unknown): {
-  readonly classification: string;
-  readonly content: VaultContent;
-} {
+export function newRecordOf(body: unknown) {
   const fields = fieldsOf(body);
   const isFile = Object.hasOwn(fields, 'attachment');
   const classification = trimmedField(body, 'classification');

@@ -6,7 +6,7 @@ import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { namesIn, readTextFile, withPath } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import { type RememberedFile, rememberFile } from '../../common/remembered-file.js';
-import { type AuditList, openAuditList, type VaultEvent } from './audit-list.js';
+import { openAuditList, type VaultEvent } from './audit-list.js';
 import {
   headingOf,
   type RecordHeading,
@@ -18,28 +18,16 @@ const ENDING = '.json';
 /** The approximate memory that one remembered heading takes. */
 const HEADING_BYTES = 2048;
 
-export interface RecordFiles {
-  /** Fails when a record can't be read, unless `onUnreadable` takes the reason; the others then follow. */
-  headings(onUnreadable?: (error: unknown) => void): Promise<readonly RecordHeading[]>;
-  get(id: string): Promise<VaultRecord>;
-  audit(event: VaultEvent): Promise<void>;
-  /**
-   * Appends the event and only then saves the version. A kill or a full disk in between leaves an
-   * entry for a change that was never answered, and never a change without its entry.
-   */
-  save(record: VaultRecord, event: VaultEvent): Promise<void>;
-  /** Roughly how much memory it takes. */
-  bytes(): number;
-}
+export type RecordFiles = ReturnType<typeof openRecordFiles>;
 
 export function openRecordFiles(
   vaultFolder: string,
   organizationId: string,
   master: () => Promise<Buffer>,
-): RecordFiles {
+) {
   const folder = join(vaultFolder, organizationId);
   const remembered = new Map<string, RememberedFile<RecordHeading>>();
-  let auditList: AuditList | undefined;
+  let auditList: ReturnType<typeof openAuditList> | undefined;
 
   function pathOf(id: string): string {
     if (!isUuidInAnyCase(organizationId) || !isUuidInAnyCase(id)) {
@@ -64,12 +52,14 @@ export function openRecordFiles(
 
   return {
     audit,
+    /** Roughly how much memory it takes. */
     bytes: () => remembered.size * HEADING_BYTES + (auditList?.bytes() ?? 0),
+    /** Fails when a record can't be read, unless `onUnreadable` takes the reason; the others then follow. */
     async headings(
-      onUnreadable = (error) => {
+      onUnreadable = (error: unknown): void => {
         throw error;
       },
-    ) {
+    ): Promise<readonly RecordHeading[]> {
       const headings: RecordHeading[] = [];
       for (const name of await namesIn(folder)) {
         const id = name.slice(0, -ENDING.length);
@@ -84,14 +74,18 @@ export function openRecordFiles(
       }
       return headings;
     },
-    async get(id) {
+    async get(id: string): Promise<VaultRecord> {
       const path = pathOf(id);
       const text = await readTextFile(path);
       if (text === null) throw refusal(404, 'Private record unavailable');
       const key = await master();
       return withPath(path, () => verifiedRecord(key, text, organizationId, id));
     },
-    async save(record, event) {
+    /**
+     * Appends the event and only then saves the version. A kill or a full disk in between leaves an
+     * entry for a change that was never answered, and never a change without its entry.
+     */
+    async save(record: VaultRecord, event: VaultEvent): Promise<void> {
       const file = await fileOf(record.id);
       await audit(event);
       await file.replace(JSON.stringify(record), headingOf(record));

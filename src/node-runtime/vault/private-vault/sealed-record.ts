@@ -6,17 +6,11 @@ import { fieldsOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import type { PrivateAttachment } from '../../../public/vault/record-rules.js';
 import { sameSecret } from '../../common/digests.js';
-import { seal, TAG_BYTES, unseal } from '../../common/envelopes.js';
+import { openBox, type SealedBox, sealBox } from '../../common/envelopes.js';
 import { demand, type Refusal, refusal } from '../../common/refusal.js';
 import { KEY_BYTES, macOf } from './master-key.js';
 
 const SCHEMA = 'wovent.vault.record.v1';
-
-interface VaultBox {
-  readonly iv: string;
-  readonly data: string;
-  readonly tag: string;
-}
 
 export interface VaultContent {
   readonly title: string;
@@ -38,8 +32,8 @@ export interface RecordHeading {
 
 export interface VaultRecord extends RecordHeading {
   readonly schema: typeof SCHEMA;
-  readonly payload: VaultBox;
-  readonly wrapped: Readonly<Record<string, VaultBox>>;
+  readonly payload: SealedBox;
+  readonly wrapped: Readonly<Record<string, SealedBox>>;
   readonly integrity: string;
 }
 
@@ -69,25 +63,11 @@ const memberKey = (master: Buffer, organizationId: string, userId: string): Buff
     hkdfSync('sha256', master, organizationId, `wovent-private-user-v1:${userId}`, KEY_BYTES),
   );
 
-function sealBox(key: Buffer, plain: string | Buffer, associated: Buffer): VaultBox {
-  const { iv, data } = seal(key, plain, associated);
-  return {
-    iv: iv.toString('base64url'),
-    data: data.subarray(0, -TAG_BYTES).toString('base64url'),
-    tag: data.subarray(-TAG_BYTES).toString('base64url'),
-  };
-}
-
-function openBox(key: Buffer, { iv, data, tag }: VaultBox, associated: Buffer): Buffer {
-  const bytes = (text: string): Buffer => Buffer.from(text, 'base64url');
-  return unseal(key, bytes(iv), Buffer.concat([bytes(data), bytes(tag)]), associated);
-}
-
 export function sealRecord(master: Buffer, of: RecordHeading, content: VaultContent): VaultRecord {
   const heading = headingOf(of);
   const dataKey = randomBytes(KEY_BYTES);
   try {
-    const wrapFor = (userId: string): VaultBox =>
+    const wrapFor = (userId: string): SealedBox =>
       sealBox(
         memberKey(master, heading.organizationId, userId),
         dataKey,

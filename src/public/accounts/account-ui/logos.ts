@@ -12,12 +12,9 @@ export interface Logo {
   readonly type: string;
 }
 
-export interface Logos {
-  fetchOrgLogo(organizationId: string, refresh?: boolean): Promise<Logo | null>;
-  clear(): void;
-}
+export type Logos = ReturnType<typeof createLogos>;
 
-export function createLogos(session: Session): Logos {
+export function createLogos(session: Session) {
   /** The logos that are loaded or being loaded. A missing one is requested again each time. */
   const known = new Map<string, Promise<Logo | null>>();
 
@@ -47,7 +44,7 @@ export function createLogos(session: Session): Logos {
   }
 
   return {
-    async fetchOrgLogo(organizationId, refresh = false) {
+    async fetchOrgLogo(organizationId: string, refresh = false): Promise<Logo | null> {
       if (refresh) release(organizationId);
       const before = known.get(organizationId);
       if (before) return before;
@@ -64,7 +61,7 @@ export function createLogos(session: Session): Logos {
         if (!loaded && known.get(organizationId) === logo) known.delete(organizationId);
       }
     },
-    clear() {
+    clear(): void {
       for (const organizationId of known.keys()) release(organizationId);
     },
   };

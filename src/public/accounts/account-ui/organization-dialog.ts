@@ -18,12 +18,6 @@ const SHORTEST_NAME = 3;
 
 type OrganizationDialogMode = 'join' | 'create';
 
-interface OrganizationDialog {
-  open(mode: OrganizationDialogMode, invitation?: string): void;
-  /** Opens with the invitation for whose sake the last member has signed out; false without one. */
-  resume(): boolean;
-}
-
 export function createOrganizationDialog({
   session,
   signOut,
@@ -32,7 +26,7 @@ export function createOrganizationDialog({
   readonly session: Session;
   readonly signOut: () => void;
   readonly notify: Say;
-}): OrganizationDialog {
+}) {
   const dialog = byId('organizationDialog', HTMLDialogElement);
   const title = byId('organizationDialogTitle', HTMLElement);
   const createForm = byId('createOrganizationForm', HTMLFormElement);
@@ -146,7 +140,8 @@ export function createOrganizationDialog({
 
   return {
     open,
-    resume() {
+    /** Opens with the invitation for whose sake the last member has signed out; false without one. */
+    resume(): boolean {
       const resumes = isForNextMember;
       isForNextMember = false;
       if (resumes) open('join');

@@ -5,19 +5,13 @@ import { statusOf } from '../../ui/node-calls.js';
 import type { Session } from './session.js';
 import type { Credentials } from './sign-in-panel.js';
 
-interface Registration {
-  /** Completes with the node's answer, which holds the token of the new session. */
-  register(credentials: Credentials): Promise<unknown>;
-  /** Somebody is signed in. */
-  forget(): void;
-}
-
-export function createRegistration({ request }: Pick<Session, 'request'>): Registration {
+export function createRegistration({ request }: Pick<Session, 'request'>) {
   /** The last try, unless the node has refused it. */
   let last: Credentials | null = null;
 
   return {
-    async register(credentials) {
+    /** Completes with the node's answer, which holds the token of the new session. */
+    async register(credentials: Credentials): Promise<unknown> {
       const isRepeated =
         last?.email === credentials.email && last.password === credentials.password;
       last = credentials;
@@ -35,7 +29,8 @@ export function createRegistration({ request }: Pick<Session, 'request'>): Regis
         throw error;
       }
     },
-    forget() {
+    /** Somebody is signed in. */
+    forget(): void {
       last = null;
     },
   };

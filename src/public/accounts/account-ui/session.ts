@@ -8,32 +8,7 @@ import { type Account, readAccount } from './answers.js';
 
 const SESSION_KEY = 'wovent-session-v1';
 
-export interface Session {
-  readonly token: string;
-  readonly user: UserView | null;
-  readonly organizations: readonly OrganizationView[];
-  /** The membership whose workspace the page shows. */
-  active(): OrganizationView | null;
-  /** Makes the page show another organization's workspace. */
-  activate(organizationId: string): void;
-  request(path: string, method?: HttpMethod, body?: unknown): Promise<unknown>;
-  /** Uses a new token from now on, also after the page has been loaded again. */
-  take(token: string): void;
-  /** Asks the node for the account of the token. */
-  read(): Promise<Account>;
-  adopt(account: Account): void;
-  /** Reads the memberships again; fails with the given text when somebody else is signed in. */
-  refresh(refusal: string): Promise<void>;
-  /** Adds a membership, or replaces what was known of it. */
-  add(organization: OrganizationView): void;
-  /**
-   * Has the node create the AI manager of an organization that the member owns, unless there is
-   * one.
-   */
-  ensureManager(organizationId: string): Promise<unknown>;
-  /** Forgets token and account. */
-  end(): void;
-}
+export type Session = ReturnType<typeof createSession>;
 
 export function createSession({
   onOrganizations,
@@ -41,7 +16,7 @@ export function createSession({
 }: {
   readonly onOrganizations: (organizations: readonly OrganizationView[]) => void;
   readonly onChange: () => void;
-}): Session {
+}) {
   const selector = byId('workspaceSelect', HTMLSelectElement);
   const stored = sessionStorage.getItem(SESSION_KEY);
   let token = isKeyText(stored) ? stored : '';
@@ -65,6 +40,7 @@ export function createSession({
     }
   }
 
+  /** Asks the node for the account of the token. */
   async function read(): Promise<Account> {
     const asked = token;
     const known = organizations;
@@ -88,32 +64,43 @@ export function createSession({
     get organizations() {
       return organizations;
     },
+    /** The membership whose workspace the page shows. */
     active: () => organizations.find(({ id }) => id === selector.value) ?? null,
-    activate(organizationId) {
+    /** Makes the page show another organization's workspace. */
+    activate(organizationId: string): void {
       selector.value = organizationId;
       selector.dispatchEvent(new Event('change', { bubbles: true }));
     },
-    request: (path, method = 'GET', body) => callNode(path, { method, token, body }),
-    take(next) {
+    request: (path: string, method: HttpMethod = 'GET', body?: unknown) =>
+      callNode(path, { method, token, body }),
+    /** Uses a new token from now on, also after the page has been loaded again. */
+    take(next: string): void {
       token = next;
       sessionStorage.setItem(SESSION_KEY, next);
     },
     read,
-    adopt: (account) => change(account.user, account.organizations),
-    async refresh(refusal) {
+    adopt: (account: Account) => change(account.user, account.organizations),
+    /** Reads the memberships again; fails with the given text when somebody else is signed in. */
+    async refresh(refusal: string): Promise<void> {
       const account = await read();
       if (account.user.id !== user?.id) throw new Error(refusal);
       change(account.user, account.organizations);
     },
-    add: (organization) =>
+    /** Adds a membership, or replaces what was known of it. */
+    add: (organization: OrganizationView) =>
       change(user, [...organizations.filter(({ id }) => id !== organization.id), organization]),
-    ensureManager: (organizationId) =>
+    /**
+     * Has the node create the AI manager of an organization that the member owns, unless there is
+     * one.
+     */
+    ensureManager: (organizationId: string) =>
       callNode(`/api/ai/orgs/${organizationId}/telk/manager/ensure`, {
         method: 'POST',
         token,
         body: {},
       }),
-    end() {
+    /** Forgets token and account. */
+    end(): void {
       token = '';
       sessionStorage.removeItem(SESSION_KEY);
       user = null;

@@ -13,19 +13,7 @@ export interface Credentials {
   readonly displayName: string;
 }
 
-export interface SignInPanel {
-  readonly email: string;
-  readonly remembers: boolean;
-  /** Fills in a remembered address; `remembered` says whether its session is remembered too. */
-  restore(email: string, remembered: boolean): void;
-  /** Empties the password and the name; the address stays for the next sign-in. */
-  forgetTyped(): void;
-  setOpen(open: boolean): void;
-  /** Writes into the panel's message line. */
-  say(message: string, tone?: 'news' | 'error'): void;
-  /** Asks for a sign-in, with the address filled in when it is known. */
-  askForSignIn(message: string, email?: string): void;
-}
+export type SignInPanel = ReturnType<typeof createSignInPanel>;
 
 const IS_WINDOWS = navigator.userAgent.includes('Windows');
 
@@ -69,7 +57,7 @@ export function createSignInPanel({
   readonly canRemember: boolean;
   readonly signIn: (credentials: Credentials, mode: 'login' | 'register') => Promise<void>;
   readonly recover: () => void;
-}): SignInPanel {
+}) {
   const panel = byId('signInPanel', HTMLElement);
   const shell = byId('shell', HTMLElement);
   const form = byId('signInForm', HTMLFormElement);
@@ -95,6 +83,7 @@ export function createSignInPanel({
     password.autocomplete = isNew ? 'new-password' : 'current-password';
   }
 
+  /** Writes into the panel's message line. */
   function say(text: string, tone: 'news' | 'error' = 'error'): void {
     message.classList.toggle('error', tone === 'error');
     message.textContent = text;
@@ -143,17 +132,20 @@ export function createSignInPanel({
     get remembers() {
       return remember.checked;
     },
-    restore(address, remembered) {
+    /** Fills in a remembered address; `remembered` says whether its session is remembered too. */
+    restore(address: string, remembered: boolean): void {
       email.value = address;
       if (remembered) remember.checked = true;
     },
-    forgetTyped() {
+    /** Empties the password and the name; the address stays for the next sign-in. */
+    forgetTyped(): void {
       name.value = '';
       password.value = '';
     },
     setOpen,
     say,
-    askForSignIn(text, address) {
+    /** Asks for a sign-in, with the address filled in when it is known. */
+    askForSignIn(text: string, address?: string): void {
       mode.value = 'login';
       applyMode();
       password.value = '';

@@ -50,21 +50,12 @@ export const blueprintSection: Markup = html`<details class="section">
   </div>
 </details>`;
 
-interface BlueprintImport {
-  /** Forgets the preview. Called when the dialog has been drawn again. */
-  reset(): void;
-  load(chooser: HTMLInputElement): Promise<void>;
-  preview(organizationId: string): void;
-  /** Carries out what was previewed; completes with a report. */
-  apply(organizationId: string): Promise<string>;
-}
-
 export function createBlueprintImport(
   { part }: PageDialog,
   request: AccountApi['request'],
   /** The organizations that the member owns. Only who has founded one owns it. */
   owned: () => readonly LinkedOrganization[],
-): BlueprintImport {
+) {
   let previewed: Blueprint | null = null;
 
   const text = (): HTMLTextAreaElement => part('[data-blueprint]', HTMLTextAreaElement);
@@ -72,11 +63,12 @@ export function createBlueprintImport(
   const outcome = (): HTMLElement => part('[data-blueprint-outcome]', HTMLElement);
 
   return {
-    reset() {
+    /** Forgets the preview. Called when the dialog has been drawn again. */
+    reset(): void {
       previewed = null;
     },
 
-    async load(chooser) {
+    async load(chooser: HTMLInputElement): Promise<void> {
       const file = chooser.files?.[0];
       if (!file) return;
       if (file.size > MOST_FILE_BYTES) throw new Error('Organization blueprint exceeds 250 KB');
@@ -88,14 +80,15 @@ export function createBlueprintImport(
       outcome().textContent = '';
     },
 
-    preview(organizationId) {
+    preview(organizationId: string): void {
       previewed = readBlueprint(text().value, organizationId);
       summary().textContent = `${previewed.nodes.length} organization nodes and ${previewed.profiles} scoped AI employee profiles. Existing matching organizations and profiles will be reused. No source files, credentials or execution grants transfer.`;
       outcome().textContent = foresee(previewed, owned());
       outcome().scrollIntoView({ block: 'nearest' });
     },
 
-    async apply(organizationId) {
+    /** Carries out what was previewed; completes with a report. */
+    async apply(organizationId: string): Promise<string> {
       const blueprint = readBlueprint(text().value, organizationId);
       if (JSON.stringify(blueprint) !== JSON.stringify(previewed)) {
         throw new Error('Preview the current blueprint before applying');

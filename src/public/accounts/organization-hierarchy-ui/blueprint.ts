@@ -58,7 +58,6 @@ function readRosters(value: unknown, keys: ReadonlySet<string>): Blueprint['rost
   if (!is.fields(value) || entries.length > MOST_ROSTERS) {
     throw new Error('Invalid organization workforce plan');
   }
-  let profiles = 0;
   return entries.map(([key, entry]) => {
     const { templates = [], custom = [], ...others } = fieldsOf(entry);
     if (
@@ -69,10 +68,6 @@ function readRosters(value: unknown, keys: ReadonlySet<string>): Blueprint['rost
       !Array.isArray(custom)
     ) {
       throw new Error(`Unknown or malformed organization workforce: ${key}`);
-    }
-    profiles += templates.length + custom.length;
-    if (profiles > MOST_PROFILES) {
-      throw new Error(`Organization blueprint exceeds ${MOST_PROFILES} employee profiles`);
     }
     return [key, { templates, custom }];
   });
@@ -87,6 +82,9 @@ export function readBlueprint(text: string, rootOrganizationId: string): Bluepri
     (sum, [, { templates, custom }]) => sum + templates.length + custom.length,
     0,
   );
+  if (profiles > MOST_PROFILES) {
+    throw new Error(`Organization blueprint exceeds ${MOST_PROFILES} employee profiles`);
+  }
   return { rootOrganizationId, nodes, rosters, profiles };
 }
 

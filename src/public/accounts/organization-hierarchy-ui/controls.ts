@@ -23,7 +23,6 @@ export const actionButton = (
 ): Markup =>
   html`<button type="button" class="${tone}" data-hierarchy="${action}" data-id="${id}" ${thing && html`aria-label="${label}: ${thing}"`}>${label}</button>`;
 
-/** Who asked, and when. */
 export const askedBy = ({ by, createdAt }: Exchange): Markup =>
   html`<span class="muted">${by && `· ${by} `}· ${timeMarkup(createdAt)}</span>`;
 

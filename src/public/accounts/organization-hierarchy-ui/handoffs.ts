@@ -188,7 +188,6 @@ export function keepToOneLine(summary: HTMLTextAreaElement): void {
   summary.setSelectionRange(selectionStart, selectionEnd);
 }
 
-/** A handoff as the form describes it. */
 export function readHandoffForm(form: HTMLFormElement): Readonly<Record<string, string>> {
   const fields = new FormData(form);
   const field = (name: string): string => textOf(fields.get(name));

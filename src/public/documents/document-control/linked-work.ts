@@ -6,10 +6,7 @@ import type { LocalWorkspace } from '../../ui/page.js';
 import type { ControlledDocumentEntry } from '../document-entry.js';
 
 /** The activity to which an upload would be linked; none when it was deleted since it was chosen. */
-export function chosenActivity(
-  { ops }: LocalWorkspace,
-  id: string,
-): { readonly id: string; readonly title: string } | null {
+export function chosenActivity({ ops }: LocalWorkspace, id: string) {
   const event = recordsOf(ops)('event', id);
   return event?.deleted === false ? { id, title: textOf(event.values.title) || 'Event' } : null;
 }

@@ -7,36 +7,44 @@ import type { CellValue } from './cells.js';
 /** How many decimal digits a JavaScript number always keeps. */
 const SIGNIFICANT_DIGITS = 15;
 
-/**
- * Matches a printed sign. Texts and names in quotes are matched first, so that signs in them aren't
- * replaced.
- */
-const PRINTED_SIGN = /"[^"]*"?|'[^']*'?|[−×÷]/g;
+/** Texts, names in quotes, and table columns. */
+const LITERAL = /("[^"]*"?|'[^']*'?|\[[^\]]*\]?)/;
+
+/** Changes what stands outside a formula's literals, piece by piece. */
+export const outsideLiterals = (formula: string, change: (piece: string) => string): string =>
+  formula
+    .split(LITERAL)
+    .map((piece, index) => (index % 2 === 0 ? change(piece) : piece))
+    .join('');
+
 const PLAIN_SIGNS: Readonly<Record<string, string>> = { '−': '-', '×': '*', '÷': '/' };
 
 /** A formula with the signs that every spreadsheet program reads. */
 export const withPlainSigns = (formula: string): string =>
-  formula.replace(PRINTED_SIGN, (found) => PLAIN_SIGNS[found] ?? found);
+  outsideLiterals(formula, (piece) =>
+    piece.replace(/[−×÷]/g, (printed) => PLAIN_SIGNS[printed] ?? printed),
+  );
 
-/** Matches the "$" of "$A$1". Texts and names in quotes are matched first, as above. */
-const ANCHOR = /"[^"]*"?|'[^']*'?|\$(?=[A-Z]{1,3}\$?\d)|(?<=[A-Z])\$(?=\d)/gi;
+/** The "$" of "$A$1". */
+const ANCHOR = /\$(?=[A-Z]{1,3}\$?\d)|(?<=[A-Z])\$(?=\d)/gi;
 
 /**
  * A formula without the signs that hold its references in place when it is copied to other cells. The
  * calculator doesn't know them, and for a formula's value they make no difference.
  */
 export const withoutAnchors = (formula: string): string =>
-  formula.replace(ANCHOR, (found) => (found === '$' ? '' : found));
+  outsideLiterals(formula, (piece) => piece.replace(ANCHOR, ''));
 
-/** Matches ".13" and "13%". Texts and names in quotes are matched first, as above. */
-const SHORT_NUMBER = /"[^"]*"?|'[^']*'?|(?<![\w.])(?:(\d+(?:\.\d+)?|\.\d+)%|\.\d+)(?![\w.%])/g;
+/** ".13" and "13%". */
+const SHORT_NUMBER = /(?<![\w.])(?:(\d+(?:\.\d+)?|\.\d+)%|\.\d+)(?![\w.%])/g;
 
 /** A formula with "0.13" in place of ".13" and "13%", which the calculator doesn't know. */
 export const withWholeNumbers = (formula: string): string =>
-  formula.replace(SHORT_NUMBER, (found, percent?: string) => {
-    if (percent !== undefined) return textOfNumber(Number(percent) / 100);
-    return found.startsWith('.') ? `0${found}` : found;
-  });
+  outsideLiterals(formula, (piece) =>
+    piece.replace(SHORT_NUMBER, (found, percent?: string) =>
+      percent === undefined ? `0${found}` : textOfNumber(Number(percent) / 100),
+    ),
+  );
 
 /** A number as people read it. The last digits of a fraction are rounding, but not those of a count. */
 export function textOfNumber(number: number): string {

@@ -3,7 +3,7 @@
 // number, its last result is imported in its place.
 
 import { isCalculable } from '../formula-texts.js';
-import { textOfNumber, withWholeNumbers } from '../spreadsheet-engine/text.js';
+import { outsideLiterals, textOfNumber, withWholeNumbers } from '../spreadsheet-engine/text.js';
 import { type CellValue, makeSheetCalculator, ROWS } from '../spreadsheet-engine.js';
 import { addressOf, type Position } from './references.js';
 
@@ -14,8 +14,6 @@ interface FormulaCell extends Position {
   readonly formula: string;
 }
 
-/** Texts, names in quotes and table columns, in which nothing is changed, or what stands between them. */
-const PIECE = /("[^"]*"?|'[^']*'?|\[[^\]]*\]?)|[^"'[]+/g;
 const WHOLE_COLUMNS = /(?<![\w.:!])([A-Z]{1,2}):([A-Z]{1,2})(?![\w.:(!])/gi;
 const RANGE = /(?<![\w.:!])([A-Z]{1,2})(\d{1,7}):([A-Z]{1,2})(\d{1,7})(?![\w.:(!])/gi;
 
@@ -24,15 +22,13 @@ const RANGE = /(?<![\w.:!])([A-Z]{1,2})(\d{1,7}):([A-Z]{1,2})(\d{1,7})(?![\w.:(!
  * such as "B2:B1000" leave room for more lines than the sheet has.
  */
 const inOwnForms = (formula: string): string =>
-  withWholeNumbers(formula).replace(PIECE, (piece, literal?: string) =>
-    literal !== undefined
-      ? piece
-      : piece
-          .replaceAll('$', '')
-          .replace(WHOLE_COLUMNS, (_, first, last) => `${first}1:${last}${ROWS}`)
-          .replace(RANGE, (same, first, top, last, bottom) =>
-            Number(top) <= ROWS && Number(bottom) > ROWS ? `${first}${top}:${last}${ROWS}` : same,
-          ),
+  outsideLiterals(withWholeNumbers(formula), (piece) =>
+    piece
+      .replaceAll('$', '')
+      .replace(WHOLE_COLUMNS, (_, first, last) => `${first}1:${last}${ROWS}`)
+      .replace(RANGE, (same, first, top, last, bottom) =>
+        Number(top) <= ROWS && Number(bottom) > ROWS ? `${first}${top}:${last}${ROWS}` : same,
+      ),
   );
 
 /** Results that differ by less than this share, or by less than this when they are small, are the same. */

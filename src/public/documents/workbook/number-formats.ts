@@ -12,18 +12,15 @@ function formatOf({ digits, before, after, isGrouped, isInBrackets }: Amount): s
   return isInBrackets ? `${format};(${format})` : format;
 }
 
-export interface NumberFormats {
-  /** The number by which a cell with this amount names its style. */
-  styleOf(amount: Amount): number;
-  /** All formats so far. The first of them belongs to style 1, since cells without one have style 0. */
-  readonly codes: ReadonlySet<string>;
-}
+export type NumberFormats = ReturnType<typeof collectNumberFormats>;
 
-export function collectNumberFormats(): NumberFormats {
+export function collectNumberFormats() {
+  /** All formats so far. The first of them belongs to style 1, since cells without one have style 0. */
   const codes = new Set<string>();
   return {
     codes,
-    styleOf(amount) {
+    /** The number by which a cell with this amount names its style. */
+    styleOf(amount: Amount): number {
       const code = formatOf(amount);
       codes.add(code);
       return [...codes].indexOf(code) + 1;

@@ -133,20 +133,8 @@ function textOfCell({ type, style, value }: StoredCell, lookups: Lookups): strin
 const isMoment = ({ type, style, value }: StoredCell, { numberStyles }: Lookups): boolean =>
   value !== '' && (type === 'd' || (type === 'n' && typeof numberStyles.get(style) === 'string'));
 
-interface WorksheetTexts {
-  /** From A1 on, as far as the grid reaches. */
-  readonly rows: string[][];
-  readonly hasMore: boolean;
-  /** Its name, when the workbook has others, which aren't read. */
-  readonly onlySheet?: string;
-  /** The cells that have a formula's last result in its place. */
-  readonly results?: readonly string[];
-  /** The filled cells that the file hides. */
-  readonly hidden?: readonly string[];
-}
-
-/** The first visible worksheet. */
-export async function readWorkbook(file: Blob): Promise<WorksheetTexts> {
+/** The first visible worksheet from A1 on, as far as the grid reaches. */
+export async function readWorkbook(file: Blob) {
   const archive = await openArchive(file);
   const { worksheet, names, texts, styles, ...settings } = await findParts(archive);
   const { cells, rowCount, columnCount, hasMore } = await readWorksheet(archive, worksheet);

@@ -1,6 +1,7 @@
 // Cell addresses in a workbook, which go far beyond the grid's.
 
 import { columnName } from '../spreadsheet-engine/cells.js';
+import { outsideLiterals } from '../spreadsheet-engine/text.js';
 
 const LAST_COLUMN = 16_384;
 const LAST_ROW = 1_048_576;
@@ -14,12 +15,9 @@ export interface Position {
 export const addressOf = ({ column, row }: Position): string => columnName(column - 1) + row;
 
 const ADDRESS = /^([A-Z]{1,3})([1-9]\d{0,6})$/i;
-/**
- * Matches a reference to a cell, to columns or to rows. Texts, quoted sheet names and table columns
- * are matched first, so that nothing in them is changed.
- */
+/** A reference to a cell, to columns or to rows. */
 const REFERENCE =
-  /"[^"]*"?|'[^']*'?|\[[^\]]*\]?|(?<![\w.$])(\$?[A-Z]{1,3}\$?\d{1,7}|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7})(?![\w.(!])/gi;
+  /(?<![\w.$])(?:\$?[A-Z]{1,3}\$?\d{1,7}|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7})(?![\w.(!])/gi;
 /** A column or a row, with the "$" that holds it in place. */
 const COORDINATE = /(\$?)(?:([A-Z]+)|(\d+))/gi;
 
@@ -36,8 +34,7 @@ export function positionOf(address: string): Position | null {
 
 /** A formula as a spreadsheet program changes it when it is copied from one cell to another. */
 export function moveFormula(formula: string, from: Position, to: Position): string {
-  return formula.replace(REFERENCE, (whole, reference?: string) => {
-    if (reference === undefined) return whole;
+  function move(reference: string): string {
     let isOnSheet = true;
     const moved = reference.replace(COORDINATE, (same, fixed, letters?: string, row?: string) => {
       if (fixed) return same;
@@ -48,5 +45,6 @@ export function moveFormula(formula: string, from: Position, to: Position): stri
       return letters ? columnName(number - 1) : String(number);
     });
     return isOnSheet ? moved : '#REF!';
-  });
+  }
+  return outsideLiterals(formula, (piece) => piece.replace(REFERENCE, move));
 }

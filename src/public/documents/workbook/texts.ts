@@ -1,7 +1,7 @@
 // The texts of cells. Characters that XML can't carry stand in them as `_x000D_`.
 
 import type { Archive } from './unzip.js';
-import { scanXml, type XmlReader } from './xml.js';
+import { scanXml } from './xml.js';
 
 const ESCAPED = /_x([\da-fA-F]{4})_/g;
 // oxlint-disable-next-line no-control-regex
@@ -16,13 +16,8 @@ export const escapeCharacters = (text: string): string =>
     (character) => `_x${character.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}_`,
   );
 
-export interface Runs extends Required<Omit<XmlReader, 'isDone'>> {
-  /** The text of all runs since the last call. */
-  take(): string;
-}
-
 /** Joins the runs of a text, without the phonetic readings that may stand among them. */
-export function collectRuns(): Runs {
+export function collectRuns() {
   let collected = '';
   let inRun = false;
   let inReading = false;
@@ -31,12 +26,13 @@ export function collectRuns(): Runs {
     else if (name === 'rPh') inReading = isOpen;
   };
   return {
-    open: (name) => mark(name, true),
-    close: (name) => mark(name, false),
-    text(text) {
+    open: (name: string) => mark(name, true),
+    close: (name: string) => mark(name, false),
+    text(text: string): void {
       if (inRun && !inReading) collected += text;
     },
-    take() {
+    /** The text of all runs since the last call. */
+    take(): string {
       const text = collected;
       collected = '';
       return text && unescapeCharacters(text);

@@ -34,14 +34,7 @@ interface Entry {
   readonly offset: number;
 }
 
-export interface Archive {
-  /** As the archive spells them; a folder's ends in a slash. */
-  readonly names: readonly string[];
-  /** Names match in either case. */
-  has(name: string): boolean;
-  /** An entry's bytes in pieces. Nothing more is unpacked once the reader stops asking. */
-  read(name: string): AsyncIterable<Bytes>;
-}
+export type Archive = Awaited<ReturnType<typeof openArchive>>;
 
 const viewOf = async (file: Blob, start: number, length: number): Promise<DataView<ArrayBuffer>> =>
   new DataView(await file.slice(start, start + length).arrayBuffer());
@@ -121,7 +114,7 @@ async function unpack(file: Blob, entry: Entry): Promise<ReadableStream<Bytes>> 
   return method === STORED ? pieces : pieces.pipeThrough(new DecompressionStream('deflate-raw'));
 }
 
-export async function openArchive(file: Blob, mostBytes = MOST_BYTES): Promise<Archive> {
+export async function openArchive(file: Blob, mostBytes = MOST_BYTES) {
   const entries = await readDirectory(file).catch((error: unknown) => {
     // A length in the directory points beyond its end.
     throw error instanceof RangeError ? damaged() : error;
@@ -129,10 +122,13 @@ export async function openArchive(file: Blob, mostBytes = MOST_BYTES): Promise<A
   let unpacked = 0;
 
   return {
+    /** As the archive spells them; a folder's ends in a slash. */
     names: [...entries.values()].map(({ name }) => name),
-    has: (name) => entries.has(name.toLowerCase()),
+    /** Names match in either case. */
+    has: (name: string) => entries.has(name.toLowerCase()),
 
-    async *read(name) {
+    /** An entry's bytes in pieces. Nothing more is unpacked once the reader stops asking. */
+    async *read(name: string): AsyncIterable<Bytes> {
       const entry = entries.get(name.toLowerCase());
       if (!entry) throw damaged();
       if (entry.packedSize > mostBytes) throw tooLarge();

@@ -32,21 +32,14 @@ export interface StoredCell extends Position {
   group?: string | undefined;
 }
 
-export interface Worksheet {
-  readonly cells: readonly StoredCell[];
-  readonly rowCount: number;
-  readonly columnCount: number;
-  /** Whether it has values beyond the grid, or may have them where the search ended. */
-  readonly hasMore: boolean;
-}
-
-export async function readWorksheet(archive: Archive, path: string): Promise<Worksheet> {
+export async function readWorksheet(archive: Archive, path: string) {
   const cells = new Map<number, StoredCell>();
   const origins = new Map<string, StoredCell>();
   const runs = collectRuns();
   let cell: StoredCell | undefined;
   let field: 'value' | 'formula' | undefined;
   let [row, column, rowCount, columnCount, tagsBelow] = [0, 0, 0, 0, 0];
+  /** Whether it has values beyond the grid, or may have them where the search ended. */
   let hasMore = false;
   let isRowHidden = false;
   const hiddenColumns = new Set<number>();
@@ -104,7 +97,7 @@ export async function readWorksheet(archive: Archive, path: string): Promise<Wor
       else if (name === 'f') {
         field = 'formula';
         cell.group = attributes().get('si');
-      } else runs.open(name, attributes);
+      } else runs.open(name);
     },
     text(text) {
       if (cell && field) cell[field] += text;

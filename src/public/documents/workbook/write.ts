@@ -4,7 +4,7 @@ import { readAmount } from '../../common/amounts.js';
 import { cutText } from '../../common/text.js';
 import { isCalculable, reachesOutside } from '../formula-texts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
-import { withPlainSigns } from '../spreadsheet-engine/text.js';
+import { outsideLiterals, withPlainSigns } from '../spreadsheet-engine/text.js';
 import { collectNumberFormats, type NumberFormats } from './number-formats.js';
 import { isReadable } from './readable-formulas.js';
 import { escapeCharacters } from './texts.js';
@@ -25,11 +25,8 @@ const MOST_DIGITS = 15;
  * a code whose zeros matter, nor telephone numbers.
  */
 const PLAIN_DECIMAL = /^(?!\+\d{8,}$)[-+]?(?:(?:0|[1-9]\d*)(?:\.\d+)?|\.\d+)$/;
-/**
- * Matches `AVG`, the short name of AVERAGE that only Wovent knows. Texts in quotes are matched
- * first, so that nothing in them is replaced.
- */
-const SHORT_AVERAGE = /"[^"]*"?|(?<![\w.])(AVG)\s*(?=\()/gi;
+/** The short name of AVERAGE, which only Wovent knows. */
+const SHORT_AVERAGE = /(?<![\w.])AVG\s*(?=\()/gi;
 
 /** Other programs insist on a value between these brackets. */
 const EMPTY_CALL = /\b(?:SUM|AVERAGE|AVG|MIN|MAX|COUNT)\(\)/i;
@@ -44,7 +41,7 @@ function exportedFormula(text: string): string | null {
   // Wovent takes "1 200" for a number, "B 2" for a cell, and "SUM()" for 0.
   const known = isCalculable(text) ? formula.replace(/\s+/g, '') : formula;
   if (!isReadable(known) || reachesOutside(`=${known}`) || EMPTY_CALL.test(known)) return null;
-  return known.replace(SHORT_AVERAGE, (same, name) => (name ? 'AVERAGE' : same));
+  return outsideLiterals(known, (piece) => piece.replace(SHORT_AVERAGE, 'AVERAGE'));
 }
 
 const SCHEMAS = 'http://schemas.openxmlformats.org';

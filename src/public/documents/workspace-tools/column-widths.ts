@@ -14,15 +14,7 @@ const WIDEST_SHARE = '60vw';
 const MEASURED_CHARACTERS = 200;
 const MEASURED_PX = 100;
 
-export interface ColumnWidths {
-  /** Notes what a cell shows; cells are numbered from 0, row by row. */
-  note(cell: number, text: string): void;
-  /** Gives the columns the widths that their cells need. */
-  fit(): void;
-  readonly isFitted: boolean;
-}
-
-export function createColumnWidths(host: HTMLElement): ColumnWidths {
+export function createColumnWidths(host: HTMLElement) {
   const canvas = document.createElement('canvas').getContext('2d');
   // Letters are measured, because those of some scripts are three times as wide as those of others.
   if (canvas) canvas.font = `${MEASURED_PX}px ${getComputedStyle(host).fontFamily}`;
@@ -47,14 +39,16 @@ export function createColumnWidths(host: HTMLElement): ColumnWidths {
   };
 
   return {
-    note(cell, text) {
+    /** Notes what a cell shows; cells are numbered from 0, row by row. */
+    note(cell: number, text: string): void {
       if (texts[cell] === text) return;
       texts[cell] = text;
       const isNumber = text.length > SHORT_TEXT && looksLikeNumber(text);
       digits[cell] = isNumber && text.length > SHORT_NUMBER ? text.length : 0;
       ems[cell] = isNumber || text.length <= SHORT_TEXT ? 0 : widthOf(text);
     },
-    fit() {
+    /** Gives the columns the widths that their cells need. */
+    fit(): void {
       const widths = Array.from({ length: COLS }, (_, column) => {
         const [number, text] = [most(digits, column), most(ems, column)];
         if (number + text === 0) return 'var(--cell-width)';

@@ -34,13 +34,8 @@ const WESTERN = 'Windows-1252';
  */
 const FROM_MAC = /\p{L}[ŠŽŸ‡ˆ§\u0087\u0088\u008a\u008d-\u0090\u009f]\p{Ll}/u;
 
-interface DecodedText {
-  readonly text: string;
-  readonly assumedEncoding?: string;
-}
-
 /** Reads a file's bytes, whose last character may be incomplete if the file was cut. */
-function decodeText(bytes: Uint8Array, isCut: boolean, language: string): DecodedText {
+function decodeText(bytes: Uint8Array, isCut: boolean, language: string) {
   const decode = (encoding: string, fatal = false): string =>
     new TextDecoder(encoding, { fatal }).decode(bytes, { stream: isCut });
   const [first, second] = bytes;

@@ -13,7 +13,6 @@ import { pastedRows } from './pasted-rows.js';
 import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';
 
-/** The sheet behind a grid. */
 interface GridSheet {
   read(): SheetTexts;
   /** Writes what was typed. `seen` is what stood in the cell when the member began to type. */
@@ -23,17 +22,7 @@ interface GridSheet {
   paste(address: string, rows: Rows): void;
 }
 
-export interface Grid {
-  readonly host: HTMLElement;
-  /** Shows what the sheet holds now. */
-  update(): void;
-  /** Writes what has been typed and not yet written. */
-  flush(): void;
-  /** Whether something has been typed and not yet written. */
-  isTyping(): boolean;
-  /** Selects a cell, if one is named, and gives the focus to the selected one. */
-  focus(address?: string): void;
-}
+export type Grid = ReturnType<typeof createGrid>;
 
 interface Cell {
   readonly index: number;
@@ -72,7 +61,7 @@ const isAllSelected = ({ value, selectionStart, selectionEnd }: HTMLInputElement
 /** The text that was last copied or cut here, and how a sheet stores it. It means the same in every cell. */
 let copied = { text: '', stored: '' };
 
-export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
+export function createGrid(host: HTMLElement, sheet: GridSheet) {
   append(host, GRID);
   const [barInput, ...inputs] = host.querySelectorAll('input');
   const columnHeaders = host.querySelectorAll('[role="columnheader"]:not(:first-child)');
@@ -149,6 +138,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     if (!isBusy || !widths.isFitted) widths.fit();
   }
 
+  /** Shows what the sheet holds now. */
   function update(): void {
     texts = sheet.read();
     calculator = makeSheetCalculator(texts);
@@ -167,6 +157,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
       ? copied.stored
       : withClearNumber(typed, pasted ?? seen, navigator.language);
 
+  /** Writes what has been typed and not yet written. */
   function flush(): void {
     const typed = typedText();
     if (typed === null) return;
@@ -313,7 +304,9 @@ export function createGrid(host: HTMLElement, sheet: GridSheet): Grid {
     host,
     update,
     flush,
+    /** Whether something has been typed and not yet written. */
     isTyping: () => typedText() !== null,
+    /** Selects a cell, if one is named, and gives the focus to the selected one. */
     focus: (address = selected.address) =>
       moveTo(cells.find((cell) => cell.address === address) ?? selected),
   };

@@ -114,12 +114,7 @@ function remarksOn({ assumedEncoding, onlySheet, hidden = [] }: Block) {
  * The changes that write a block from an address on, and what the page must add about its losses and guesses.
  * Cells that already have their value are left out: a room holds only so many operations.
  */
-export function fillMatrix(
-  sheetId: string,
-  texts: SheetTexts,
-  start: string,
-  block: Block,
-): { readonly changes: readonly Change[]; readonly remarks: string } {
+export function fillMatrix(sheetId: string, texts: SheetTexts, start: string, block: Block) {
   const place = placeOf(start);
   if (place === undefined) return { changes: [], remarks: '' };
   const { rows, hasMore = false } = block;

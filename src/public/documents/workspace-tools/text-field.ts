@@ -3,25 +3,21 @@
 /** Stands for a line break, which such a field would drop. */
 const BREAK = '↵';
 
-export interface TextField {
-  readonly input: HTMLInputElement;
-  /** What the member has typed, or null while the field holds what it was given. */
-  typed(): string | null;
-  /** Shows a text in place of whatever the field holds. Caret and selection stay. */
-  show(text: string): void;
-}
+export type TextField = ReturnType<typeof textField>;
 
-export function textField(input: HTMLInputElement): TextField {
+export function textField(input: HTMLInputElement) {
   let given = '';
   let shown = '';
 
   return {
     input,
-    typed() {
+    /** What the member has typed, or null while the field holds what it was given. */
+    typed(): string | null {
       if (input.value === shown) return null;
       return given === shown ? input.value : input.value.replaceAll(BREAK, '\n');
     },
-    show(text) {
+    /** Shows a text in place of whatever the field holds. Caret and selection stay. */
+    show(text: string): void {
       if (text !== given) shown = text.replace(/\r\n?|\n/g, BREAK);
       given = text;
       const { value } = input;

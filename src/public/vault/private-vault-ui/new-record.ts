@@ -49,11 +49,7 @@ interface NewRecord {
   readonly title: string;
   readonly content: string;
   readonly classification: string;
-  readonly attachment?: {
-    readonly filename: string;
-    readonly mime: string;
-    readonly base64: string;
-  };
+  readonly attachment?: Awaited<ReturnType<typeof attachmentOf>>;
 }
 
 /** Whether the member's newest record is this one. */

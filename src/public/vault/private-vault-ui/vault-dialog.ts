@@ -24,10 +24,7 @@ export interface VaultAccess {
   changed(message: string): void;
 }
 
-export interface VaultDialog extends PageDialog {
-  /** Writes into the dialog's status line. */
-  say(message: string): void;
-}
+export type VaultDialog = ReturnType<typeof openVaultDialog>;
 
 export const STATUS_LINE = html`<p class="message error" role="alert"></p>`;
 
@@ -37,7 +34,7 @@ export function closeVaultDialog(): void {
   dialog?.remove();
 }
 
-export function openVaultDialog(title: string, content: Markup): VaultDialog {
+export function openVaultDialog(title: string, content: Markup) {
   closeVaultDialog();
   const dialog = createDialog(DIALOG, { isProtected: true });
   dialog.element.addEventListener('close', () => dialog.element.remove());
@@ -45,7 +42,7 @@ export function openVaultDialog(title: string, content: Markup): VaultDialog {
   dialog.open();
   return {
     ...dialog,
-    say: (message) => lineWriter(dialog.part('[role="alert"]', HTMLElement))(message),
+    say: (message: string): void => lineWriter(dialog.part('[role="alert"]', HTMLElement))(message),
   };
 }
 
