@@ -26,15 +26,7 @@ const ROWS = [
 
 export type ProviderId = (typeof ROWS)[number][0];
 
-export interface Provider {
-  readonly id: ProviderId;
-  readonly label: string;
-  readonly authMode: keyof typeof NOTES;
-  readonly available: boolean;
-  readonly note: string;
-}
-
-export const UNIVERSAL_AI_PROVIDERS: readonly Provider[] = deepFreeze(
+export const UNIVERSAL_AI_PROVIDERS = deepFreeze(
   ROWS.map(([id, label, authMode]) => ({
     id,
     label,
@@ -43,6 +35,8 @@ export const UNIVERSAL_AI_PROVIDERS: readonly Provider[] = deepFreeze(
     note: NOTES[authMode],
   })),
 );
+
+export type Provider = (typeof UNIVERSAL_AI_PROVIDERS)[number];
 
 export const providerById = (id: unknown): Provider | null =>
   UNIVERSAL_AI_PROVIDERS.find((provider) => provider.id === id) ?? null;

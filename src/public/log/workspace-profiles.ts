@@ -10,15 +10,6 @@ export interface Profile {
   readonly label: string;
 }
 
-interface AdditionalSection {
-  readonly page: string;
-  readonly type: EntityType;
-  readonly title: string;
-  readonly description: string;
-  readonly singular: string;
-  readonly icon: 'shopping' | 'expense' | 'approval' | 'form' | 'file' | 'decision';
-}
-
 /** A sample of a record: its type, and the fields it would have. */
 interface SampleRecord {
   readonly type: EntityType;
@@ -36,7 +27,7 @@ export const PROFILES: readonly Profile[] = deepFreeze([
   OTHER_KIND,
 ]);
 
-export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
+export const ADDITIONAL_SECTIONS = deepFreeze([
   {
     page: 'shopping',
     type: 'shopping',
@@ -85,7 +76,7 @@ export const ADDITIONAL_SECTIONS: readonly AdditionalSection[] = deepFreeze([
     singular: 'decision',
     icon: 'decision',
   },
-]);
+] as const);
 
 const sample = (
   type: EntityType,

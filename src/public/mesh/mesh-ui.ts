@@ -1,31 +1,21 @@
 // The dialog "Private AI worker nodes". It belongs to the organization that it was opened for.
 
-import { isOwnerOrAdmin, type Role } from '../common/roles.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { read, type Shape } from '../common/shapes.js';
 import { messageOf, textOf } from '../common/text.js';
 import { itemsByType } from '../log/core.js';
 import { onActions } from '../ui/actions.js';
 import { attempt, CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
-import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type ChosenWords, followChoices } from '../workforce/workbench/chosen-words.js';
+import type { WorkbenchCallbacks } from '../workforce/workbench.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
 import { activationBox, listingContent } from './mesh-ui/content.js';
 
 const TITLE = 'Private AI worker nodes';
 const WAITING = html`<p class="muted">Verifying registered worker nodes...</p>
   <progress aria-hidden="true"></progress>`;
-
-interface MeshUIOptions {
-  readonly workspace: () => LocalWorkspace | null;
-  readonly account: () => Pick<AccountApi, 'user'>;
-  readonly request: AccountApi['request'];
-  readonly getRole: () => Role | '';
-  readonly notify: Say;
-  /** Completes once the node has what this device wrote. */
-  readonly catchUp: () => Promise<unknown>;
-}
 
 /** One opening of the dialog. A late answer changes only the visit that asked for it. */
 interface Visit {
@@ -41,7 +31,7 @@ interface Visit {
 const answerOf = <Value>(shape: Shape<Value>, answer: unknown): Value =>
   read(shape, answer, () => new Error('The node gave an unexpected answer'));
 
-export function makeMeshUI(options: MeshUIOptions) {
+export function makeMeshUI(options: WorkbenchCallbacks) {
   const { workspace, request, getRole, notify, catchUp } = options;
   let dialog: PageDialog | undefined;
   let words: ChosenWords | undefined;

@@ -32,52 +32,38 @@ export interface SealedDraft {
 }
 
 /**
- * What is stored for one member in one organization. Each property is an entry of its own in the
- * database, and each message.
+ * What is stored for one member in one organization, before anything is. Each property is an entry of its
+ * own in the database, and each message.
  */
-export interface CachedSession {
-  readonly identity: MessengerIdentity | null;
+const ABSENT = {
+  identity: null as MessengerIdentity | null,
   /** Revoked identities of this profile; they still open what was sealed for them. */
-  readonly retired: readonly MessengerIdentity[];
-  readonly directory: readonly RosterDevice[];
+  retired: [] as readonly MessengerIdentity[],
+  directory: [] as readonly RosterDevice[],
   /** The organization's members, by whose names one finds a chat without a connection. */
-  readonly members: readonly Member[];
+  members: [] as readonly Member[],
   /** Those who have left since this device knew them. What they wrote still bears their names. */
-  readonly former: readonly Member[];
-  readonly messages: readonly MessageRecord[];
-  readonly outbox: readonly SignedMessengerMessage[];
-  readonly cursor: number;
+  former: [] as readonly Member[],
+  messages: [] as readonly MessageRecord[],
+  outbox: [] as readonly SignedMessengerMessage[],
+  cursor: 0,
   /**
    * The mark that the relay sent with the cursor. By it, the relay notices that it was restored
    * from a backup since. Empty when an earlier version stored the cursor.
    */
-  readonly mark: string;
+  mark: '',
   /**
    * The ids of the member's own messages that the relay lost when it was restored, and that still
    * have to be handed in again.
    */
-  readonly lost: readonly string[];
+  lost: [] as readonly string[],
   /** The ids of those that the relay has accepted, and that haven't come back with the inbox yet. */
-  readonly accepted: readonly string[];
-  readonly drafts: readonly SealedDraft[];
-}
-
-type Kind = keyof CachedSession;
-
-const ABSENT: CachedSession = {
-  identity: null,
-  retired: [],
-  directory: [],
-  members: [],
-  former: [],
-  messages: [],
-  outbox: [],
-  cursor: 0,
-  mark: '',
-  lost: [],
-  accepted: [],
-  drafts: [],
+  accepted: [] as readonly string[],
+  drafts: [] as readonly SealedDraft[],
 };
+
+export type CachedSession = Readonly<typeof ABSENT>;
+type Kind = keyof CachedSession;
 
 function connect(): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {

@@ -21,21 +21,23 @@ const IDLE = 'Not in a meeting';
 const NETWORK_DENIED = 'Meeting network configuration access denied';
 
 /** One meeting, from the press that joins it until it is left. */
-interface Meeting {
-  readonly roomId: string;
-  readonly owner: Owner;
-  readonly isCurrent: () => boolean;
-  local: MediaStream | null;
+const newMeeting = (roomId: string, owner: Owner, isCurrent: () => boolean) => ({
+  roomId,
+  owner,
+  isCurrent,
+  local: null as MediaStream | null,
   /** What is sent in place of the camera. */
-  presented: MediaStream | null;
-  isScreenShared: boolean;
+  presented: null as MediaStream | null,
+  isScreenShared: false,
   /** How often the browser was asked for the screen; only the last answer counts. */
-  screenRequests: number;
-  room: Room | null;
-  isMuted: boolean;
-  isCameraOff: boolean;
-  hasTurn: boolean;
-}
+  screenRequests: 0,
+  room: null as Room | null,
+  isMuted: false,
+  isCameraOff: false,
+  hasTurn: false,
+});
+
+type Meeting = ReturnType<typeof newMeeting>;
 
 const missing = (kind: string): string =>
   kind === 'audio' ? 'No microphone connected' : 'No camera connected';
@@ -206,19 +208,7 @@ export function createWoventMeetings(options: Surroundings) {
       throw new Error('Sign in to an organization before joining');
     requireCallsPossible();
     leave();
-    const meeting: Meeting = {
-      roomId,
-      owner,
-      isCurrent: rememberMember(options),
-      local: null,
-      presented: null,
-      isScreenShared: false,
-      screenRequests: 0,
-      room: null,
-      isMuted: false,
-      isCameraOff: false,
-      hasTurn: false,
-    };
+    const meeting = newMeeting(roomId, owner, rememberMember(options));
     current = meeting;
     addEventListener('beforeunload', askBeforeLeaving);
     update('Checking microphone, camera and meeting connectivity…');

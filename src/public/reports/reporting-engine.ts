@@ -10,8 +10,12 @@ import { type Author, NODE, type StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { DEFAULT_TIME_ZONE, type Instant, localDay } from './reporting-engine/local-time.js';
 import type { ScheduledMode } from './reporting-engine/schedule.js';
-import { ITEM_LENGTH, type ReportSection, reportSections } from './reporting-engine/sections.js';
-import { clean } from './reporting-engine/text.js';
+import {
+  clean,
+  ITEM_LENGTH,
+  type ReportSection,
+  reportSections,
+} from './reporting-engine/sections.js';
 import { reportTexts } from './reporting-engine/transcript.js';
 
 export { localDay, localMinutes } from './reporting-engine/local-time.js';

@@ -4,7 +4,6 @@
 // for each, and the rules of the teaching that follows. Pages and node share it.
 
 export {
-  type CurriculumModule,
   createCustomCurriculum,
   createRoleCurriculum,
   TRAINING_AREAS,
@@ -14,11 +13,7 @@ export { DEPARTMENT_GROUPS } from './ai-directory/groups.js';
 export { directoryByGroup, directoryPreset, isNamedBy } from './ai-directory/lookup.js';
 export type { DirectoryProfile } from './ai-directory/profile.js';
 export { AI_DIRECTORY } from './ai-directory/profiles.js';
-export {
-  type TrainingSubmission,
-  trainingProgress,
-  validateTrainingSubmission,
-} from './ai-directory/training.js';
+export { trainingProgress, validateTrainingSubmission } from './ai-directory/training.js';
 export { INDUSTRIES } from './industry-role-catalog.js';
 
 /** Stored in the employee records that are made from a profile. */

@@ -7,10 +7,11 @@ import { deepFreeze } from '../common/frozen.js';
 import type { RoleTemplate } from './ai-role-catalog/role-template.js';
 import { ROLES } from './ai-role-catalog/roles.js';
 
-export type {
-  DepartmentGroupId,
-  Integration,
-  RoleTemplate,
+export type { DepartmentGroupId } from './ai-directory/groups.js';
+export {
+  INTEGRATIONS,
+  type Integration,
+  type RoleTemplate,
 } from './ai-role-catalog/role-template.js';
 
 export const ROLE_TEMPLATES: readonly RoleTemplate[] = deepFreeze(ROLES);

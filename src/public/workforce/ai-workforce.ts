@@ -35,7 +35,8 @@ import {
 import { withId, workforceRecords } from './workbench/roster.js';
 import { createWorkbench, required } from './workbench.js';
 
-export { INTEGRATIONS, validateAIEmployee } from './ai-workforce/employee-record.js';
+export { INTEGRATIONS } from './ai-role-catalog.js';
+export { validateAIEmployee } from './ai-workforce/employee-record.js';
 export { prioritizeTrainingReviews } from './ai-workforce/review-sections.js';
 export { workforceRecords } from './workbench/roster.js';
 

@@ -19,28 +19,16 @@ export { CANADIAN_LAW_ENTRIES, selectCanadianLaws } from './ca-law-registry/sele
 export const CANADIAN_LAW_PACK_VERSION = '2026-11-19.ca.1';
 const VERIFICATION_DATE = '2026-11-19';
 
-/** A selected law as a piece of evidence that goes with an AI employee's request. */
-export interface LegalSourceItem {
-  readonly id: string;
-  readonly title: string;
-  readonly content: string;
-  readonly sourceUrl: string;
-  readonly sourceType: 'public-canadian-law';
-  readonly jurisdiction: string;
-  readonly verificationDate: string;
-}
-
-export const legalSourcePack = (
-  organization?: LegalOrganization,
-  task?: string,
-  limit?: number,
-): LegalSourceItem[] =>
+/** The selected laws as pieces of evidence that go with an AI employee's request. */
+export const legalSourcePack = (organization?: LegalOrganization, task?: string, limit?: number) =>
   selectCanadianLaws({ organization, task, limit }).map((entry) => ({
     id: entry.id,
     title: entry.name,
     content: entry.text,
     sourceUrl: entry.url,
-    sourceType: 'public-canadian-law',
+    sourceType: 'public-canadian-law' as const,
     jurisdiction: entry.scope,
     verificationDate: VERIFICATION_DATE,
   }));
+
+export type LegalSourceItem = ReturnType<typeof legalSourcePack>[number];

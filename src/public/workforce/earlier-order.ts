@@ -30,20 +30,8 @@ export function earlierOrder(manager: Fields): EarlierOrder | null {
   };
 }
 
-/** What an AI employee delivered for an assignment. */
-export interface DeliveredWork {
-  readonly employee: string;
-  readonly findings: string;
-  readonly isNothing: boolean;
-  /** As people read it. */
-  readonly doneAt: string;
-}
-
-/** What these assignments have brought, the last first. */
-export function deliveredWork(
-  workspace: Log | null,
-  assignmentIds: readonly string[],
-): readonly DeliveredWork[] {
+/** What AI employees have delivered for these assignments, the last first. */
+export function deliveredWork(workspace: Log | null, assignmentIds: readonly string[]) {
   if (!workspace) return [];
   const { ops, standing } = workspace;
   const { creditOf } = creditsIn(workspace);
@@ -60,6 +48,8 @@ export function deliveredWork(
       doneAt: localTime(endOf(worklog)),
     }));
 }
+
+export type DeliveredWork = ReturnType<typeof deliveredWork>[number];
 
 function outcomeOf(delivered: readonly DeliveredWork[]): string {
   const [latest] = delivered;

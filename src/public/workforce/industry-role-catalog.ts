@@ -5,24 +5,9 @@
 // Employee records store the role ids: a new role may add one, but none may change.
 
 import { deepFreeze } from '../common/frozen.js';
-import type { DepartmentGroupId, Integration, RoleTemplate } from './ai-role-catalog.js';
+import type { DepartmentGroupId, Integration } from './ai-role-catalog.js';
 import type { IndustrySpec } from './industry-role-catalog/industry-spec.js';
 import { INDUSTRY_SPECS } from './industry-role-catalog/industry-specs.js';
-
-export interface Industry {
-  readonly id: string;
-  readonly title: string;
-  readonly groupId: DepartmentGroupId;
-}
-
-export interface IndustryRoleTemplate extends RoleTemplate {
-  readonly industryId: string;
-  readonly groupId: DepartmentGroupId;
-  readonly specialty: string;
-  readonly mission: string;
-  readonly acceptance: string;
-  readonly requiresHumanSignoff: boolean;
-}
 
 /** The integrations that a role asks for, by its industry's group. */
 const ACCESS_BY_GROUP: Readonly<Record<DepartmentGroupId, readonly Integration[]>> = {
@@ -95,7 +80,7 @@ const slug = (title: string): string =>
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
 
-function industryRole(industry: IndustrySpec, title: string, duties: string): IndustryRoleTemplate {
+function industryRole(industry: IndustrySpec, title: string, duties: string) {
   const requiresHumanSignoff = isRegulatedTitle(title);
   return {
     id: `${industry.id}--${slug(title)}`,
@@ -130,8 +115,10 @@ function industryRole(industry: IndustrySpec, title: string, duties: string): In
   };
 }
 
+export type IndustryRoleTemplate = ReturnType<typeof industryRole>;
+
 /** The industries, in catalog order. */
-export const INDUSTRIES: readonly Industry[] = deepFreeze(
+export const INDUSTRIES: readonly Omit<IndustrySpec, 'roles'>[] = deepFreeze(
   INDUSTRY_SPECS.map(({ id, title, groupId }) => ({ id, title, groupId })),
 );
 

@@ -14,34 +14,6 @@ export const VESK_CONTEXT_SCHEMA = 'wovent.vesk.context-assistant.v1';
 const MOST_SUGGESTIONS = 5;
 const MOST_MISSING = 4;
 
-export interface CoachSuggestion {
-  readonly id: string;
-  readonly message: string;
-  readonly kind: 'improvement';
-}
-
-export interface CoachProposal {
-  readonly schema: typeof VESK_CONTEXT_SCHEMA;
-  readonly organizationId: string;
-  readonly userId: string;
-  readonly memberRole: string;
-  readonly activity: Activity;
-  readonly recordId: string | null;
-  readonly revision: string;
-  readonly title: string;
-  /** Protected work gets no suggestions, and no review can be requested for it. */
-  readonly held: boolean;
-  readonly reason: 'protected-work' | null;
-  /** The directory role that would review the draft. */
-  readonly suggestedRoleId: string | null;
-  readonly suggestions: readonly CoachSuggestion[];
-  /** What a requested review is asked to do. */
-  readonly proposedTeamObjective: string;
-  readonly canRequestTeam: boolean;
-  readonly contentTransmitted: boolean;
-  readonly requiresUserApproval: boolean;
-}
-
 export interface CoachObservation {
   readonly activity: string;
   /** The draft's fields, whatever they hold. */
@@ -97,7 +69,7 @@ export function proposeVESKContext({
   readonly userId: string;
   readonly memberRole: string;
   readonly enabled?: boolean;
-}): CoachProposal | null {
+}) {
   const isKnown = isUuidInAnyCase(organizationId) && isUuidInAnyCase(userId) && isRole(memberRole);
   if (!enabled || !isKnown || !isActivity(activity)) return null;
   const roleId = ROLE_BY_ACTIVITY[activity];
@@ -117,6 +89,7 @@ export function proposeVESKContext({
     requiresUserApproval: true,
   } as const;
   if (draft.isProtected) {
+    // It gets no suggestions, and no review can be requested for it.
     return {
       ...work,
       title: '',
@@ -141,3 +114,5 @@ export function proposeVESKContext({
     canRequestTeam: isOwnerOrAdmin(memberRole),
   };
 }
+
+export type CoachProposal = NonNullable<ReturnType<typeof proposeVESKContext>>;

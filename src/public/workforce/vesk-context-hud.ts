@@ -30,14 +30,6 @@ interface CoachContext {
   readonly memberRole: string;
 }
 
-export interface ContextHUD {
-  /** The current proposal. */
-  readonly active: CoachProposal | null;
-  observe(observation: CoachObservation): CoachProposal | null;
-  render(): void;
-  clear(): void;
-}
-
 const REVIEW_FOLLOWS =
   'AI employees now write the review. You will find it under More, AI Workforce, among the receipts.';
 
@@ -104,7 +96,7 @@ export function mountVESKContextHUD({
   readonly notify: Say;
   /** What these assignments have brought, the last first. */
   readonly findDelivered: (assignmentIds: readonly string[]) => readonly DeliveredWork[];
-}): ContextHUD {
+}) {
   if (!areFunctions(getContext, request, notify, findDelivered)) {
     throw new Error('VESK context assistant requires signed-in context and request handlers');
   }
@@ -245,6 +237,7 @@ export function mountVESKContextHUD({
   });
 
   return {
+    /** The current proposal. */
     get active() {
       return active;
     },
@@ -253,3 +246,5 @@ export function mountVESKContextHUD({
     clear,
   };
 }
+
+export type ContextHUD = ReturnType<typeof mountVESKContextHUD>;

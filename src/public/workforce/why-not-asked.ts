@@ -20,13 +20,6 @@ export const WHERE_TO_ASK = `AI employees take questions and work only at the co
 /** The node says no more than "Owner-local VESK node only" to whoever asks from their phone. */
 export const WHO_ASKS_WHERE = `Only the owner and the admins can ask AI employees and give them work, and only the owner gives them permissions. ${ONLY_AT_NODE} ${IF_REFUSED}`;
 
-/** An employee whose permission has run out and was neither renewed nor taken back. */
-export interface EndedWeek {
-  readonly employeeId: string;
-  readonly name: string;
-  readonly endedAt: number;
-}
-
 /** Whoever hasn't renewed a permission for so long does without the employee, and need not read of it. */
 const MISSED_FOR_MS = 30 * 86_400_000;
 
@@ -37,10 +30,12 @@ const Grant = is.object({
 });
 
 /**
+ * The employees whose permission has run out and was neither renewed nor taken back.
+ *
  * @param nodes the node's answer to GET `nodes`
  * @param readiness its answer to GET `readiness`, which lists the present employees
  */
-export function endedWeeks(nodes: unknown, readiness: unknown): readonly EndedWeek[] {
+export function endedWeeks(nodes: unknown, readiness: unknown) {
   const latest = new Map(
     listOf(fieldsOf(nodes).grants)
       .filter(Grant)
@@ -56,6 +51,8 @@ export function endedWeeks(nodes: unknown, readiness: unknown): readonly EndedWe
       return { employeeId: grant.employeeId, name: textOf(name), endedAt: grant.expiresAt };
     });
 }
+
+export type EndedWeek = ReturnType<typeof endedWeeks>[number];
 
 const MOST_NAMES = 3;
 const WEEK = 'A permission to work lasts a week';
@@ -74,32 +71,6 @@ export function weekLine(ended: readonly EndedWeek[]): string {
       : `those of ${whose} are over. The owner renews them`;
   return `${WEEK}, and ${end} in AI Workforce under “Node permissions”.`;
 }
-
-/**
- * Whether a scheduled job failed because its employee's week was over. The queue keeps only the node's
- * refusal, which doesn't say so. A computer that was off when the job was due tries it once it is on again,
- * so what counts is when the job failed.
- */
-export function missedForPermission(
-  job: Readonly<Record<string, unknown>>,
-  nodes: unknown,
-): boolean {
-  const { status, errorCode, employeeId, completedAt } = job;
-  const failedAt = Date.parse(textOf(completedAt));
-  return (
-    status === 'failed' &&
-    errorCode === 'AI_GRANT_MISSING' &&
-    listOf(fieldsOf(nodes).grants)
-      .filter(Grant)
-      .some(
-        (grant) =>
-          grant.employeeId === employeeId && !grant.revokedAt && grant.expiresAt <= failedAt,
-      )
-  );
-}
-
-export const MISSED =
-  'The week of this employee’s permission was over. The owner renews it under “Node permissions”. Then schedule the work again.';
 
 type Request = (path: string) => Promise<unknown>;
 
@@ -165,12 +136,12 @@ export async function withReason<Answer>(
   }
 }
 
-const WHO_GRANTS = 'The owner gives this permission in AI Workforce under “Node permissions”.';
 const LACKS_MEMORY =
   'The node’s computer may have too little free memory for its language model. Close other programs there before you try again.';
 
 /** What helps where the node only names the kind of a failure, most often of its language model. */
 const FAILURE_ADVICE: Advice = {
+  AI_GRANT_MISSING: 'The owner gives this permission in AI Workforce under “Node permissions”.',
   VESK_MODEL_RAM: LACKS_MEMORY,
   VESK_MODEL_UNAVAILABLE: LACKS_MEMORY,
   VESK_MODEL_TIMEOUT:
@@ -193,9 +164,8 @@ export async function withAdvice<Answer>(order: () => Promise<Answer>): Promise<
   try {
     return await order();
   } catch (error) {
-    const advice = { ...FAILURE_ADVICE, AI_GRANT_MISSING: WHO_GRANTS };
-    throw adviceFrom(advice, error)
-      ? new Error(withAdviceFrom(advice, error), { cause: error })
+    throw failureAdvice(error)
+      ? new Error(withAdviceFrom(FAILURE_ADVICE, error), { cause: error })
       : error;
   }
 }

@@ -3,10 +3,11 @@
 
 import type { Role } from '../../common/roles.js';
 import type { DocumentControl } from '../../documents/document-control.js';
-import { type DraftKeeper, openDraft, placeOfDialog } from '../../ui/drafts.js';
+import { openDraft, placeOfDialog } from '../../ui/drafts.js';
 import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
-import { type Entries, newEntries, setField } from './entries.js';
+import type { ProviderFailure } from './advice.js';
+import { newEntries, setField } from './entries.js';
 
 export interface BridgePageOptions {
   workspace(): LocalWorkspace | null;
@@ -18,26 +19,19 @@ export interface BridgePageOptions {
   onUpdated(): void;
 }
 
+type Attributed = { readonly label: string } & Pick<
+  BridgeWorkReceipt,
+  'provider' | 'model' | 'purpose' | 'text' | 'textIsCutOff' | 'receiptId'
+>;
+
 /** What the page reads of the answer of several providers whom VESK has asked. */
 export interface Coordination {
   readonly organizationId: string;
   readonly requestedBy: string;
   readonly coordinationId: string;
   readonly voiceText: string;
-  readonly providers: readonly {
-    readonly provider: string;
-    readonly label: string;
-    readonly model: string;
-    readonly purpose: string;
-    readonly text: string;
-    readonly textIsCutOff: boolean;
-    readonly receiptId: string;
-  }[];
-  readonly failures: readonly {
-    readonly provider: string;
-    readonly label: string;
-    readonly error: string;
-  }[];
+  readonly providers: readonly Attributed[];
+  readonly failures: readonly (ProviderFailure & { readonly label: string })[];
   readonly corraDraftRequested: boolean;
   readonly documentDraft: string | null;
 }
@@ -51,52 +45,36 @@ export interface Speech {
  * Replaced by a new object when the organization or the member changes, so that a late answer
  * changes only the old one.
  */
-export interface PageState {
-  /** Marks the elements that were drawn from this state. */
-  readonly key: string;
-  readonly organizationId: string;
-  readonly entries: Entries;
-  /** Keeps the request until a provider has answered it. */
-  readonly request: DraftKeeper | undefined;
-  /** The keys of the connections that are ticked for a coordination. */
-  readonly ticked: Set<string>;
-  status: ConnectionsAnswer | null;
-  /** Counts the listings asked for; only the latest one's answer is taken. */
-  listings: number;
-  listingFailed: boolean;
-  receipt: BridgeWorkReceipt | null;
-  coordination: Coordination | null;
-  speech: Speech | null;
-  /** The provider that the member's own request last went to. */
-  asked: string;
-  error: string;
-  /** The error of the last action stays in view while the page scrolls, until the next one. */
-  isErrorPinned: boolean;
-  busy: boolean;
-}
-
-export function newState(organizationId: string): PageState {
+export function newState(organizationId: string) {
   const place = placeOfDialog('bridge', 'Universal AI Bridge');
   const request = place?.organizationId === organizationId ? openDraft(place) : undefined;
   const bridgePrompt = request?.found?.typed.bridgePrompt ?? '';
-  return { ...emptyState(organizationId), entries: { ...newEntries(), bridgePrompt }, request };
+  return {
+    /** Marks the elements that were drawn from this state. */
+    key: crypto.randomUUID(),
+    organizationId,
+    entries: { ...newEntries(), bridgePrompt },
+    /** Keeps the request until a provider has answered it. */
+    request,
+    /** The keys of the connections that are ticked for a coordination. */
+    ticked: new Set<string>(),
+    status: null as ConnectionsAnswer | null,
+    /** Counts the listings asked for; only the latest one's answer is taken. */
+    listings: 0,
+    listingFailed: false,
+    receipt: null as BridgeWorkReceipt | null,
+    coordination: null as Coordination | null,
+    speech: null as Speech | null,
+    /** The provider that the member's own request last went to. */
+    asked: '',
+    error: '',
+    /** The error of the last action stays in view while the page scrolls, until the next one. */
+    isErrorPinned: false,
+    busy: false,
+  };
 }
 
-const emptyState = (organizationId: string): Omit<PageState, 'entries' | 'request'> => ({
-  key: crypto.randomUUID(),
-  organizationId,
-  ticked: new Set(),
-  status: null,
-  listings: 0,
-  listingFailed: false,
-  receipt: null,
-  coordination: null,
-  speech: null,
-  asked: '',
-  error: '',
-  isErrorPinned: false,
-  busy: false,
-});
+export type PageState = ReturnType<typeof newState>;
 
 /** One action, with the member and the organization for which it began. */
 export interface Acting extends Omit<BridgePageOptions, 'workspace' | 'account'> {

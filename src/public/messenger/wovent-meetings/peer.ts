@@ -13,16 +13,6 @@ export interface PeerOptions {
   readonly onEnded: () => void;
 }
 
-export interface Peer {
-  /** What can be heard and seen of the participant. */
-  readonly stream: MediaStream;
-  offer(): Promise<void>;
-  receive(type: SignalType, data: unknown): Promise<void>;
-  /** Sends this picture in place of the present one. */
-  sendVideo(track: MediaStreamTrack | null): Promise<void>;
-  close(): void;
-}
-
 /**
  * A video element waits for its first picture before it plays any sound, and somebody without a
  * camera sends none until they present their screen. So their video track stays out of their tile
@@ -47,7 +37,7 @@ function onFirstPicture(track: MediaStreamTrack, signal: AbortSignal, listener: 
   probe.play().catch(() => undefined);
 }
 
-export function connectPeer(options: PeerOptions): Peer {
+export function connectPeer(options: PeerOptions) {
   const { iceServers, local, presented, signal, onTrack, onEnded } = options;
   const connection = new RTCPeerConnection({
     iceServers: [...iceServers],
@@ -55,6 +45,7 @@ export function connectPeer(options: PeerOptions): Peer {
     // Sound and picture share one connection, which halves the number of candidates to exchange.
     bundlePolicy: 'max-bundle',
   });
+  /** What can be heard and seen of the participant. */
   const stream = new MediaStream();
   const listening = new AbortController();
   const untilClosed = { signal: listening.signal };
@@ -97,6 +88,7 @@ export function connectPeer(options: PeerOptions): Peer {
   const transceiverFor = (kind: 'audio' | 'video') =>
     connection.getTransceivers().find(({ receiver }) => receiver.track.kind === kind);
 
+  /** Sends this picture in place of the present one. */
   const sendVideo = async (track: MediaStreamTrack | null): Promise<void> =>
     transceiverFor('video')?.sender.replaceTrack(track);
 
@@ -113,14 +105,14 @@ export function connectPeer(options: PeerOptions): Peer {
 
   return {
     stream,
-    async offer() {
+    async offer(): Promise<void> {
       // The offer has to name both kinds, because the answer can't add any, even if this device has
       // nothing to send.
       if (!transceiverFor('audio')) connection.addTransceiver('audio', { direction: 'recvonly' });
       if (!transceiverFor('video')) connection.addTransceiver('video', { direction: 'sendrecv' });
       await describe(await connection.createOffer(), 'offer');
     },
-    async receive(type, data) {
+    async receive(type: SignalType, data: unknown): Promise<void> {
       if (type === 'candidate') {
         if (data && early) early.push(data);
         else if (data) await addCandidate(data);
@@ -138,10 +130,12 @@ export function connectPeer(options: PeerOptions): Peer {
       await describe(await connection.createAnswer(), 'answer');
     },
     sendVideo,
-    close() {
+    close(): void {
       listening.abort();
       connection.close();
       for (const track of stream.getTracks()) track.stop();
     },
   };
 }
+
+export type Peer = ReturnType<typeof connectPeer>;

@@ -31,12 +31,7 @@ interface RoomOptions extends Owner, Pick<PeerOptions, 'iceServers' | 'local' | 
   readonly onDisconnected: () => void;
 }
 
-export interface Room {
-  readonly peers: ReadonlyMap<string, Peer>;
-  close(): void;
-}
-
-export function enterRoom(options: RoomOptions): Room {
+export function enterRoom(options: RoomOptions) {
   const { orgId: organizationId, userId, roomId, token, onStatus, onPeers } = options;
   const socket = new WebSocket(options.address);
   const peers = new Map<string, Peer>();
@@ -130,7 +125,7 @@ export function enterRoom(options: RoomOptions): Room {
 
   return {
     peers,
-    close() {
+    close(): void {
       listening.abort();
       closeQuietly(socket);
       for (const peer of peers.values()) peer.close();
@@ -138,3 +133,5 @@ export function enterRoom(options: RoomOptions): Room {
     },
   };
 }
+
+export type Room = ReturnType<typeof enterRoom>;

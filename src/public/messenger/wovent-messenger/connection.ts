@@ -7,7 +7,7 @@ import { mayReachNode } from '../../ui/node-calls.js';
 import { createNodeClock } from '../../ui/node-clock.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { messengerCache } from '../messenger-storage.js';
-import { currentOwner, type Owner, type Surroundings } from '../surroundings.js';
+import { currentOwner, type Surroundings } from '../surroundings.js';
 import { enrol } from './enrolment.js';
 import { fetchInbox, openMessages } from './inbox.js';
 import { handInLost } from './lost-messages.js';
@@ -17,18 +17,20 @@ import { openSession, type Session } from './session.js';
 const QUIET_MS = 7000;
 
 /** Everything that ends when the organization or the account changes. */
-interface Visit {
-  readonly owner: Owner;
-  readonly isCurrent: () => boolean;
-  starting: Promise<Session> | null;
-  session: Session | null;
-  isConnected: boolean;
-  lastError: string;
-  refreshedAt: number;
-  running: Promise<void> | null;
+const newVisit = (surroundings: Surroundings) => ({
+  owner: currentOwner(surroundings),
+  isCurrent: rememberMember(surroundings),
+  starting: null as Promise<Session> | null,
+  session: null as Session | null,
+  isConnected: false,
+  lastError: '',
+  refreshedAt: -Infinity,
+  running: null as Promise<void> | null,
   /** The exchange that is requested and has not begun: everything, or only the inbox. */
-  due: 'all' | 'inbox' | null;
-}
+  due: null as 'all' | 'inbox' | null,
+});
+
+type Visit = ReturnType<typeof newVisit>;
 
 export function createConnection(
   surroundings: Surroundings & {
@@ -41,19 +43,7 @@ export function createConnection(
   let held: Visit | null = null;
 
   function visit(): Visit {
-    if (!held?.isCurrent()) {
-      held = {
-        owner: currentOwner(surroundings),
-        isCurrent: rememberMember(surroundings),
-        starting: null,
-        session: null,
-        isConnected: false,
-        lastError: '',
-        refreshedAt: -Infinity,
-        running: null,
-        due: null,
-      };
-    }
+    if (!held?.isCurrent()) held = newVisit(surroundings);
     return held;
   }
 

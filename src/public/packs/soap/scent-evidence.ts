@@ -19,22 +19,6 @@ import { numberOf, trimmed } from './soap-formula/reading.js';
 
 export const IFRA_REVIEW_VERSION = 'fernwick.ifra-evidence-readiness.20261119.v1';
 
-interface ScentEvidence {
-  /** A run, evaluated or not; the sample when it is left out. */
-  readonly scentPlan?: unknown;
-  readonly materialRecords?: unknown;
-  readonly manufacturingRecords?: unknown;
-  readonly regulatoryRecords?: unknown;
-}
-
-interface ScentMaterialStatus {
-  readonly material: string;
-  readonly grams: number;
-  readonly sourceIdentified: boolean;
-  readonly ifraVerified: boolean;
-  readonly allergenVerified: boolean;
-}
-
 const isProvided = (value: unknown): boolean => trimmed(value).length >= 3;
 
 const isPurchased = (record: Fields): boolean =>
@@ -134,10 +118,7 @@ function readCollection(records: unknown): Fields[] {
 
 const materialKey = (name: unknown): string => trimmed(name).toLowerCase();
 
-function reviewMaterial(
-  { material, totalGrams }: ScentMaterialTotal,
-  records: readonly Fields[],
-): { readonly status: ScentMaterialStatus; readonly missing: readonly string[] } {
+function reviewMaterial({ material, totalGrams }: ScentMaterialTotal, records: readonly Fields[]) {
   const [record, ...others] = records.filter(
     (candidate) => materialKey(candidate.material) === materialKey(material),
   );
@@ -176,12 +157,13 @@ function reviewMaterial(
   return { status: statusOf(purchased, ifraVerified, allergenVerified), missing };
 }
 
+/** The plan is a run, evaluated or not; the sample when it is left out. */
 export function auditSoapScentEvidence({
   scentPlan = SCENT_CONCEPT_TRIPLE,
   materialRecords = [],
   manufacturingRecords = [],
   regulatoryRecords = [],
-}: ScentEvidence = {}) {
+}: Fields = {}) {
   const plan = readPlan(scentPlan);
   const materials = readCollection(materialRecords);
   const runRecords = {

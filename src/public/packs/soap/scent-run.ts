@@ -5,9 +5,9 @@
 // so the order of its fields is fixed.
 
 import { fieldsOf } from '../../common/fields.js';
+import { deepFreeze } from '../../common/frozen.js';
 import { compareTexts } from '../../common/text.js';
 import { readScentBatch, type ScentBatch } from './scent-run/batches.js';
-import { FERNWICK_SCENT_RULES } from './scent-run/company-rules.js';
 import { SCENT_CONCEPT_TRIPLE } from './scent-run/sample-run.js';
 import {
   OIL_GRAMS_PER_BATCH,
@@ -21,7 +21,20 @@ import {
   type SoapFormulaResult,
 } from './soap-formula.js';
 
-export { FERNWICK_SCENT_RULES, SCENT_CONCEPT_TRIPLE };
+export { SCENT_CONCEPT_TRIPLE };
+
+export const FERNWICK_SCENT_RULES = deepFreeze({
+  schema: 'fernwick.scent-research.v1',
+  scope: 'Fernwick (soap/cosmetics business)',
+  batchCount: 3,
+  oilGramsPerBatch: OIL_GRAMS_PER_BATCH,
+  maxScentPerBatchGrams: SCENT_GRAMS_PER_BATCH,
+  maxScentAcrossThreeBatchesGrams: 3 * SCENT_GRAMS_PER_BATCH,
+  maxOilWeightFragrancePercent: 2.5,
+  categoryReference:
+    'Rinse-off bar soap; independently confirm applicable IFRA Category 9 for the actual product',
+  approval: 'RESEARCH-ONLY',
+} as const);
 
 /** A run as a form or a request gives it: numbers may be text, and every field is checked. */
 export interface ScentRunInput {

@@ -12,13 +12,12 @@ import {
   SCENT_TOLERANCE_GRAMS,
 } from './soap-formula/company-limits.js';
 import { type RunPrices, runCost } from './soap-formula/costs.js';
-import { type MassBasis, type OilLine, oilMassBasis, readOils } from './soap-formula/oils.js';
+import { type MassBasis, oilMassBasis, readOils } from './soap-formula/oils.js';
 import { readChoice, readNumber, readOptionalNumber, round, sum } from './soap-formula/reading.js';
 
 export { calculateExtractionRequirement } from './soap-formula/extraction.js';
 export { assessFragranceUse } from './soap-formula/fragrance-use.js';
 export { planMRP } from './soap-formula/material-plan.js';
-export type { OilLine };
 
 export const SOAP_MATH_VERSION = 'fernwick.soap-math.2026-11-19.v1';
 

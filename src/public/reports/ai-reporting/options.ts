@@ -15,17 +15,12 @@ export interface ReportingOptions {
 }
 
 /** Who acts, and where. Whatever waits asks `isCurrent` before it goes on. */
-export interface Member {
-  readonly workspace: LocalWorkspace;
-  readonly userId: string;
-  readonly role: Role;
-  isCurrent(): boolean;
-}
-
-export function currentMember(options: ReportingOptions): Member | null {
+export function currentMember(options: ReportingOptions) {
   const [workspace, userId, role] = [options.workspace(), options.getUser()?.id, options.getRole()];
   if (!workspace || !userId || !role) return null;
   const account = () => ({ user: options.getUser() });
   const isCurrent = rememberMember({ workspace: options.workspace, account });
   return { workspace, userId, role, isCurrent };
 }
+
+export type Member = NonNullable<ReturnType<typeof currentMember>>;

@@ -12,18 +12,6 @@ const SCHEDULED_MODES = ['morning', 'midday', 'evening', 'weekly'] as const;
 
 export type ScheduledMode = (typeof SCHEDULED_MODES)[number];
 
-/** A briefing's time of day as HH:MM; a weekly one also has its day, 0 for Sunday to 6. */
-type BriefingSlot =
-  | { readonly mode: Exclude<ScheduledMode, 'weekly'>; readonly at: string }
-  | { readonly mode: 'weekly'; readonly at: string; readonly weekday: number };
-
-export interface ReportSchedule {
-  readonly enabled: boolean;
-  readonly timeZone: string;
-  readonly slots: readonly BriefingSlot[];
-  readonly updatedAt: string;
-}
-
 const TIME_OF_DAY = /^(?:[01]\d|2[0-3]):[0-5]\d$/;
 const MONDAY = 1;
 
@@ -36,7 +24,8 @@ export function knownTimeZone(timeZone: string): boolean {
   }
 }
 
-function briefingSlot(slot: unknown): BriefingSlot {
+/** A briefing's time of day as HH:MM; a weekly one also has its day, 0 for Sunday to 6. */
+function briefingSlot(slot: unknown) {
   const { mode: name, at, weekday } = fieldsOf(slot);
   const mode = SCHEDULED_MODES.find((known) => known === name);
   if (!mode || typeof at !== 'string' || !TIME_OF_DAY.test(at)) {
@@ -49,7 +38,7 @@ function briefingSlot(slot: unknown): BriefingSlot {
 }
 
 /** Brings a schedule from a form, a request or a record into its normal form, or refuses it. */
-export function validateSchedule(input: unknown): ReportSchedule {
+export function validateSchedule(input: unknown) {
   if (!is.fields(input)) throw new Error('Reporting schedule required');
   const timeZone = textOf(input.timeZone) || DEFAULT_TIME_ZONE;
   if (!knownTimeZone(timeZone)) throw new Error('Invalid reporting timezone');
@@ -64,6 +53,8 @@ export function validateSchedule(input: unknown): ReportSchedule {
     updatedAt: new Date().toISOString(),
   };
 }
+
+export type ReportSchedule = ReturnType<typeof validateSchedule>;
 
 /**
  * The briefings that a member should have by now and has not. One stays due from its time to the

@@ -14,7 +14,6 @@ import {
 import { purchaseOf, shoppingTotals } from '../../log/workspace-profiles.js';
 import { byOrigin, orderedFirst } from '../../workforce/ordered-work.js';
 import { isApprovedWork, isGenuineWork } from '../../workforce/vouched.js';
-import { clean } from './text.js';
 
 export interface ReportSource {
   readonly type: EntityType;
@@ -41,6 +40,12 @@ export const UNCOUNTED: ReadonlyMap<string, number> = new Map([
 ]);
 const AFTER_EVERY_DATE = '9999';
 const DECIDED_REVIEWS: ReadonlySet<unknown> = new Set(['approved', 'rejected', 'owner-accepted']);
+
+/** A value as text on one line. */
+export const clean = (value: unknown): string =>
+  textOf(value)
+    .replaceAll(/\p{Cc}/gu, (character) => (character > '\u007f' ? character : ' '))
+    .trim();
 
 /** A field's text, or what stands for it in a record that leaves it blank. */
 function field({ values }: MaterializedRecord, name: string, otherwise = ''): string {

@@ -7,18 +7,8 @@ import { deepFreeze } from '../../common/frozen.js';
 import { cutText } from '../../common/text.js';
 import { directoryPreset } from './lookup.js';
 
-export type TrainingAreaId =
-  'role-foundations' | 'workflows' | 'organization' | 'collaboration' | 'assessment';
-
-interface TrainingArea {
-  readonly id: TrainingAreaId;
-  readonly title: string;
-  readonly kind: 'core' | 'organization' | 'evaluation';
-  readonly description: string;
-}
-
 /** In the order in which a curriculum teaches them. */
-export const TRAINING_AREAS: readonly TrainingArea[] = deepFreeze([
+export const TRAINING_AREAS = deepFreeze([
   {
     id: 'role-foundations',
     title: 'Role foundations',
@@ -50,22 +40,12 @@ export const TRAINING_AREAS: readonly TrainingArea[] = deepFreeze([
     kind: 'evaluation',
     description: 'Demonstrate a source-grounded role task and pass a checked acceptance review',
   },
-]);
+] as const);
 
-/** One entry of an employee's training plan, as the employee's record stores it. */
-export interface CurriculumModule {
-  moduleId: TrainingAreaId;
-  sequence: number;
-  title: string;
-  objective: string;
-  evidenceRequired: 'independent-reviewed-task-receipt' | 'approved-source-or-human-review';
-  state: 'not-started';
-}
+export type TrainingAreaId = (typeof TRAINING_AREAS)[number]['id'];
 
-const curriculum = (
-  objectives: Readonly<Record<TrainingAreaId, string>>,
-  longest = Infinity,
-): CurriculumModule[] =>
+/** A training plan, as the employee's record stores it. */
+const curriculum = (objectives: Readonly<Record<TrainingAreaId, string>>, longest = Infinity) =>
   TRAINING_AREAS.map((area, position) => ({
     moduleId: area.id,
     sequence: position + 1,
@@ -78,7 +58,7 @@ const curriculum = (
     state: 'not-started',
   }));
 
-export function createRoleCurriculum(id: string): CurriculumModule[] {
+export function createRoleCurriculum(id: string) {
   const profile = directoryPreset(id);
   if (!profile) throw new Error('Unknown professional role');
   const { mission, acceptance, template } = profile;
@@ -98,7 +78,7 @@ export function createCustomCurriculum(
   role?: unknown,
   instructions?: unknown,
   knowledgeScope?: unknown,
-): CurriculumModule[] {
+) {
   const name = cutText(textOrEmpty(role) || 'Custom specialist', 120);
   const charter = textOrEmpty(instructions);
   const sources = textOrEmpty(knowledgeScope) || 'Approved organizational sources';

@@ -1,15 +1,8 @@
 // The node runs this module too.
 
 import { deepFreeze } from '../../common/frozen.js';
-import type { DepartmentGroupId } from '../ai-role-catalog.js';
 
-interface DepartmentGroup {
-  readonly id: DepartmentGroupId;
-  readonly title: string;
-  readonly symbol: string;
-}
-
-export const DEPARTMENT_GROUPS: readonly DepartmentGroup[] = deepFreeze([
+export const DEPARTMENT_GROUPS = deepFreeze([
   { id: 'leadership', title: 'Leadership & AI Management', symbol: '\u2726' },
   { id: 'technology', title: 'Software & Technology', symbol: '\u2318' },
   { id: 'architecture', title: 'Architecture & Design', symbol: '\u25a7' },
@@ -26,4 +19,6 @@ export const DEPARTMENT_GROUPS: readonly DepartmentGroup[] = deepFreeze([
   { id: 'learning', title: 'Education & Training', symbol: '\u25a4' },
   { id: 'care', title: 'Health & Social Care', symbol: '\u2665' },
   { id: 'community', title: 'Community, Youth & Recreation', symbol: '\u2727' },
-]);
+] as const);
+
+export type DepartmentGroupId = (typeof DEPARTMENT_GROUPS)[number]['id'];

@@ -3,7 +3,7 @@
 // What an organization teaches its AI employees, and how far along each of them is.
 
 import { fieldsOf, listOf, textOrEmpty } from '../../common/fields.js';
-import { TRAINING_AREAS, type TrainingAreaId } from './curriculum.js';
+import { TRAINING_AREAS } from './curriculum.js';
 
 export const TRAINING_KINDS = [
   'lesson',
@@ -14,33 +14,11 @@ export const TRAINING_KINDS = [
   'evaluation',
 ] as const;
 
-type TrainingKind = (typeof TRAINING_KINDS)[number];
-
-/** A piece of teaching material that waits for its review. */
-export interface TrainingSubmission {
-  title: string;
-  kind: TrainingKind;
-  content: string;
-  sourceRef: string;
-  moduleId: TrainingAreaId;
-  reviewState: 'pending';
-  provenance: 'human-submitted';
-  modelWeightsUpdated: false;
-}
-
-interface TrainingProgress {
-  approvedModules: number;
-  totalModules: number;
-  status: 'not-initialized' | 'curriculum-in-progress' | 'curriculum-evidence-reviewed';
-  /** Reviewed teaching says nothing about what the model can do. */
-  modelCompetenceVerified: false;
-}
-
 /** How many modules of an employee's plan have approved teaching behind them. */
 export function trainingProgress(
   employee: { readonly id: string; readonly trainingPlan?: unknown },
   trainingRecords: readonly { readonly values: Readonly<Record<string, unknown>> }[] = [],
-): TrainingProgress {
+) {
   const plan = listOf(employee.trainingPlan);
   const approved = new Set<unknown>(
     trainingRecords
@@ -60,23 +38,19 @@ export function trainingProgress(
         : approvedModules === plan.length
           ? 'curriculum-evidence-reviewed'
           : 'curriculum-in-progress',
+    // Reviewed teaching says nothing about what the model can do.
     modelCompetenceVerified: false,
   };
 }
 
 /** Checks what an administrator typed; the message of the first rule that it breaks is thrown. */
-export function validateTrainingSubmission(input: {
-  readonly title?: unknown;
-  readonly kind?: unknown;
-  readonly content?: unknown;
-  readonly sourceRef?: unknown;
-  readonly moduleId?: unknown;
-}): TrainingSubmission {
-  const title = textOrEmpty(input.title).trim();
-  const content = textOrEmpty(input.content).trim();
-  const sourceRef = textOrEmpty(input.sourceRef).trim();
-  const kind = TRAINING_KINDS.find((known) => known === (input.kind ?? 'lesson'));
-  const area = TRAINING_AREAS.find((known) => known.id === input.moduleId);
+export function validateTrainingSubmission(input: unknown) {
+  const typed = fieldsOf(input);
+  const title = textOrEmpty(typed.title).trim();
+  const content = textOrEmpty(typed.content).trim();
+  const sourceRef = textOrEmpty(typed.sourceRef).trim();
+  const kind = TRAINING_KINDS.find((known) => known === (typed.kind ?? 'lesson'));
+  const area = TRAINING_AREAS.find((known) => known.id === typed.moduleId);
 
   if (title === '' || title.length > 160) {
     throw new Error('Provide a training title (maximum 160 characters)');

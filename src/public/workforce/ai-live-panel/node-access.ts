@@ -18,14 +18,7 @@ const SCHEDULERS = new Set<unknown>([
 ]);
 
 /** An employee in the list, with what the employee may do. */
-interface Access {
-  readonly employee: MaterializedRecord;
-  readonly name: string;
-  readonly grant: Grant | undefined;
-  readonly isScheduler: boolean;
-  readonly isScanner: boolean;
-  readonly requiredScopes: readonly string[];
-}
+type Access = ReturnType<typeof accessOf>;
 
 interface GrantButton {
   readonly look: string;
@@ -92,11 +85,7 @@ const GRANT_BUTTONS: Readonly<Record<string, GrantButton>> = {
   },
 };
 
-function accessOf(
-  employee: MaterializedRecord,
-  grants: readonly Grant[],
-  isMaker: boolean,
-): Access {
+function accessOf(employee: MaterializedRecord, grants: readonly Grant[], isMaker: boolean) {
   const { templateId } = employee.values;
   const isScanner = isMaker && isKELVO(employee) && templateId === 'software-engineer';
   const runsTests = isScanner || (isMaker && isOrvan(employee));

@@ -5,7 +5,6 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
-import { MISSED, missedForPermission } from '../why-not-asked.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
 import {
@@ -154,7 +153,6 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       describe: (job) => [
         label(job.employeeId, job.assignmentId, ['AI employee', 'Assigned work']),
         localTime(textOf(job.dueAt)),
-        missedForPermission(job, nodes) && MISSED,
       ],
     });
     if (keepsForm) showWorkList(dialog, jobs);

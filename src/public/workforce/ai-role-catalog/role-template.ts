@@ -1,16 +1,21 @@
+// The node runs this module too.
+
 /** What a role may ask an administrator to connect. A request to consider, never a grant. */
-export type Integration =
-  | 'github'
-  | 'repositories'
-  | 'terminal'
-  | 'filesystem'
-  | 'documents'
-  | 'email'
-  | 'calendar'
-  | 'social'
-  | 'crm'
-  | 'accounting'
-  | 'devices';
+export const INTEGRATIONS = [
+  'github',
+  'repositories',
+  'terminal',
+  'filesystem',
+  'documents',
+  'email',
+  'calendar',
+  'social',
+  'crm',
+  'accounting',
+  'devices',
+] as const;
+
+export type Integration = (typeof INTEGRATIONS)[number];
 
 /** A job description: what an AI employee hired into the role does, learns from and never does. */
 export interface RoleTemplate {
@@ -23,21 +28,3 @@ export interface RoleTemplate {
   /** The sources the role may learn from. */
   readonly knowledgeScope: string;
 }
-
-export type DepartmentGroupId =
-  | 'leadership'
-  | 'technology'
-  | 'architecture'
-  | 'creative'
-  | 'sales'
-  | 'operations'
-  | 'analytics'
-  | 'finance'
-  | 'people'
-  | 'field'
-  | 'production'
-  | 'transport'
-  | 'public'
-  | 'learning'
-  | 'care'
-  | 'community';

@@ -7,6 +7,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import { hearOfOthers, mergeOpenEdit } from '../../ui/open-edit.js';
 import { whoseLines } from '../../workspace/last-writer.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
+import { INTEGRATIONS } from '../ai-role-catalog.js';
 import { isVESK, MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
 import { ROLE_HINT } from '../read-text.js';
 import {
@@ -24,7 +25,7 @@ import {
   warning,
 } from '../workbench/markup.js';
 import { nameOf, type Records, withId } from '../workbench/roster.js';
-import { employeePatch, INTEGRATIONS, validateAIEmployee } from './employee-record.js';
+import { employeePatch, validateAIEmployee } from './employee-record.js';
 import type { WorkforcePage } from './page.js';
 
 const namedAlike = (employees: Records, name: string): Records =>

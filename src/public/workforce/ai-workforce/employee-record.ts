@@ -10,23 +10,8 @@ import {
   type DirectoryProfile,
   directoryPreset,
 } from '../ai-directory.js';
-import type { Integration } from '../ai-role-catalog.js';
+import { INTEGRATIONS } from '../ai-role-catalog.js';
 import { MANAGER_ROLE } from '../named-employees.js';
-
-/** What may be requested for an employee. A request is recorded and grants nothing. */
-export const INTEGRATIONS: readonly Integration[] = [
-  'github',
-  'repositories',
-  'terminal',
-  'filesystem',
-  'documents',
-  'email',
-  'calendar',
-  'social',
-  'crm',
-  'accounting',
-  'devices',
-];
 
 type Values = Readonly<Record<string, unknown>>;
 

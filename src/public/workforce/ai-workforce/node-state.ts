@@ -3,11 +3,12 @@
 // and at once after a change that affects it.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
+import { textOf } from '../../common/text.js';
 import { itemsByType } from '../../log/core.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
-import { type EndedWeek, endedWeeks, lacksWriter, missedForPermission } from '../why-not-asked.js';
+import { type EndedWeek, endedWeeks, lacksWriter } from '../why-not-asked.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
@@ -15,32 +16,24 @@ import { awaitsExperienceReview } from './signed-work.js';
 
 const FRESH_MS = 12_000;
 
-export interface NodeState {
-  readonly grants: readonly Grant[];
-  readonly readiness: readonly Answer[];
-  readonly hasFailed: boolean;
+const UNKNOWN = {
+  grants: [] as readonly Grant[],
+  readiness: [] as readonly Answer[],
+  hasFailed: true,
   /** Whether the employees can only quote, for want of a language model. */
-  readonly lacksWriter: boolean;
+  lacksWriter: false,
   /** The employees whose permission has run out. */
-  readonly ended: readonly EndedWeek[];
+  ended: [] as readonly EndedWeek[],
   /** The scheduled jobs that failed for that reason, the latest first. */
-  readonly missed: readonly Answer[];
+  missed: [] as readonly Answer[],
   /**
    * The ids of the worklogs whose review stands. Only the node's ledger has them: the worklogs themselves go
    * on waiting.
    */
-  readonly reviewed: ReadonlySet<unknown>;
-}
-
-const UNKNOWN: NodeState = {
-  grants: [],
-  readiness: [],
-  hasFailed: true,
-  lacksWriter: false,
-  ended: [],
-  missed: [],
-  reviewed: new Set(),
+  reviewed: new Set() as ReadonlySet<unknown>,
 };
+
+export type NodeState = Readonly<typeof UNKNOWN>;
 
 /**
  * A text that changes whenever one of the records changes on which the employees' readiness
@@ -61,14 +54,17 @@ export function createNodeState(page: WorkforcePage) {
   /** Whether the node gave no answer, unlike one that refuses and would do so again. */
   let isUnreached = false;
 
-  async function missedJobs(base: string, nodes: unknown, ended: readonly EndedWeek[]) {
+  async function missedJobs(base: string, ended: readonly EndedWeek[]) {
     const { items } = fieldsOf(await page.request(`${base}/jobs`).catch(() => null));
     return listOf(items)
       .map(fieldsOf)
-      .filter(
-        (job) =>
-          ended.some(({ employeeId }) => employeeId === job.employeeId) &&
-          missedForPermission(job, nodes),
+      .filter(({ errorCode }) => errorCode === 'AI_GRANT_MISSING')
+      .filter((job) =>
+        ended.some(
+          // A computer that was off when the job was due tries it once it is on again.
+          ({ employeeId, endedAt }) =>
+            employeeId === job.employeeId && endedAt <= Date.parse(textOf(job.completedAt)),
+        ),
       )
       .reverse();
   }
@@ -94,7 +90,7 @@ export function createNodeState(page: WorkforcePage) {
       ]);
       const employees = listOf(fieldsOf(readiness).employees).map(fieldsOf);
       const ended = endedWeeks(nodes, readiness);
-      const missed = ended.length > 0 ? await missedJobs(base, nodes, ended) : [];
+      const missed = ended.length > 0 ? await missedJobs(base, ended) : [];
       isUnreached = false;
       const grants = activeGrants(nodes);
       return {

@@ -3,7 +3,7 @@
 
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
-import { byLikeness, SAME_MATTER } from '../same-matter.js';
+import { likenessOf } from '../same-matter.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
 import { fold } from '../workbench/markup.js';
 import { employeeOf, isInForce, isPending, type Records } from '../workbench/roster.js';
@@ -15,8 +15,8 @@ import {
 } from '../workbench/taught-knowledge.js';
 import type { WorkforcePage } from './page.js';
 
-/** Enough to ask whether a new lesson replaces an older one, since nothing is ticked then. */
-const NEAR_MATTER = 0.3;
+/** From this share on, two lessons are taken to be about the same matter. */
+const SAME_MATTER = 0.5;
 /** A text that repeats all lessons must not get all of them ticked. */
 const MOST_TICKED = 3;
 
@@ -47,19 +47,14 @@ function correctedBoxes(
 
 export async function findOutdated(page: WorkforcePage, lesson: Lesson) {
   const { training, knowledge, employees } = page.roster();
-  const isOthers = ({ id, values }: Lesson): boolean =>
-    id !== lesson.id && values.employeeId === lesson.values.employeeId;
   // Most people teach a changed rule as one more lesson, and the old one would still be quoted.
   const isCorrection = lesson.values.kind === 'correction';
-  const compared =
-    isCorrection || isPending(lesson)
-      ? byLikeness(
-          lesson,
-          [...training, ...knowledge].filter((each) => isOthers(each) && isInForce(each)),
-        )
-      : [];
-  const least = isCorrection ? SAME_MATTER : NEAR_MATTER;
-  const alike = compared.filter(({ share }) => share >= least).length;
+  const compared = [...training, ...knowledge]
+    .filter(({ id, values }) => id !== lesson.id && values.employeeId === lesson.values.employeeId)
+    .filter((each) => isInForce(each) && (isCorrection || isPending(lesson)))
+    .map((source) => ({ source, likeness: likenessOf(lesson, source) }))
+    .sort((a, b) => b.likeness - a.likeness);
+  const alike = compared.filter(({ likeness }) => likeness >= SAME_MATTER).length;
   const close = Math.min(alike, MOST_TICKED);
   const sources = isCorrection || close > 0 ? compared.map(({ source }) => source) : [];
   const names = await namesOfSources(page.workspace()?.ops ?? [], [lesson, ...sources]);

@@ -113,17 +113,12 @@ function nextStep({ isBlocked, hasPendingLesson, awaitsOwnersGrant }: Standing) 
   return awaitsOwnersGrant ? 'grant' : 'run';
 }
 
-interface CardButton {
-  /** The one button that stands out, and stays in view on a phone. */
-  readonly isNext: boolean;
-  readonly markup: Markup;
-}
-
-function cardButtons(employee: MaterializedRecord, standing: Standing): CardButton[] {
+function cardButtons(employee: MaterializedRecord, standing: Standing) {
   const { id, values } = employee;
   const step = nextStep(standing);
   const profile = directoryPreset(textOf(values.templateId));
-  const button = (label: string, attributes: Markup, own?: typeof step): CardButton => {
+  const button = (label: string, attributes: Markup, own?: typeof step) => {
+    /** The one button that stands out, and stays in view on a phone. */
     const isNext = own === step;
     return {
       isNext,

@@ -5,7 +5,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
-import type { Answer, Wording } from '../workbench/dialog-frame.js';
+import type { Answer } from '../workbench/dialog-frame.js';
 import {
   actions,
   type Choice,
@@ -25,51 +25,15 @@ import { isPending, type Worklog } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
 import { confirms, graphTaskOf, holds, holdsAudit, isSigned, requireWork } from './signed-work.js';
 
-interface Assessment {
-  readonly route: string;
-  /** The kind of draft that keeps what is typed. */
-  readonly draft: string;
-  readonly isEligible: (log: Worklog) => boolean;
-  /**
-   * The values that the node's inspection must have, and those that its answer to the decision must
-   * have.
-   */
-  readonly inspected: (graphTaskId: string) => Answer;
-  readonly recorded: Answer;
-  readonly evidence: (inspection: Answer) => MarkupValue;
-  readonly questionLength: number;
-  readonly loadFailure: Wording;
-  readonly failure: Wording;
-  readonly labels: Readonly<
-    Record<
-      | 'title'
-      | 'waiting'
-      | 'scenario'
-      | 'criteria'
-      | 'decision'
-      | 'rejected'
-      | 'accepted'
-      | 'notes'
-      | 'caution'
-      | 'button',
-      string
-    >
-  >;
-  readonly notices: Readonly<
-    Record<
-      'notAllowed' | 'notEligible' | 'mismatch' | 'changed' | 'unticked' | 'unverified' | 'done',
-      string
-    >
-  > & { readonly noScenario?: string };
-}
-
-const DOCUMENT_DRAFT: Assessment = {
+const DOCUMENT_DRAFT = {
   route: 'telk/qualification/corra',
+  /** The kind of draft that keeps what is typed. */
   draft: 'assessment',
-  isEligible: (log) => holds(log, 'draft') && isSigned(log) && isPending(log),
-  inspected: (graphTaskId) => ({ graphTaskId, technicalCapabilityPassed: true }),
-  recorded: { professionalCompetenceCertified: false },
-  evidence: ({ documentId, evidenceSha256 }) =>
+  isEligible: (log: Worklog) => holds(log, 'draft') && isSigned(log) && isPending(log),
+  /** What the node's inspection must have, and what its answer to the decision must have. */
+  inspected: (graphTaskId: string): Answer => ({ graphTaskId, technicalCapabilityPassed: true }),
+  recorded: { professionalCompetenceCertified: false } as Answer,
+  evidence: ({ documentId, evidenceSha256 }: Answer): MarkupValue =>
     fold('Evidence', [
       identifier('Controlled document ID: ', documentId),
       identifier('Technical evidence SHA-256: ', evidenceSha256),
@@ -101,6 +65,8 @@ const DOCUMENT_DRAFT: Assessment = {
     done: 'Signed real Corra technical evidence reviewed; professional qualification remains pending',
   },
 };
+
+type Assessment = typeof DOCUMENT_DRAFT;
 
 const SHEET_AUDIT: Assessment = {
   route: 'telk/qualification/sheet',
@@ -140,6 +106,7 @@ const SHEET_AUDIT: Assessment = {
       'Only an independently authenticated organization administrator may assess real analyst work.',
     notEligible: 'Real signed Data Analyst evidence required',
     mismatch: 'Current independent technical evidence is invalid',
+    noScenario: 'Current independent technical evidence is invalid',
     changed: 'Organization authorization changed',
     unticked: 'All independent role criteria must pass before accepting this real artifact',
     unverified: 'Analyst human review was not independently verified',
@@ -222,7 +189,7 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
     const expected = { employeeId: subject.employeeId, ...kind.inspected(subject.graphTaskId) };
     if (!confirms(dialog, inspection, expected)) throw new Error(notices.mismatch);
     const scenarios = listOf(inspection.scenarios).map(fieldsOf);
-    if (scenarios.length === 0) throw new Error(notices.noScenario ?? notices.mismatch);
+    if (scenarios.length === 0) throw new Error(notices.noScenario);
     if (!dialog.isShown()) return;
     dialog.show(assessmentForm(kind, inspection, scenarios));
     const choice = dialog.part('[name="scenarioId"]', HTMLSelectElement);

@@ -2,6 +2,8 @@
 
 // What the registry knows about an organization: who it is in law, as far as that is recorded.
 
+import { fieldsOf } from '../../common/fields.js';
+
 const ENTITY_TYPES = [
   'unknown',
   'corporation',
@@ -35,16 +37,6 @@ const INCORPORATIONS = ['unknown', 'federal', 'bc', 'other-province'] as const;
 
 export type EntityType = (typeof ENTITY_TYPES)[number];
 
-export interface LegalProfile {
-  readonly entityType: EntityType;
-  readonly province: (typeof PROVINCES)[number];
-  readonly incorporation: (typeof INCORPORATIONS)[number];
-  readonly charityRegistrationVerified: boolean;
-  readonly commercialActivity: boolean;
-  readonly federallyRegulated: boolean;
-  readonly legalStatusVerified: boolean;
-}
-
 /** An organization as pages and node know it; only its legal details are read. */
 export type LegalOrganization = object | null | undefined;
 
@@ -52,8 +44,8 @@ const oneOf = <T extends string>(known: readonly T[], value: unknown): T | undef
   known.find((candidate) => candidate === value);
 
 /** The legal profile of an organization; what is missing or not recognized counts as unknown. */
-export function legalProfile(organization: LegalOrganization): Readonly<LegalProfile> {
-  const details: { readonly [K in keyof LegalProfile | 'kind']?: unknown } = organization ?? {};
+export function legalProfile(organization: LegalOrganization) {
+  const details = fieldsOf(organization);
   // "business" and "organization" say nothing about the legal form, so they aren't in the list.
   const kind = typeof details.kind === 'string' ? details.kind.trim().toLowerCase() : '';
   return Object.freeze({
@@ -66,6 +58,8 @@ export function legalProfile(organization: LegalOrganization): Readonly<LegalPro
     legalStatusVerified: details.legalStatusVerified === true,
   });
 }
+
+export type LegalProfile = ReturnType<typeof legalProfile>;
 
 /** What must be confirmed before anyone relies on the selected laws. */
 export function legalApplicabilityWarnings(organization: LegalOrganization): string[] {

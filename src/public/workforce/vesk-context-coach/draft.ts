@@ -1,6 +1,6 @@
 // A draft as the rules read it. Its fields come from records and editors and may hold anything.
 
-import { fieldsOf } from '../../common/fields.js';
+import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import { hasProvenError } from '../../documents/formula-errors.js';
 
@@ -38,28 +38,12 @@ const PROTECTED_WORDS = new RegExp(
   'i',
 );
 
-export interface Draft {
-  readonly isProtected: boolean;
-  readonly title: string;
-  readonly body: string;
-  readonly date: string;
-  readonly time: string;
-  readonly owner: string;
-  readonly reviewer: string;
-  readonly version: string;
-  /** The values of a sheet's first cells. */
-  readonly cells: readonly string[];
-  /** Whether these cells prove that one of their formulas is broken. */
-  readonly hasFormulaError: boolean;
-}
-
-export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
+export function readDraft(source: Readonly<Record<string, unknown>>) {
   const field = (name: string): string => textOf(source[name]).trim();
   const title = cutText(field('title'), 200);
   const body = cutText(field('body'), 2500);
   const classification = field('classification').toLowerCase() || 'general';
-  const listed: readonly unknown[] = Array.isArray(source.cells) ? source.cells : [];
-  const cells = listed
+  const cells = listOf(source.cells)
     .slice(0, MOST_CELLS)
     .map(fieldsOf)
     .map(({ address, value }) => ({ address: textOf(address), value: textOf(value) }));
@@ -75,7 +59,11 @@ export function readDraft(source: Readonly<Record<string, unknown>>): Draft {
     owner: field('owner'),
     reviewer: field('reviewer'),
     version: field('version'),
+    /** The values of a sheet's first cells. */
     cells: cells.map(({ value }) => value),
+    /** Whether these cells prove that one of their formulas is broken. */
     hasFormulaError: hasProvenError(cells),
   };
 }
+
+export type Draft = ReturnType<typeof readDraft>;

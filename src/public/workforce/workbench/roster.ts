@@ -5,7 +5,7 @@ import { type Infer, is } from '../../common/shapes.js';
 import { textOf } from '../../common/text.js';
 import { type Answer, type StandingOf, standingIn } from '../../log/authorship.js';
 import { type EntityType, itemsByType, type MaterializedRecord } from '../../log/core.js';
-import { type Credit, creditsIn } from '../credit.js';
+import { creditsIn } from '../credit.js';
 import { byOrigin } from '../ordered-work.js';
 import {
   delegatesReviews,
@@ -23,19 +23,6 @@ export type Records = readonly MaterializedRecord[];
 export interface Worklog extends MaterializedRecord {
   /** Whether it holds AI work as that was stored, and no member's own words. */
   readonly isGenuine: Answer;
-}
-
-/** The live records of each kind, the last changed first. */
-export interface Roster {
-  readonly employees: Records;
-  readonly manager: MaterializedRecord | undefined;
-  /** Whether the manager assigns the training reviews to teams. */
-  readonly isDelegating: Answer;
-  readonly knowledge: Records;
-  readonly assignments: Records;
-  readonly logs: readonly Worklog[];
-  readonly training: Records;
-  readonly creditOf: (log: MaterializedRecord) => Credit;
 }
 
 /** Stands for an approval until the node has said who gave it. */
@@ -88,7 +75,8 @@ const NOWHERE: Log = {
   standing: standingIn([], () => undefined),
 };
 
-export function workforceRecords(workspace: Log | null | undefined): Roster {
+/** The live records of each kind, the last changed first. */
+export function workforceRecords(workspace: Log | null | undefined) {
   const { ops, standing } = workspace ?? NOWHERE;
   const records = (type: EntityType): Records =>
     itemsByType(ops, type).map((each) => withoutMadeUp(standing, each));
@@ -99,6 +87,7 @@ export function workforceRecords(workspace: Log | null | undefined): Roster {
   return {
     employees: records('ai-employee'),
     manager: findVESK(workspace),
+    /** Whether the manager assigns the training reviews to teams. */
     isDelegating: delegatesReviews({ ops, standing }),
     knowledge: sources('ai-knowledge'),
     assignments: records('ai-assignment'),
@@ -111,6 +100,8 @@ export function workforceRecords(workspace: Log | null | undefined): Roster {
     creditOf: creditsIn({ ops, standing }).creditOf,
   };
 }
+
+export type Roster = Readonly<ReturnType<typeof workforceRecords>>;
 
 export const withId = <Item extends MaterializedRecord>(
   records: readonly Item[],

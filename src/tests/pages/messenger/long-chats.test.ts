@@ -25,8 +25,8 @@ const keptDrafts = (page: Page, scope: string): Promise<readonly string[]> =>
       'messenger-storage.js',
     )) as typeof import('../../../public/messenger/messenger-storage.js');
     const { unsealDraft } = (await load(
-      'wovent-messenger/draft-cache.js',
-    )) as typeof import('../../../public/messenger/wovent-messenger/draft-cache.js');
+      'wovent-messenger/message-drafts.js',
+    )) as typeof import('../../../public/messenger/wovent-messenger/message-drafts.js');
     const drafts = (await messengerCache.get(key)) as Parameters<typeof unsealDraft>[0][] | null;
     return (await Promise.all((drafts ?? []).map(unsealDraft))).sort();
   }, `drafts:${scope}`);

@@ -4,19 +4,18 @@
 
 import type { FeatureOrganization } from '../../../common/feature-organizations.js';
 import { deepFreeze } from '../../../common/frozen.js';
-import { CATEGORIES, MODES, type ScoutsFormCategory, type ScoutsFormMode } from './row.js';
+import {
+  CATEGORIES,
+  type CategoryRow,
+  MODES,
+  type ScoutsFormCategory,
+  type ScoutsFormMode,
+} from './row.js';
 import { ASSOCIATION_HOSTS, type SourceKey } from './sources.js';
 import { worksheetText } from './worksheet.js';
 
 /** A row as it stands in the table, before anything about it has been checked. */
-interface UncheckedRow {
-  readonly title: string;
-  readonly source: string;
-  readonly mode?: string;
-  readonly headings?: string;
-  readonly note?: string;
-  readonly owner?: string;
-}
+type UncheckedRow = { readonly [Field in keyof CategoryRow]: string };
 
 interface UncheckedCategory {
   readonly category: string;

@@ -4,23 +4,9 @@ import { fieldsOf } from '../../../common/fields.js';
 import { SCENT_GRAMS_PER_BATCH, SCENT_TOLERANCE_GRAMS } from '../soap-formula/company-limits.js';
 import { numberOf, sum, trimmed } from '../soap-formula/reading.js';
 
-/** One scented batch as entered. Grams may be text. */
-interface ScentBatchInput {
-  readonly id?: unknown;
-  readonly name?: unknown;
-  readonly components?: unknown;
-}
-
-interface ScentComponentInput {
-  readonly name?: unknown;
-  readonly grams?: unknown;
-  /** What is documented of the supplier, even if that is "unverified". */
-  readonly supplierSource?: unknown;
-}
-
-/** Reads a batch and adds its id to those taken. */
+/** Reads a batch as entered, whose grams may be text, and adds its id to those taken. */
 export function readScentBatch(batch: unknown, takenIds: Set<string>) {
-  const fields: ScentBatchInput = fieldsOf(batch);
+  const fields = fieldsOf(batch);
   const id = trimmed(fields.id);
   const name = trimmed(fields.name);
   const idKey = id.toLowerCase();
@@ -42,7 +28,7 @@ export function readScentBatch(batch: unknown, takenIds: Set<string>) {
 }
 
 function readComponent(component: unknown, id: string, taken: Set<string>) {
-  const fields: ScentComponentInput = fieldsOf(component);
+  const fields = fieldsOf(component);
   const material = trimmed(fields.name);
   const key = material.toLowerCase();
   if (material.length < 2 || material.length > 110 || taken.has(key)) {

@@ -1,16 +1,13 @@
 // The node runs this module too.
 
+import type { Fields } from '../../../common/fields.js';
 import { readNumber, round } from './reading.js';
 
-interface ExtractionRequirement {
-  readonly requiredExtractGrams?: unknown;
-  readonly extractionYieldPercent?: unknown;
-  /** What is lost after the extraction, in filtering and handling. */
-  readonly processLossPercent?: unknown;
-}
-
-/** How much plant material has to be harvested for an amount of extract. */
-export function calculateExtractionRequirement(requirement: ExtractionRequirement) {
+/**
+ * How much plant material has to be harvested for an amount of extract. The process loss is what is lost
+ * after the extraction, in filtering and handling.
+ */
+export function calculateExtractionRequirement(requirement: Fields) {
   const extractGrams = readNumber(
     requirement.requiredExtractGrams,
     'Required extract grams',

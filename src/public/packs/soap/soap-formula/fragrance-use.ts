@@ -1,17 +1,10 @@
 // The node runs this module too.
 
+import type { Fields } from '../../../common/fields.js';
 import { readNumber, readSource, round, trimmed } from './reading.js';
 
-interface FragranceUse {
-  readonly fragranceGrams?: unknown;
-  readonly measuredFinishedProductGrams?: unknown;
-  readonly maximumPermittedPercent?: unknown;
-  readonly certificateReference?: unknown;
-  readonly category?: unknown;
-}
-
 /** Compares the fragrance in the measured, finished product with the limit a certificate names. */
-export function assessFragranceUse(use: FragranceUse) {
+export function assessFragranceUse(use: Fields) {
   const grams = readNumber(use.fragranceGrams, 'Fragrance grams', 0, 1_000_000);
   const finishedGrams = readNumber(
     use.measuredFinishedProductGrams,

@@ -3,44 +3,19 @@
 // Which lots in stock would cover a need, those that expire first being used first. A proposal for
 // people: it reserves nothing and buys nothing.
 
-import { fieldsOf, textOrEmpty } from '../../../common/fields.js';
+import { type Fields, fieldsOf, textOrEmpty } from '../../../common/fields.js';
 import { is } from '../../../common/shapes.js';
 import { compareTexts } from '../../../common/text.js';
 import { readNumber, round, trimmed } from './reading.js';
 
-interface MaterialRequirement {
-  readonly materialId?: unknown;
-  readonly requiredGrams?: unknown;
-}
-
-interface MaterialLot {
-  readonly materialId?: unknown;
-  readonly lotId?: unknown;
-  readonly availableGrams?: unknown;
-  /** YYYY-MM-DD */
-  readonly expiresAt?: unknown;
-}
-
-interface MaterialNeeds {
-  readonly requirements?: readonly MaterialRequirement[];
-  readonly lots?: readonly MaterialLot[];
-  /** YYYY-MM-DD; a lot that expires on this day can still be used. */
-  readonly needByDate?: unknown;
-}
-
-interface Lot {
-  readonly lotId: string;
-  readonly availableGrams: number;
-  readonly expiresAt: string;
-}
-
+/** YYYY-MM-DD */
 const DATE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/;
 
 const Requirements = is.list(is.anything, { max: 500 });
 const Lots = is.list(is.anything, { max: 10_000 });
 
 /** A material's lots, those that expire first at the front. */
-function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
+function readLots(given: readonly Fields[], materialId: string) {
   const lots = given
     .map(({ lotId, availableGrams, expiresAt }) => ({
       lotId: trimmed(lotId),
@@ -59,7 +34,7 @@ function readLots(given: readonly MaterialLot[], materialId: string): Lot[] {
   return lots;
 }
 
-function allocate(requiredGrams: number, lots: readonly Lot[]) {
+function allocate(requiredGrams: number, lots: ReturnType<typeof readLots>) {
   const proposals: { lotId: string; proposedGrams: number; expiresAt: string }[] = [];
   let outstanding = requiredGrams;
   for (const { lotId, availableGrams, expiresAt } of lots) {
@@ -74,7 +49,8 @@ function allocate(requiredGrams: number, lots: readonly Lot[]) {
   return { proposals, shortageGrams: round(Math.max(0, outstanding)) };
 }
 
-export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNeeds) {
+/** A lot that expires on the day by which it is needed can still be used. */
+export function planMRP({ requirements = [], lots = [], needByDate }: Fields) {
   if (!Requirements(requirements) || !Lots(lots)) {
     throw new Error('Requirements and lots must be bounded arrays');
   }
@@ -83,9 +59,9 @@ export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNe
       'An exact YYYY-MM-DD need-by date is required; expired lots may not be reserved',
     );
   }
-  const stock = new Map<unknown, MaterialLot[]>();
+  const stock = new Map<unknown, Fields[]>();
   for (const lot of lots) {
-    const fields: MaterialLot = fieldsOf(lot);
+    const fields = fieldsOf(lot);
     const sameMaterial = stock.get(fields.materialId);
     if (sameMaterial) sameMaterial.push(fields);
     else stock.set(fields.materialId, [fields]);
@@ -98,7 +74,7 @@ export function planMRP({ requirements = [], lots = [], needByDate }: MaterialNe
     inventoryTransactionsPosted: false,
     needByDate,
     requirements: requirements.map((requirement) => {
-      const fields: MaterialRequirement = fieldsOf(requirement);
+      const fields = fieldsOf(requirement);
       const materialId = trimmed(fields.materialId);
       if (materialId === '' || materialId.length > 120) throw new Error('Material ID required');
       if (planned.has(materialId)) {

@@ -4,31 +4,13 @@ import { fieldsOf } from '../../../common/fields.js';
 import { OIL_GRAMS_PER_BATCH } from './company-limits.js';
 import { readChoice, readNumber, readOptionalNumber, readSource, sum, trimmed } from './reading.js';
 
-/** One oil as entered. Numbers may be text. */
-export interface OilLine {
-  readonly name?: unknown;
-  readonly grams?: unknown;
-  /** Grams of the chosen alkali that saponify one gram of this oil. */
-  readonly sapGramsPerGram?: unknown;
-  readonly sapSource?: unknown;
-  /** CAD */
-  readonly costPerKg?: unknown;
-}
-
-export interface Oil {
-  readonly name: string;
-  readonly grams: number;
-  readonly sapGramsPerGram: number;
-  readonly sapSource: string;
-  readonly costPerKg: number | null;
-}
-
 export type MassBasis = 'per-batch' | 'run-total';
 
-export function readOils(lines: readonly unknown[], lyeType: string): Oil[] {
+/** Reads the oils as entered. Their numbers may be text. */
+export function readOils(lines: readonly unknown[], lyeType: string) {
   const names = new Set<string>();
   return lines.map((line, index) => {
-    const fields: OilLine = fieldsOf(line);
+    const fields = fieldsOf(line);
     const name = trimmed(fields.name);
     if (name.length < 2 || name.length > 120) {
       throw new Error(`Oil ${index + 1} needs a recognizable name`);
@@ -41,12 +23,15 @@ export function readOils(lines: readonly unknown[], lyeType: string): Oil[] {
     return {
       name,
       grams: readNumber(fields.grams, `${name} grams`, 0.001, 1_000_000),
+      /** Grams of the chosen alkali that saponify one gram of this oil. */
       sapGramsPerGram: readNumber(fields.sapGramsPerGram, `${name} ${lyeType} SAP g/g`, 0.001, 1),
       sapSource: readSource(fields.sapSource, `${name} SAP`),
       costPerKg: readOptionalNumber(fields.costPerKg, `${name} CAD cost/kg`, 0, 1_000_000),
     };
   });
 }
+
+export type Oil = ReturnType<typeof readOils>[number];
 
 /** Whether the oils were entered for one batch or for the whole run; their mass has to agree. */
 export function oilMassBasis(
