@@ -98,8 +98,6 @@ export function promisedVoice(readiness: Reply, withoutReason: string): string {
  */
 const WHO_MAY_ORDER =
   'Only an owner can switch monitoring on or off, and only owners and admins can order work or hear its status.';
-/** For whoever can't switch it from where they are. */
-export const whoMayMonitor = (): string => (isOnThisComputer() ? WHO_MAY_ORDER : WHO_ASKS_WHERE);
 
 const HOW_TO_SET_UP =
   'Before VESK can answer, the owner sets it up in Wovent under AI Workforce: “Train” VESK with one lesson and approve it, then choose “Authorize local VESK node” under “Node permissions”.';
@@ -142,6 +140,16 @@ export async function askManager(
     : request(path, 'POST', { action, objective }));
   const manager = fieldsOf(fieldsOf(reply).manager);
   return manager.organizationId === organizationId ? manager : null;
+}
+
+/** Why somebody can't start the monitoring from where they are. Often nobody has to. */
+export async function whyNotMonitored(
+  request: NodeRequest,
+  organizationId: string,
+): Promise<Error> {
+  const manager = await askManager(request, organizationId, 'status', '').catch(() => null);
+  if (manager?.monitoringEnabled === true) return new Error('Monitoring is on already.');
+  return new Error(isOnThisComputer() ? WHO_MAY_ORDER : WHO_ASKS_WHERE);
 }
 
 export const teamOf = (manager: Reply): string =>

@@ -32,25 +32,6 @@ const WORK = any(
   'take care of|set up|schedule|make|produce|generate|review|test|deploy|update|automate',
 );
 
-const START = any('enable|start|turn on|activate');
-/** Phrases in which "management" doesn't ask for the automatic management. */
-const MEETING =
-  'management (?:meeting|call|course|training|session|workshop|review|plan|report|team)';
-const ASKING = [
-  'please|kindly|now|ok|okay|yes|so|just|also|go ahead and',
-  "(?:can|could|would|will) you|(?:i|we) (?:need|want|would like) (?:you )?to|(?:i|we)'d like (?:you )?to",
-  "you (?:should|can|may)|let's|let us|(?:it's |it is )?time to",
-].join('|');
-/** A sentence up to its first negation, as in "Please don't assign an employee". */
-const NOT_REFUSED =
-  "(?:^|[.!?]\\s+)(?:(?!\\b(?:not|never|cannot|without)\\b|n't\\b|\\bdont\\b)[^.!?])*";
-/**
- * Where a request may begin: at a clause of a sentence that has no negation before it, after words
- * that only introduce a request. Starting the automatic management hires employees and grants
- * permissions, so neither a question about it nor a refusal may start it.
- */
-const REQUEST = `${NOT_REFUSED}(?<=^|[.!?,;\u2013-]\\s*|\\b(?:and|then) )(?:(?:${ASKING})[\\s,:]+)*`;
-
 // The first rule that holds decides: "stop automatic management" must never read as a start.
 const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
   [
@@ -59,10 +40,10 @@ const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
       `${any('stop|disable|turn off|pause')}.{0,70}${any(STANDING, 'organization workflows?')}`,
     ],
     ['stop', any('stop managing|stop monitoring|stop autonomous management')],
-    ['monitor', `${REQUEST}${START}.{0,70}(?!\\b${MEETING})${any(STANDING)}`],
+    ['monitor', `${any('enable|start|turn on|activate')}.{0,70}${any(STANDING)}`],
     [
       'monitor',
-      `${REQUEST}${any('monitor|manage')}\\s+(?:(?:this|our|the) )?organization\\s+${any('automatically|autonomously|continuously')}`,
+      `${any('monitor|manage')}\\s+(?:(?:this|our|the) )?organization\\s+${any('automatically|autonomously|continuously')}`,
     ],
     ['status', `^${any('status')}`],
     ['status', `^${any(START_OF_QUESTION)}.{0,110}${any(PROGRESS)}`],
@@ -71,9 +52,14 @@ const RULES: readonly (readonly [intent: ManagerIntent, pattern: RegExp])[] = (
       'work',
       `^(?:i|we) (?:need|want)\\s+(?:an?|some|new|another|more)\\s+(?:new\\s+)?(?:ai\\s+)?${any(NEEDED)}`,
     ],
-    ['work', `${NOT_REFUSED}${any('assign (?:an? )?(?:ai )?(?:team|employee|specialist)')}`],
-    ['work', `${NOT_REFUSED}${any('create (?:a )?custom (?:ai )?employee')}`],
-    ['work', `${NOT_REFUSED}${any('you handle (?:the )?(?:team|employees|workforce)')}`],
+    [
+      'work',
+      any(
+        'assign (?:an? )?(?:ai )?(?:team|employee|specialist)',
+        'create (?:a )?custom (?:ai )?employee',
+        'you handle (?:the )?(?:team|employees|workforce)',
+      ),
+    ],
     ['work', `^${any('under|within|for|in|at|regarding')}.{0,260}${QUALIFIED_WORK}`],
   ] as const
 ).map(([intent, pattern]) => [intent, new RegExp(pattern)]);

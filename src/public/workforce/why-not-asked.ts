@@ -95,7 +95,7 @@ export async function readEndedWeeks(
 }
 
 const MAY_NOT_WORK =
-  'Nothing of this has begun, since these AI employees may not work yet. The owner has to say “Start monitoring” to VESK and then order this again. If they still do nothing, give them their permission and their work in AI Workforce.';
+  'Nothing of this has begun, since these AI employees may not work yet. The owner has to order it again with monitoring on (“Start monitoring”). If they still do nothing, give them their permission and their work in AI Workforce.';
 
 /**
  * What an order needs that VESK has assigned without a mission; empty when it began. Only the owner's own

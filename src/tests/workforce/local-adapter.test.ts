@@ -291,7 +291,7 @@ test('what a lesson says of another person, month or kind of thing is only near 
   }
 });
 
-test('a text that was written once says so wherever it is quoted', () => {
+test('a text that was written once says so wherever it is quoted, and is no subject to ask about', () => {
   const letter = { Letter: 'As an exception you get ten percent off if you pay in cash.' };
   const request = requestAbout(letter, 'Is there ten percent off for cash?');
   for (const row of request.evidence) Object.assign(row, { isWrittenOnce: true });
@@ -299,6 +299,8 @@ test('a text that was written once says so wherever it is quoted', () => {
     answerByQuoting(request).answer,
     /^Letter \(a text that was written once\):\n“As an/m,
   );
+  const greeting = answerByWords({ ...request, question: 'Hello' });
+  assert.match(greeting?.answer ?? '', /Ask me about what I was taught\.$/);
 });
 
 test('of work that was approved it quotes what was found, and none of its control text', () => {

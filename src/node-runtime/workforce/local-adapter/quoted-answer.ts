@@ -141,13 +141,16 @@ const subjects = new Intl.ListFormat('en', { type: 'disjunction' });
 
 /** The answer to "Hello", "Who are you?" or "What are the rules?", which name no subject. */
 function introduction(request: ReasoningRequest): Draft {
-  const titles = taughtSources(request).map((source) => {
+  // "Ask me about “Reviewed VESK work”" would help nobody: it is the title of every letter that was approved.
+  const lasting = taughtSources(request).filter(({ isWrittenOnce }) => !isWrittenOnce);
+  const titles = lasting.map((source) => {
     const title = oneLine(subjectOf(source));
     return title.startsWith(CHARTER_LABEL)
       ? `my role as ${title.slice(CHARTER_LABEL.length)}`
       : `“${title}”`;
   });
-  const known = subjects.format([...new Set(titles)].slice(0, MOST_SUBJECTS));
+  const known =
+    subjects.format([...new Set(titles)].slice(0, MOST_SUBJECTS)) || 'what I was taught';
   const { model, citationStatus } = ANSWERED;
   const who = isSpoken(request) ? 'VESK, the AI manager' : 'an AI employee';
   const answer = `I am ${who} of ${oneLine(request.organizationName)}, and answer questions from what I was taught.\n\n${ASK_ABOUT}${known}.`;

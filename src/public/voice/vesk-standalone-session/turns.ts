@@ -17,7 +17,7 @@ import {
   type Reply,
   signedWordsOf,
   teamOf,
-  whoMayMonitor,
+  whyNotMonitored,
 } from '../spoken-answers.js';
 import type { ManagerIntent } from '../vesk-manager-intent.js';
 
@@ -173,7 +173,7 @@ export async function takeTurn(
   // A stop doesn't wait for the order before it, which must begin no work afterwards.
   if (!waiting.isWanted()) throw new Error('This request was given up');
   if (begins) return manage(request, routed, begins);
-  if (wish === 'monitor') throw new Error(whoMayMonitor());
+  if (wish === 'monitor') throw await whyNotMonitored(request, organizationId);
   if (wish === 'stop' || wish === 'status') return manage(request, routed, wish);
   if (wish === 'report') return brief(request, organizationId);
   return ask(request, organizationId, textOf(context.veskEmployeeId), words, waiting);

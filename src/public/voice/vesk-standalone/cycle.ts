@@ -29,8 +29,6 @@ export function createVoiceCycle(
   /** The greeting closes the microphone, so the time for a request begins when it is open again. */
   let isGreeted = false;
 
-  const unansweredLine = byId('replyUnanswered', HTMLElement);
-
   const isOccupied = (): boolean => conversation.isAwaiting() || speaker.isSpeaking();
   const microphone = createMicrophone({
     desktop,
@@ -124,7 +122,10 @@ export function createVoiceCycle(
 
   const conversation = createConversation<Answer & { result: HudTurnResult | null }>({
     questionArea: byId('replyQuestion', HTMLElement),
-    unansweredLine,
+    tell(news) {
+      byId('replyUnanswered', HTMLElement).textContent = news;
+      if (news !== '') display.showPanel(true);
+    },
     request: session.request,
     organizations: () => session.state().organizations,
     organization: () => session.state().organization,
@@ -172,7 +173,6 @@ export function createVoiceCycle(
     },
     async conclude(answered, request, { isSpoken }) {
       const result = answered?.result;
-      if (unansweredLine.textContent) display.showPanel(true);
       // Whoever pressed Stop while VESK was thinking wants to hear nothing more.
       const isToBeHeard = isSpoken && !isQuiet && !microphone.isMuted();
       if (result && replies.showResult(result, request, isToBeHeard)) await speaker.play(result);

@@ -23,7 +23,7 @@ import {
   askManager,
   fitsManager,
   signedWordsOf,
-  whoMayMonitor,
+  whyNotMonitored,
   whyNotSpoken,
 } from '../spoken-answers.js';
 import type { ManagerIntent } from '../vesk-manager-intent.js';
@@ -190,7 +190,7 @@ async function dispatch(
   turn.requireCurrent();
   switch (wish) {
     case 'monitor':
-      throw new Error(whoMayMonitor());
+      throw await whyNotMonitored(turn.request, turn.organization.id);
     case 'status':
       return manage(turn, wish);
     case 'switch':

@@ -15,9 +15,8 @@ import { createConversation } from '../conversation.js';
 import { createNarrator, silenceVESK } from '../narration.js';
 import { isWaiting } from '../open-question.js';
 import type { Organization } from '../organization-names.js';
-import { behindName } from '../request-destination.js';
 import { adviceOnFailure } from '../spoken-answers.js';
-import { isStopOrder } from '../stop-order.js';
+import { wishOf } from '../wish.js';
 import { examplesFor } from './examples.js';
 import { createDialogMicrophone } from './microphone.js';
 import { rememberAsker, type VoiceHudOptions } from './options.js';
@@ -170,7 +169,9 @@ export function beginVisit(
 
   const conversation = createConversation<Outcome>({
     questionArea: part('question'),
-    unansweredLine: part('unanswered'),
+    tell(news) {
+      part('unanswered').textContent = news;
+    },
     request: options.request,
     organizations: options.getOrganizations,
     organization: present,
@@ -267,7 +268,8 @@ export function beginVisit(
   message.addEventListener('input', () => {
     // A stop doesn't wait for the answer before it, also when the mouse sends it.
     if (!conversation.isAwaiting()) return;
-    askButton.disabled = !isStopOrder(behindName(message.value, present()));
+    const wish = wishOf(message.value, options.getOrganizations());
+    askButton.disabled = wish !== 'stop' && wish !== 'silence';
   });
   listenButton.addEventListener('click', () => void microphone.press());
   hearButton.addEventListener('click', () => void whileDisabled(hearButton, narrate));
