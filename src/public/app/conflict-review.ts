@@ -4,6 +4,7 @@
 //   const reviewConflicts = createConflictReview(page);
 //   await reviewConflicts();
 
+import { compareTexts } from '../common/text.js';
 import { recordsOf } from '../log/core.js';
 import { chooseVersion, type Version } from '../ui/choose-version.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
@@ -30,11 +31,10 @@ export function decisionFor(
   ];
 }
 
-/** The same for all that was written into something deleted: it comes back with everything. */
+/** The same for all that is one question. What was deleted comes back with everything. */
 function decisionsFor(conflicts: readonly Conflict[], takes: boolean): readonly Change[] {
-  if (!takes) return decisionFor(conflicts[0] as Conflict, false);
   const changes = new Map<string, Change>();
-  for (const change of conflicts.flatMap((conflict) => decisionFor(conflict, true))) {
+  for (const change of conflicts.flatMap((conflict) => decisionFor(conflict, takes))) {
     const patch = { ...changes.get(change.entityId)?.patch, ...change.patch };
     changes.set(change.entityId, { ...change, patch });
   }
@@ -44,12 +44,34 @@ function decisionsFor(conflicts: readonly Conflict[], takes: boolean): readonly 
 /** No text stands against the same other one more often. */
 const MOST_MERGES = 20;
 
-/** Conflicts with the same key are one question. It stays the same while the texts around the line change. */
-function keyOf({ edit, by, field, parents }: Conflict): string {
-  if (!by.deleted) return [edit.opId, by.opId, field].join('/');
+/**
+ * Conflicts with the same key are one question. It stays the same while the texts around the line change. Two who have
+ * each added a row to a sheet mean the whole row: its cells are of no use with one's name and the other one's amount.
+ */
+function keyOf(workspace: LocalWorkspace, { edit, by, field, parents }: Conflict): string {
   const isSheet = by.entityType !== edit.entityType;
-  return [by.opId, isSheet ? '' : parents.at(-1)?.opId].join('/');
+  if (by.deleted) return [by.opId, isSheet ? '' : parents.at(-1)?.opId].join('/');
+  if (edit.entityType !== 'cell') return [edit.opId, by.opId, field].join('/');
+  const row = edit.entityId.replace(/[A-Z]+(\d+)$/, '$1');
+  const writers = [edit, by].map((each) => writerIn(workspace, each));
+  return [row, ...writers.sort()].join('/');
 }
+
+/** Of a row that two have filled at the same time, each may have written some cells last. This puts one's on one side. */
+const sidesBy = (
+  writer: string,
+  workspace: LocalWorkspace,
+  conflicts: readonly Conflict[],
+): readonly Conflict[] =>
+  conflicts
+    .map((conflict) => {
+      const { edit, by, text, present } = conflict;
+      const isTheirs = by.deleted || writerIn(workspace, edit) === writer;
+      return isTheirs
+        ? conflict
+        : { ...conflict, edit: by, by: edit, text: present, present: text };
+    })
+    .sort((one, other) => compareTexts(one.edit.entityId, other.edit.entityId));
 
 /** Whose the two texts are, beginning with the one that had to give way. */
 async function namesOf(page: Page, workspace: LocalWorkspace, { edit, by }: Conflict) {
@@ -76,8 +98,9 @@ function textsOf({ ops }: LocalWorkspace, conflicts: readonly Conflict[]) {
   });
   const [only, ...others] = fields;
   if (only && others.length === 0) return only;
-  const text = fields.map((each) => `${each.label}: ${each.text}`).join('\n');
-  return { label: '', text, present: '' };
+  const listOf = (side: 'text' | 'present'): string =>
+    fields.map((each) => `${each.label}: ${each[side]}`).join('\n');
+  return { label: '', text: listOf('text'), present: listOf('present') };
 }
 
 /** Makes the function that opens the review for the active workspace. */
@@ -92,8 +115,9 @@ export function createConflictReview(page: Page): () => Promise<void> {
   function questionsIn(workspace: LocalWorkspace | null): ReadonlyMap<string, readonly Conflict[]> {
     const questions = new Map<string, readonly Conflict[]>();
     const userId = page.account().user?.id;
-    for (const conflict of workspace && userId ? conflictsOf(workspace, userId) : []) {
-      const key = keyOf(conflict);
+    if (!workspace || !userId) return questions;
+    for (const conflict of conflictsOf(workspace, userId)) {
+      const key = keyOf(workspace, conflict);
       questions.set(key, [...(questions.get(key) ?? []), conflict]);
     }
     return questions;
@@ -102,7 +126,9 @@ export function createConflictReview(page: Page): () => Promise<void> {
   /** Whether the text that had to give way is the right one; else what the dialog says. */
   async function ask(workspace: LocalWorkspace, key: string, conflicts: readonly Conflict[]) {
     const first = conflicts[0] as Conflict;
-    const { label, text, present } = textsOf(workspace, conflicts);
+    const sides = sidesBy(writerIn(workspace, first.edit), workspace, conflicts);
+    const isMixed = sides.some((side) => !conflicts.includes(side));
+    const { label, text, present } = textsOf(workspace, sides);
     const [name, presentName] = await namesOf(page, workspace, first);
     const replaced: Version = { name, text };
     const standing: Version = first.by.deleted
@@ -117,7 +143,7 @@ export function createConflictReview(page: Page): () => Promise<void> {
     const choice = await chooseVersion({
       about: [titleOf(workspace, first), label].filter((part) => part !== '').join(' · '),
       versions: isOwnStanding ? [standing, replaced] : [replaced, standing],
-      present: isOwnStanding ? 0 : 1,
+      ...(!isMixed && { present: isOwnStanding ? 0 : 1 }),
       later: 'Decide later',
       decided: decided.signal,
     });
@@ -126,12 +152,20 @@ export function createConflictReview(page: Page): () => Promise<void> {
   }
 
   /** More than one merge can have had to choose between the same two texts. Nobody is asked about them again. */
-  async function decide(workspace: LocalWorkspace, key: string, takes: boolean): Promise<boolean> {
+  async function decide(
+    workspace: LocalWorkspace,
+    {
+      key,
+      writer,
+      takes,
+    }: { readonly key: string; readonly writer: string; readonly takes: boolean },
+  ): Promise<boolean> {
     const saving: Promise<boolean>[] = [];
     for (let step = 0; step < MOST_MERGES; step += 1) {
       const open = questionsIn(workspace).get(key);
       if (!open) break;
-      saving.push(page.append(workspace, decisionsFor(open, takes)));
+      const sides = sidesBy(writer, workspace, open);
+      saving.push(page.append(workspace, decisionsFor(sides, takes)));
     }
     return (await Promise.all(saving)).every((isSaved) => isSaved);
   }
@@ -142,14 +176,15 @@ export function createConflictReview(page: Page): () => Promise<void> {
     if (!workspace) return;
     while (isSameMember()) {
       const [key, conflicts] = [...questionsIn(workspace)].find(([each]) => !seen.has(each)) ?? [];
-      if (key === undefined || !conflicts) return;
+      if (key === undefined || !conflicts?.[0]) return;
+      const writer = writerIn(workspace, conflicts[0].edit);
       const takes = await ask(workspace, key, conflicts);
       if (takes === null || !isSameMember()) return;
       seen.add(key);
       // The texts around the line may have changed since.
       const current = questionsIn(workspace).get(key);
       if (takes === 'later' || !current) continue;
-      const saved = decide(workspace, key, takes);
+      const saved = decide(workspace, { key, writer, takes });
       page.render();
       void saved.then((isSaved) => isSaved && page.toast('Saved on this device'));
     }

@@ -10,15 +10,11 @@ import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialog
 import { html, type Markup, markupText } from '../ui/markup.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
-import {
-  ADDED,
-  type ConsideredEdit,
-  considerEdits,
-  reappliedOf,
-} from '../workspace/edit-review.js';
+import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
 import { isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
+import { isWritten } from '../workspace/versions/merge-texts.js';
 import { fieldOf } from './field-names.js';
 import { DIALOGS } from './held-edits-review/texts.js';
 import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
@@ -40,8 +36,8 @@ function remarkOf({ edit, reapplied, since }: ConsideredEdit): string {
     : '';
 }
 
-/** Which template a form was made of shows in the names of its fields. */
-const UNSAID = new Set([...ADDED, 'templateId', 'category']);
+/** All others, such as the scopes of an AI employee, show only as they are stored. */
+const isForPeople = (name: string): boolean => isWritten(name) || name === 'status';
 
 /** What an edit writes, as its member reads it. */
 function written({ edit, values }: ConsideredEdit): Markup {
@@ -51,7 +47,7 @@ function written({ edit, values }: ConsideredEdit): Markup {
   const isSaid = (name: string): boolean => !isMade || textOf(values[name]) !== '';
   const fields = Object.entries(patch)
     .map(([name, value]) => ({ name, text: textOf(value) }))
-    .filter(({ name, text }) => !UNSAID.has(name) && (text !== '' || isSaid(name)));
+    .filter(({ name, text }) => isForPeople(name) && (text !== '' || isSaid(name)));
   return html`<dl class="facts">
     ${fields.map(({ name, text }) => {
       const { label, shown } = fieldOf({ type, values: { ...values, ...patch } }, name);

@@ -17,8 +17,8 @@ export interface VersionQuestion {
   /** What the texts belong to, such as "Packing list · Date". */
   readonly about: string;
   readonly versions: readonly [Version, Version];
-  /** The place of the one that everybody sees now. */
-  readonly present: number;
+  /** The place of the one that everybody sees now; missing where they see a part of each. */
+  readonly present?: number;
   /** What the button says that leaves it undecided. */
   readonly later: string;
   /** Raised when somebody else has decided. */

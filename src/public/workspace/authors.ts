@@ -8,6 +8,7 @@ import { is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
 import { type Author, NODE } from '../log/authorship.js';
 import type { WorkspaceOperation } from '../log/core.js';
+import { isOfKind } from './versions/ancestry.js';
 
 const RELAY_ORIGIN = 'authenticated-relay-v1';
 
@@ -43,6 +44,10 @@ export interface SignedIn {
  */
 export const needsAuthor = ({ entityType }: WorkspaceOperation): boolean =>
   entityType.startsWith('ai-') || entityType === 'template';
+
+/** Only those who wrote one of two versions may decide between them. */
+export const needsStamp = (edit: WorkspaceOperation): boolean =>
+  needsAuthor(edit) || isOfKind(edit, 'resolution');
 
 export function readStamp(envelope: unknown, place: number): Stamp {
   const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin } = fieldsOf(envelope);

@@ -21,19 +21,15 @@ import {
 
 const failure = (text: string): Error => new Error(`WORKSPACE_KEY_EPOCH: ${text}`);
 
-interface KeyEpochResult {
-  readonly rotated: boolean;
-  /** How many edits wait for review. */
-  readonly held: number;
-  readonly requiresHumanReview?: boolean;
-}
-
-/** Brings the key and epoch of a membership list into this device's copy of the organization. */
+/**
+ * Brings the key and epoch of a membership list into this device's copy of the organization. `held` says how many edits
+ * wait for review.
+ */
 export function applyOrganizationKeyEpoch(
   workspace: WorkspaceState,
   organization: Pick<OrganizationView, 'id' | 'secret'> & { readonly keyEpoch?: number },
   userId: string,
-): KeyEpochResult {
+) {
   const { secret, keyEpoch } = organization ?? {};
   if (
     !workspace ||
@@ -86,12 +82,7 @@ const belongsTo = (organizationId: string, { patch }: WorkspaceOperation): boole
 export function resolveOrganizationKeyQuarantine(
   workspace: WorkspaceState,
   review: { readonly action: ReviewAction; readonly userId: string; readonly deviceActor: string },
-): {
-  readonly reviewed: true;
-  readonly action: ReviewAction;
-  readonly count: number;
-  readonly requiresSync: boolean;
-} {
+) {
   const { action, userId, deviceActor } = review;
   const quarantine = workspace.keyEpochQuarantine;
   if (

@@ -10,15 +10,6 @@ const WINDOW_MS = 1000;
  */
 const LONGEST_WAIT_MS = 10_000;
 
-interface OutgoingQueue {
-  /**
-   * Calls `send` as soon as everything before it has been sent and the rate limit allows. `send`
-   * returns whether it sent a frame. Completes after that, or when the frame has waited for too
-   * long and is dropped.
-   */
-  add(send: () => Promise<boolean>): Promise<void>;
-}
-
 export function makeOutgoingQueue(
   options: {
     /** A frame that would wait longer is dropped. */
@@ -26,7 +17,7 @@ export function makeOutgoingQueue(
     readonly now?: () => number;
     readonly wait?: (milliseconds: number) => Promise<void>;
   } = {},
-): OutgoingQueue {
+) {
   const {
     longestWaitMs = LONGEST_WAIT_MS,
     now = () => performance.now(),
@@ -45,7 +36,12 @@ export function makeOutgoingQueue(
   }
 
   return {
-    add(send) {
+    /**
+     * Calls `send` as soon as everything before it has been sent and the rate limit allows. `send`
+     * returns whether it sent a frame. Completes after that, or when the frame has waited for too
+     * long and is dropped.
+     */
+    add(send: () => Promise<boolean>): Promise<void> {
       const added = now();
       const turn = last.then(() => sendInTurn(send, added));
       // A failure is reported to the caller that added the frame. The queue goes on with the next

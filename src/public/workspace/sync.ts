@@ -15,7 +15,7 @@ import { localFormat } from '../ui/device-time.js';
 import { statusOf } from '../ui/node-calls.js';
 import type { NodeClock } from '../ui/node-clock.js';
 import type { AccountApi } from '../ui/page.js';
-import { needsAuthor } from './authors.js';
+import { needsStamp } from './authors.js';
 import type { broadcastNodeChanges, ensureNodeTransfer } from './device-channel-client.js';
 import { heldEdits } from './held-edits.js';
 import type { ensureRealtime } from './realtime-client.js';
@@ -58,15 +58,7 @@ interface SyncOptions {
   readonly clock?: NodeClock;
 }
 
-export interface Sync {
-  /** Runs one step for the active workspace, unless one is running; never fails. */
-  syncNow(): Promise<void>;
-  /**
-   * Waits for a step that begins after this call. True when it ended well: the active workspace has
-   * pushed all that it may push and has everything that the room holds.
-   */
-  catchUp(): Promise<boolean>;
-}
+export type Sync = ReturnType<typeof createSync>;
 
 const REDRAW_INTERVAL = 1000;
 
@@ -91,7 +83,7 @@ interface Credentials {
   readonly userId: string;
 }
 
-export function createSync(options: SyncOptions): Sync {
+export function createSync(options: SyncOptions) {
   const { store, account, redraw, status, channels, origin = '', now = Date.now, clock } = options;
   let running: Promise<boolean> | null = null;
   /** Whether the realtime channel has told of a change since the last request for what is new. */
@@ -212,7 +204,7 @@ export function createSync(options: SyncOptions): Sync {
         if (!isActive(record) || record.secret !== secret) return;
         // Any editor can send any operation here, and only a pull says who wrote it. So what rests on its
         // writer, such as a briefing or a lesson, waits for that.
-        const unclaimed = operations.filter((operation) => !needsAuthor(operation));
+        const unclaimed = operations.filter((operation) => !needsStamp(operation));
         if (takeTransferred(record, unclaimed)) redraw();
       },
       onStatus(text, isRefused = false) {
@@ -279,6 +271,7 @@ export function createSync(options: SyncOptions): Sync {
     }
   }
 
+  /** Runs one step for the active workspace, unless one is running; never fails. */
   async function syncNow(): Promise<void> {
     const record = store.workspace();
     if (running) return;
@@ -292,6 +285,10 @@ export function createSync(options: SyncOptions): Sync {
     await running;
   }
 
+  /**
+   * Waits for a step that begins after this call. True when it ended well: the active workspace has
+   * pushed all that it may push and has everything that the room holds.
+   */
   async function catchUp(): Promise<boolean> {
     const record = store.workspace();
     // The running step may have had its last answer from the relay before this call.

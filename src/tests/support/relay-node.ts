@@ -7,7 +7,12 @@ import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import type { WorkspacePrincipal } from '../../node-runtime/accounts/auth-service/principals.js';
 import type { AuthService } from '../../node-runtime/accounts/auth-service.js';
-import { organizationKey, roomProof, sealOperation } from '../../node-runtime/common/envelopes.js';
+import {
+  openEnvelope,
+  organizationKey,
+  roomProof,
+  sealOperation,
+} from '../../node-runtime/common/envelopes.js';
 import { makeScratchFolder, removeFolder } from '../../node-runtime/common/files.js';
 import { createQueueLock } from '../../node-runtime/common/queue-lock.js';
 import { refusal } from '../../node-runtime/common/refusal.js';
@@ -44,8 +49,18 @@ export interface RelayNode {
   close(): Promise<void>;
 }
 
-/** A member's session token. */
-export const tokenOf = (name: string): string => name.padEnd(43, '-');
+/** A member's session token. Without an account's id, the relay takes their name for it. */
+export const tokenOf = (name: string, userId = ''): string =>
+  `${name}_${userId.replaceAll('-', '')}`.padEnd(43, '-');
+
+/** Seals the room anew, as the removal of a member does. Who wrote what stays. */
+export async function rekeyRoom({ rooms }: RelayNode, from: Buffer, to: Buffer): Promise<void> {
+  const { messages = [] } = (await rooms.readRoom(ORGANIZATION)) ?? {};
+  const resealed = messages.map((each) =>
+    Object.assign({}, each, sealOperation(to, JSON.parse(openEnvelope(from, each)))),
+  );
+  await rooms.writeRoom(ORGANIZATION, { proof: roomProof(to), messages: resealed });
+}
 
 export interface RelayOptions {
   readonly legacy?: boolean;
@@ -69,8 +84,9 @@ export async function startRelayNode(
     writing,
   ) => {
     if (legacy) return null;
-    const userId = /^Bearer (\w+)-*$/.exec(headers.authorization ?? '')?.[1] ?? '';
-    const organizationRole = members.get(userId);
+    const [, name = '', id] = /^Bearer ([^\W_]+)_(\w*)-*$/.exec(headers.authorization ?? '') ?? [];
+    const userId = id ? id.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-') : name;
+    const organizationRole = members.get(name);
     if (!organizationRole) throw refusal(401, 'Registration or sign-in required');
     if (writing && organizationRole === 'viewer') throw refusal(403, 'Organization access denied');
     return { userId, organizationId, organizationRole };

@@ -3,7 +3,13 @@
 
 import { textOf } from '../../common/text.js';
 import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
-import { type EntityType, getRecord, historyOf, itemsByType } from '../../log/core.js';
+import {
+  type EntityType,
+  getRecord,
+  historyOf,
+  itemsByType,
+  type OperationLog,
+} from '../../log/core.js';
 import type { Change, LocalWorkspace, Page } from '../../ui/page.js';
 import { roleIn } from '../../ui/roles.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -97,13 +103,11 @@ export function createObservedWrites(page: Page, modules: PageModules) {
     entityId: string,
     patch: Readonly<Record<string, unknown>> = {},
     deleted = false,
-    workspace = page.workspace(),
+    seen?: OperationLog,
   ): Promise<boolean> {
     const isStamped = entityType === 'sheet' || entityType === 'form';
-    return sheetBatch(
-      [{ entityType, entityId, patch: isStamped ? { ...patch, ...stamp() } : patch, deleted }],
-      workspace,
-    );
+    const written = isStamped ? { ...patch, ...stamp() } : patch;
+    return sheetBatch([{ entityType, entityId, patch: written, deleted, seen }]);
   }
 
   /**

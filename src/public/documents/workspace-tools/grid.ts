@@ -2,6 +2,7 @@
 // text has changed are touched, and never one in which the member is typing.
 
 import { looksLikeNumber } from '../../common/amounts.js';
+import type { OperationLog } from '../../log/core.js';
 import { isComposing } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
@@ -15,8 +16,10 @@ import { type TextField, textField } from './text-field.js';
 
 interface GridSheet {
   read(): SheetTexts;
-  /** Writes what was typed. `seen` is what stood in the cell when the member began to type. */
-  write(address: string, text: string, seen: string): void;
+  /** What the member has read of the log by now. */
+  seen(): OperationLog | undefined;
+  /** Writes what was typed by somebody who had read so much when they began. */
+  write(address: string, text: string, seen: OperationLog | undefined): void;
   /** Why the text in a cell could not be written, or "". */
   refusalOf(address: string): string;
   paste(address: string, rows: Rows): void;
@@ -87,8 +90,10 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
   /** Whether a key led to the selected cell, and nobody has pressed or changed it since. */
   let isUntouched = false;
   let texts: SheetTexts = {};
-  /** The selected cell's text as the member last saw it. While they type, others may write there. */
-  let seen = '';
+  /** The selected cell's text as its field last showed it. While the member types, others may write there. */
+  let shownText = '';
+  /** What they had read when they began to type. */
+  let seen: OperationLog | undefined;
   /** The copied text or the formula that the member has pasted over it, as a sheet stores it. */
   let pasted: string | null = null;
   let calculator = makeSheetCalculator(texts);
@@ -115,13 +120,15 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
 
   /** Shows the selected cell as the sheet has it, in its field and in the bar. */
   function restore(): void {
-    seen = selectedText();
+    shownText = selectedText();
+    seen = undefined;
     pasted = null;
     const value = valueText(selected);
-    showIn(selected, isEditing ? seen : value);
+    showIn(selected, isEditing ? shownText : value);
     // Whoever listens to a cell has the focus in it, and would hear formulas but never what they result in.
-    selected.field.input.ariaDescription = isEditing && value !== seen ? `Result: ${value}` : null;
-    bar.show(seen);
+    selected.field.input.ariaDescription =
+      isEditing && value !== shownText ? `Result: ${value}` : null;
+    bar.show(shownText);
   }
 
   function leave(): void {
@@ -155,7 +162,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
   const storedText = (typed: string): string =>
     typed === copied.text
       ? copied.stored
-      : withClearNumber(typed, pasted ?? seen, navigator.language);
+      : withClearNumber(typed, pasted ?? shownText, navigator.language);
 
   /** Writes what has been typed and not yet written. */
   function flush(): void {
@@ -244,6 +251,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
   });
 
   host.addEventListener('input', ({ target }) => {
+    seen ??= sheet.seen();
     if (target === selected.field.input) bar.show(selected.field.typed() ?? selectedText());
   });
 

@@ -2,7 +2,7 @@
 // under an earlier key.
 
 import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
-import { needsAuthor } from '../authors.js';
+import { needsStamp } from '../authors.js';
 import { heldForAnybody } from '../held-edits.js';
 import { assign, idOf, mergeTrusted, type Operations, type WorkspaceState } from './record.js';
 
@@ -69,7 +69,7 @@ export function carryOver(workspace: WorkspaceState, inRoom: Operations): void {
   rememberRoom(workspace, inRoom.map(idOf));
   showForNow(
     workspace,
-    open.filter((operation) => !needsAuthor(operation)),
+    open.filter((operation) => !needsStamp(operation)),
   );
 }
 

@@ -60,7 +60,10 @@ export function newWorkspace(fields: Identity & Partial<WorkspaceState>): Worksp
     transferred: new Set(),
     carried: [],
     restarts: 0,
-    writerOf: (opId) => workspace.stamps.get(opId)?.userId ?? workspace.writers.get(opId) ?? '',
+    writerOf: (opId) =>
+      workspace.makers.get(opId) ??
+      workspace.stamps.get(opId)?.userId ??
+      workspace.writers.get(opId),
     standing(type, id) {
       const { ops } = workspace;
       if (known?.ops !== ops) {

@@ -49,26 +49,6 @@ const KeptEdit = is.object({
   operation: (value): value is WorkspaceOperation => validOperation(value),
 });
 
-interface DurableCopies {
-  /** Completes when the database has been read or has turned out to be unusable. */
-  readonly loaded: Promise<void>;
-  /**
-   * Brings what earlier pages kept into a workspace, which must have the node's current key. Does
-   * nothing before `loaded`, or a second time.
-   */
-  recover(workspace: WorkspaceState, userId: string): void;
-  /** Completes when the edits are on the disk; rejects when they can't be kept. */
-  keepEdits(
-    workspace: WorkspaceState,
-    edits: readonly WorkspaceOperation[],
-    userId: string,
-  ): Promise<void>;
-  /** Writes nothing more of these workspaces, whose copies are being removed from the device. */
-  forget(workspaces: readonly WorkspaceState[]): void;
-  /** Deletes the edits that are no longer needed, and renews the snapshots that lag. Never rejects. */
-  update(options: { readonly hasOutgrownStorage: boolean }): Promise<unknown>;
-}
-
 function joinSnapshot(workspace: WorkspaceState, snapshot: WorkspaceState, userId: string): void {
   if (snapshot.secret === workspace.secret) {
     joinWorkspace(workspace, snapshot, userId);
@@ -125,7 +105,7 @@ const partOf = (stamps: WorkspaceState['stamps'], ops: readonly WorkspaceOperati
   ),
 });
 
-export function createDurableCopies(database: DeviceDatabase): DurableCopies {
+export function createDurableCopies(database: DeviceDatabase) {
   let found: { edits: unknown[]; snapshots: Map<string, string> } | null = null;
   /**
    * The workspaces into which the stored copies have been brought. Only these are written to the
@@ -263,16 +243,26 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
   }
 
   return {
+    /** Completes when the database has been read or has turned out to be unusable. */
     loaded: load(),
 
-    recover(workspace, userId) {
+    /**
+     * Brings what earlier pages kept into a workspace, which must have the node's current key. Does
+     * nothing before `loaded`, or a second time.
+     */
+    recover(workspace: WorkspaceState, userId: string): void {
       if (!found || recovered.has(workspace)) return;
       recovered.add(workspace);
       recoverSnapshots(workspace, found.snapshots, userId);
       recoverEdits(workspace, found.edits, userId);
     },
 
-    async keepEdits(workspace, edits, userId) {
+    /** Completes when the edits are on the disk; rejects when they can't be kept. */
+    async keepEdits(
+      workspace: WorkspaceState,
+      edits: readonly WorkspaceOperation[],
+      userId: string,
+    ): Promise<void> {
       const { id, keyEpoch = FIRST_EPOCH } = workspace;
       for (const { opId } of edits) kept.set(opId, workspace);
       const rows = edits.map((operation) => {
@@ -289,7 +279,8 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       }
     },
 
-    forget(workspaces) {
+    /** Writes nothing more of these workspaces, whose copies are being removed from the device. */
+    forget(workspaces: readonly WorkspaceState[]): void {
       const ids = new Set<unknown>(workspaces.map(({ id }) => id));
       for (const workspace of workspaces) {
         recovered.delete(workspace);
@@ -304,8 +295,11 @@ export function createDurableCopies(database: DeviceDatabase): DurableCopies {
       };
     },
 
-    // A failure costs only time: an edit is pushed once more, or a log is downloaded again.
-    update: ({ hasOutgrownStorage }) =>
+    /**
+     * Deletes the edits that are no longer needed, and renews the snapshots that lag. A failure costs only time: an edit
+     * is pushed once more, or a log is downloaded again.
+     */
+    update: ({ hasOutgrownStorage }: { readonly hasOutgrownStorage: boolean }) =>
       Promise.allSettled([
         keepRefused(),
         ...[...recovered].map((workspace) => updateCopy(workspace, hasOutgrownStorage)),

@@ -5,13 +5,7 @@ const PAUSE = 500;
 const LONGEST_DELAY = 30_000;
 const SHORTEST_INTERVAL = 1000;
 
-interface QuietMoments {
-  /** Runs the save in the next quiet moment, once for all calls until then. */
-  saveLater(save: () => void): void;
-  stop(): void;
-}
-
-export function createQuietMoments(): QuietMoments {
+export function createQuietMoments() {
   let waiting: (() => void) | null = null;
   let waitingSince = 0;
   let lastInput = 0;
@@ -55,14 +49,15 @@ export function createQuietMoments(): QuietMoments {
   );
 
   return {
-    saveLater(save) {
+    /** Runs the save in the next quiet moment, once for all calls until then. */
+    saveLater(save: () => void): void {
       if (!waiting) {
         waitingSince = performance.now();
         timer = setTimeout(consider, PAUSE / 5);
       }
       waiting = save;
     },
-    stop() {
+    stop(): void {
       listening.abort();
       saveNow();
     },

@@ -8,20 +8,13 @@ import type { WorkspaceState } from '../state.js';
 /** An edit that isn't valid, and an organization that is full. */
 const FINAL: ReadonlySet<number> = new Set([400, 413]);
 
-interface Elsewhere {
-  /** Begins with the next organization in which something waits, unless one is at work. */
-  send(): void;
-  /** Waits until an organization is no longer at work here. */
-  leave(record: WorkspaceState): Promise<void>;
-}
-
 export function createElsewhere(options: {
   /** The member's organizations besides the active one. */
   readonly others: () => readonly WorkspaceState[];
   /** The last edit that could be sent from an organization. */
   readonly lastWaiting: (record: WorkspaceState) => WorkspaceOperation | undefined;
   readonly synchronize: (record: WorkspaceState) => Promise<unknown>;
-}): Elsewhere {
+}) {
   const { others, lastWaiting, synchronize } = options;
   let current: { readonly record: WorkspaceState; readonly done: Promise<void> } | null = null;
   let latest: WorkspaceState | undefined;
@@ -40,7 +33,8 @@ export function createElsewhere(options: {
   }
 
   return {
-    send() {
+    /** Begins with the next organization in which something waits, unless one is at work. */
+    send(): void {
       if (current) return;
       const records = others();
       // One whose copy on the node is damaged fails each time, and must not keep the others waiting.
@@ -56,7 +50,8 @@ export function createElsewhere(options: {
       });
       current = { record, done };
     },
-    async leave(record) {
+    /** Waits until an organization is no longer at work here. */
+    async leave(record: WorkspaceState): Promise<void> {
       if (current?.record === record) await current.done;
     },
   };

@@ -5,7 +5,7 @@ import { mergeOperationLogs, type WorkspaceOperation } from '../../log/core.js';
 import type { OperationEnvelope, WorkspaceKey } from '../../log/crypto.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { NodeClock } from '../../ui/node-clock.js';
-import { needsAuthor } from '../authors.js';
+import { needsStamp } from '../authors.js';
 import { heldEdits } from '../held-edits.js';
 import {
   advanceCursor,
@@ -16,6 +16,7 @@ import {
   giveBackWhatIsLost,
   idOf,
   isEditBy,
+  keepWriters,
   markSent,
   mergeTrusted,
   rememberRoom,
@@ -25,7 +26,7 @@ import {
   type WorkspaceState,
   withoutOverwritten,
 } from '../state.js';
-import { mergesDue } from '../versions.js';
+import { mergesDue, openEdits } from '../versions.js';
 import {
   openEnvelopes,
   readPulled,
@@ -92,7 +93,7 @@ export async function fetchMissingStamps(
   const { workspace, url, secret } = exchange;
   const { restarts, cursor } = workspace;
   if (workspace.stampedTo >= cursor) return false;
-  const needed = new Set(workspace.ops.filter(needsAuthor).map(idOf));
+  const needed = new Set(workspace.ops.filter(needsStamp).map(idOf));
   while (workspace.stampedTo < cursor) {
     const from = workspace.stampedTo;
     const reply = await requestJson(`${url}?cursor=${from}`, { headers: headersOf(exchange) });
@@ -157,7 +158,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
   }
 
   function takeAuthors(page: PulledPage, operations: readonly WorkspaceOperation[]): void {
-    const needed = new Set(operations.filter(needsAuthor).map(idOf));
+    const needed = new Set(operations.filter(needsStamp).map(idOf));
     setDetails(workspace, { managers: page.managers });
     takeStamps(workspace, page.from, page.messages, (id) => needed.has(id));
   }
@@ -280,6 +281,7 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
     // After a loss, only the download shows what the room lacks.
     if (!workspace.formerlyInRoom || workspace.carried.length > 0) await pushOrPull();
     await pull();
+    keepWriters(workspace, openEdits(workspace));
     await merge();
   } while (toSend().length > 0);
   return tooLong.size;

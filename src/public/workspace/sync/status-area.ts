@@ -5,18 +5,9 @@ import { REALTIME_CONNECTED } from '../realtime-client.js';
 
 export type SyncMode = 'idle' | 'ok' | 'error';
 
-export interface SyncStatusArea {
-  /** The result of a step: the state line, the pill that repeats it, the detail line and the dot. */
-  setSync(state: string, detail: string, mode: SyncMode): void;
-  /** The state line alone, for what the realtime channel reports between steps. */
-  setState(text: string): void;
-  /** The detail line alone, for what the device channel reports between steps. */
-  setDetail(text: string): void;
-  /** Says what it means that the node has refused this window the device channel. */
-  missShortcut(): void;
-}
+export type SyncStatusArea = ReturnType<typeof createSyncStatusArea>;
 
-export function createSyncStatusArea(page: Document = document): SyncStatusArea {
+export function createSyncStatusArea(page: Document = document) {
   const setText =
     (id: string) =>
     (text: string): void => {
@@ -40,21 +31,25 @@ export function createSyncStatusArea(page: Document = document): SyncStatusArea 
   };
 
   return {
-    setState(text) {
+    /** The state line alone, for what the realtime channel reports between steps. */
+    setState(text: string): void {
       setState(text);
       reachesNode = text === REALTIME_CONNECTED;
       explainChannel();
     },
-    missShortcut() {
+    /** Says what it means that the node has refused this window the device channel. */
+    missShortcut(): void {
       hasShortcut = false;
       explainChannel();
     },
-    setDetail(text) {
+    /** The detail line alone, for what the device channel reports between steps. */
+    setDetail(text: string): void {
       setDetail(text);
       hasShortcut = text !== CHANNEL_CLOSED;
       explainChannel();
     },
-    setSync(state, detail, mode) {
+    /** The result of a step: the state line, the pill that repeats it, the detail line and the dot. */
+    setSync(state: string, detail: string, mode: SyncMode): void {
       setState(state);
       setDetail(detail);
       // While a step runs, nothing new is known.

@@ -4,9 +4,12 @@ import type { WorkspaceOperation } from '../../log/core.js';
 import { has, isMerge, isOfKind, only, type Places } from './ancestry.js';
 import { mergeTexts, withoutLine } from './merge-texts.js';
 import type { RecordVersions } from './record-versions.js';
+import { isByOneOf, type LogWithWriters } from './writers.js';
 
 /** The latest edits are compared, up to so many characters. */
 const MOST_COMPARED = 100_000;
+/** So many decisions are looked at. An editor could forge thousands. */
+const MOST_DECISIONS = 20;
 
 /** The places of the edits in which people wrote a field, as far back as they can be compared. */
 function writingsIn({ edits }: RecordVersions, field: string, among: Places, length: number) {
@@ -21,7 +24,7 @@ function writingsIn({ edits }: RecordVersions, field: string, among: Places, len
  * The edit that brought what another one has written. Whoever decides between two versions writes none of their own: the
  * text that they choose stays that of its writer.
  */
-export function originOf(
+function originOf(
   versions: RecordVersions,
   field: string,
   place: number,
@@ -65,29 +68,26 @@ function writingsOf(
   return { changed, last: changed.at(-1) ?? written.at(-1) ?? -1 };
 }
 
-export interface LineWriters {
-  /** The edit that brought the line which was left out, and the one that brought what stands there. */
-  readonly edit: WorkspaceOperation;
-  readonly by: WorkspaceOperation;
-  /** The edits of all who wrote something of the two. */
-  readonly involved: readonly WorkspaceOperation[];
-}
-
 /**
- * Who has to decide on a line; null when they have given theirs up: whoever has seen what stands there, and changes
- * that, means it. `text` has the line in place of the one that was chosen.
+ * Who has to decide on a line: the edit that brought the one which was left out, the edit that brought what stands there,
+ * and those of all who wrote something of the two. Null when the line was given up: whoever has seen what stands there,
+ * and changes that, means it.
  */
 export function writersOfLine(
   versions: RecordVersions,
+  workspace: LogWithWriters,
   field: string,
-  {
-    choice,
-    leftOut,
-    text,
-  }: { readonly choice: number; readonly leftOut: Places; readonly text: string },
-): LineWriters | null {
-  const { edits, all, decisions, seenBy, textIn } = versions;
-  const chosen = textIn(seenBy(choice), field);
+  options: {
+    readonly choice: number;
+    /** The edits of the side that gave way. */
+    readonly leftOut: Places;
+    /** The chosen text, and the same with the line that was left out in place of the other one. */
+    readonly chosen: string;
+    readonly text: string;
+  },
+) {
+  const { edits, all, seenBy, textIn } = versions;
+  const { choice, leftOut, chosen, text } = options;
   const ours = writingsOf(versions, field, { among: leftOut, text, other: chosen });
   const theirs = writingsOf(versions, field, { among: all & ~leftOut, text: chosen, other: text });
   const present = textIn(all, field);
@@ -102,16 +102,20 @@ export function writersOfLine(
   const standsAt = standing(present, instead);
   const edit = originOf(versions, field, ours.changed.findLast(stoodAt) ?? ours.last);
   const by = originOf(versions, field, theirs.changed.findLast(standsAt) ?? theirs.last);
+  const decisions = edits
+    .flatMap((each, at) => (isOfKind(each, 'resolution') && has(leftOut, at) ? at : []))
+    .slice(-MOST_DECISIONS);
   /** A value that somebody has replaced, and a line that gave way to a decision, are gone with their writers' consent. */
   const isSettled = (place: number): boolean =>
-    field !== 'body' ||
-    decisions.some((at) => has(leftOut, at) && at > place && has(seenBy(at), place));
+    field !== 'body' || decisions.some((at) => at > place && has(seenBy(at), place));
   const writers = ours.changed
     .filter((place) => stoodAt(place) || !isSettled(place))
     .flatMap((place) => originOf(versions, field, place) ?? []);
-  const since = theirs.changed.filter((place) => has(seenBy(place), choice));
-  const hasGivenUp = ({ actor }: WorkspaceOperation): boolean =>
-    since.some((place) => edits[place]?.actor === actor);
-  if (!edit || !by || (writers.length > 0 && writers.every(hasGivenUp))) return null;
-  return { edit, by, involved: [...writers, edit, by] };
+  const since = edits.filter((_, at) => theirs.changed.includes(at) && has(seenBy(at), choice));
+  const hasGivenUp = (writer: WorkspaceOperation): boolean =>
+    since.some((each) => each.actor === writer.actor && isByOneOf(workspace, each, [writer]));
+  const seen = seenBy(theirs.last);
+  const wasReplacedKnowingly = has(seen, ours.last) && !has(seen, choice);
+  const isGivenUp = wasReplacedKnowingly || (writers.length > 0 && writers.every(hasGivenUp));
+  return edit && by && !isGivenUp ? { edit, by, involved: [...writers, edit, by] } : null;
 }

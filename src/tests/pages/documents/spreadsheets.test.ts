@@ -302,19 +302,42 @@ test('what a colleague writes while somebody types in the same place is not lost
   await notice.waitFor({ state: 'detached' });
   await eventually(async () => (await written()).slice(2), ['budget:B2 Ann', 'budget:B2 Ben']);
 
-  // Nor does a dialog that changes nothing take a colleague's new name away.
-  await press('Rename');
-  await write(['sheet', 'budget', { title: 'Budget 2027' }]);
-  await page.getByRole('option', { name: 'Budget 2027' }).waitFor({ state: 'attached' });
-  await keys('Enter');
-  await dialog.waitFor({ state: 'hidden' });
+  // Nobody has read what appears just as they begin to type.
+  await write(cellOf('D4', 'Dan'));
+  await cell('D4').evaluate(async (field: HTMLInputElement) => {
+    while (field.value !== 'Dan') await new Promise(requestAnimationFrame);
+    field.focus();
+    document.execCommand('insertText', false, 'Eve');
+    field.blur();
+  });
+  await press('Choose one');
+  await eventually(() => dialog.locator('.output').allInnerTexts(), ['Eve', 'Dan']);
+  await press('Use the later text');
+  await notice.waitFor({ state: 'detached' });
+
+  // A dialog that changes nothing takes no colleague's new name away, and of two new ones both stay.
+  const renameMeanwhile = async (name: string, ...typed: readonly string[]): Promise<void> => {
+    await press('Rename');
+    await keys(...typed);
+    await write(['sheet', 'budget', { title: name }]);
+    await page.getByRole('option', { name }).waitFor({ state: 'attached' });
+    await keys('Enter');
+    await dialog.waitFor({ state: 'hidden' });
+  };
+  await renameMeanwhile('Budget 2027');
+  assert.equal(await page.locator('#sheetChoice option:checked').innerText(), 'Budget 2027');
+  await renameMeanwhile('Money', 'End', '!');
+  await press('Choose one');
+  await eventually(() => dialog.locator('.output').allInnerTexts(), ['Budget 2027!', 'Money']);
+  await press('Use the earlier text');
+  await page.getByRole('option', { name: 'Money' }).waitFor({ state: 'attached' });
+  await page.getByText('has two versions').waitFor({ state: 'detached' });
 
   // What the member had seen is theirs to replace.
   await cell('B2').click();
   await keys('C', 'Enter');
   await eventually(async () => (await written()).at(-1), 'budget:B2 C');
-  assert.equal(await notice.count(), 0);
-  assert.equal(await page.locator('#sheetChoice option:checked').innerText(), 'Budget 2027');
+  assert.equal(await page.getByText('has two versions').count(), 0);
 });
 
 test('typed text goes to its own sheet, whatever takes that sheet away', async (t) => {

@@ -10,7 +10,7 @@ import type { Environment } from '../../../node-runtime/common/settings.js';
 import {
   type EntityType,
   itemsByType,
-  nextLogicalClock,
+  mergeOperationLogs,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
 import {
@@ -20,6 +20,7 @@ import {
   inviteProof,
   type OperationEnvelope,
 } from '../../../public/log/crypto.js';
+import { appendChanges, newWorkspace } from '../../../public/workspace/state.js';
 import { startTestNode } from '../../support/node.js';
 import { NeverTrue, until } from '../../support/until.js';
 import { buttonsShowing } from './buttons.js';
@@ -80,15 +81,12 @@ export async function openOrganization(
 
   /** Writes as a member's device does. */
   async function writeAs(token: string, ...seeds: readonly Seed[]): Promise<void> {
-    const [actor, clock] = [randomUUID(), nextLogicalClock(await operations())];
-    const messages = await Promise.all(
-      seeds.map(([entityType, entityId, patch], index) =>
-        encryptOperation(
-          { opId: randomUUID(), actor, clock: clock + index, entityType, entityId, patch },
-          key,
-        ),
-      ),
-    );
+    const ops = mergeOperationLogs(await operations());
+    const workspace = newWorkspace({ id: members.id, secret, name: '', kind: '', created: 1, ops });
+    const changes = seeds.map(([entityType, entityId, patch]) => ({ entityType, entityId, patch }));
+    appendChanges(workspace, changes, randomUUID());
+    const written = workspace.ops.slice(ops.length);
+    const messages = await Promise.all(written.map((edit) => encryptOperation(edit, key)));
     assert.ok((await node.ask('POST', room, token, JSON.stringify({ messages }), headers)).ok);
   }
 

@@ -93,7 +93,7 @@ test('an edit that somebody else left in this browser waits for them, also after
     assert.match(owner.shown.join(), /^Relay connected,.* · 1 edit\(s\) wait on this device/);
     const returned = device.open(node.address, ben);
     await returned.sync.syncNow();
-    assert.deepEqual(await writersIn(node), ['anna', 'anna', 'ben']);
+    assert.deepEqual(await writersIn(node), [ANNA, ANNA, BEN]);
 
     approve(returned);
     const next = randomBytes(32);
@@ -166,7 +166,7 @@ test('a push that outlives its session signs nobody else’s edits', (t) =>
       return answer;
     });
     await window.sync.syncNow();
-    assert.deepEqual(await writersIn(node), ['anna', 'anna']);
+    assert.deepEqual(await writersIn(node), [ANNA, ANNA]);
   }));
 
 test('a log from before pages knew writers asks for them, and says nothing until then', () =>

@@ -12,6 +12,7 @@ import { requireShareable } from '../../../public/workspace/sync/relay-client.js
 import {
   ORGANIZATION,
   type RelayNode,
+  rekeyRoom,
   sealedTask,
   withRelayNode,
 } from '../../support/relay-node.js';
@@ -537,7 +538,7 @@ test('a log too large for local storage outlives a reload, a key change and a re
     await reload(node.address, { secret });
     assert.equal((await reload(NOWHERE, { secret })).titles().length, 400);
 
-    await rotateKey(node);
+    await rekeyRoom(node, oldKey, newKey);
     changeKey(newKey);
     await node.rooms.appendToRoom(ORGANIZATION, [sealedTask(newKey, 'After the backup')]);
     const rotated = { secret: newSecret, keyEpoch: 2 };
@@ -697,18 +698,6 @@ test('three windows that synchronize one after the other come to rest', () =>
     assert.deepEqual(new Set(one.titles()), new Set(['From two', 'From three']));
   }));
 
-/** Seals the room anew, as its owner does offline. */
-async function rotateKey(node: RelayNode): Promise<void> {
-  const room = await node.rooms.readRoom(ORGANIZATION);
-  assert(room);
-  await node.rooms.writeRoom(ORGANIZATION, {
-    proof: roomProof(newKey),
-    messages: room.messages.map((envelope) =>
-      sealOperation(newKey, JSON.parse(openEnvelope(oldKey, envelope))),
-    ),
-  });
-}
-
 test('edits that a key change caught unsent wait for their member, then win', () =>
   withNode(async (node, _root, changeKey) => {
     const device = makeDevice();
@@ -723,7 +712,7 @@ test('edits that a key change caught unsent wait for their member, then win', ()
     for (let index = 0; index < 9; index += 1) colleague.edit('fence', `Colour ${index}`);
     await colleague.sync.syncNow();
 
-    await rotateKey(node);
+    await rekeyRoom(node, oldKey, newKey);
     changeKey(newKey);
     await one.sync.syncNow();
     assert.equal(one.shown[1], 'Workspace access denied');
