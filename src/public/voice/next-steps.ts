@@ -68,7 +68,7 @@ export function adviceOnHearing(text: string): string {
 }
 
 /** On the desktop the button at the top opens the voice window, which doesn't lead to the reports. */
-export const wayToReports = (): string =>
+const wayToReports = (): string =>
   `${
     findVeskDesktop()
       ? 'open More, Universal AI Bridge, press “Speak to VESK about AI providers”'
