@@ -1,0 +1,48 @@
+// Two who have filled the same empty row of a sheet at once have each added a row, such as a payment in a cash book.
+// Both are right, so one of them moves to the next empty row.
+
+import { textOf } from '../../common/text.js';
+import { moveFormula, positionOf } from '../../documents/workbook/references.js';
+import {
+  ADDRESSES,
+  addressAt,
+  cellChange,
+  textsOf,
+} from '../../documents/workspace-tools/sheet-cells.js';
+import { historyOf } from '../../log/core.js';
+import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { isMerge } from '../../workspace/versions/ancestry.js';
+import { type Conflict, writerIn } from '../../workspace/versions.js';
+
+/** The changes that move the row whose texts had to give way; null where the question is no added row. */
+export function moveAddedRow(
+  workspace: LocalWorkspace,
+  conflicts: readonly Conflict[],
+): readonly Change[] | null {
+  const [first] = conflicts;
+  const position = positionOf(textOf(first?.edit.patch?.address));
+  if (!first || !position || conflicts.some(({ before }) => before !== '')) return null;
+  const sheetId = textOf(first.edit.patch?.sheetId);
+  const texts = textsOf(workspace, sheetId);
+  const row = position.row - 1;
+  const next = ADDRESSES.findIndex((each, at) => at > row && !each.some((cell) => texts[cell]));
+  const [writer, other] = [writerIn(workspace, first.edit), writerIn(workspace, first.by)];
+  const changes: Change[] = [];
+  for (const [column, address] of (ADDRESSES[row] ?? []).entries()) {
+    const conflict = conflicts.find(({ edit }) => edit.patch?.address === address);
+    const text = conflict?.text ?? texts[address] ?? '';
+    if (text === '') continue;
+    const edits = historyOf(workspace.ops)('cell', `${sheetId}:${address}`);
+    const writers = new Set(
+      edits.flatMap((edit) => (isMerge(edit) ? [] : writerIn(workspace, edit))),
+    );
+    // Somebody else had put something there before, so nobody has added this row.
+    if ([...writers].some((each) => each !== writer && each !== other)) return null;
+    if (!writers.has(writer)) continue;
+    const [from, to] = [address, addressAt(next, column)].map(positionOf);
+    const moved = text.startsWith('=') && from && to ? moveFormula(text, from, to) : text;
+    changes.push(cellChange(sheetId, addressAt(next, column), moved));
+    if (!writers.has(other)) changes.push(cellChange(sheetId, address, ''));
+  }
+  return next === -1 ? null : changes;
+}
