@@ -58,21 +58,28 @@ function keyOf(workspace: LocalWorkspace, { edit, by, field, parents }: Conflict
   return [row, ...writers.sort()].join('/');
 }
 
-/** Of a row that two have filled at the same time, each may have written some cells last. This puts one's on one side. */
-const sidesBy = (
+/**
+ * Of a row that two have filled at the same time, each may have written some cells last. This puts one's on one side. Of a
+ * cell that they fought over, each side has its writer's last text.
+ */
+function sidesBy(
   writer: string,
   workspace: LocalWorkspace,
   conflicts: readonly Conflict[],
-): readonly Conflict[] =>
-  conflicts
-    .map((conflict) => {
-      const { edit, by, text, present } = conflict;
-      const isTheirs = by.deleted || writerIn(workspace, edit) === writer;
-      return isTheirs
-        ? conflict
-        : { ...conflict, edit: by, by: edit, text: present, present: text };
-    })
-    .sort((one, other) => compareTexts(one.edit.entityId, other.edit.entityId));
+): readonly Conflict[] {
+  const sides = new Map<string, Conflict>();
+  for (const conflict of conflicts) {
+    const { edit, by, field, text, present } = conflict;
+    const isTheirs = by.deleted || writerIn(workspace, edit) === writer;
+    const side = isTheirs
+      ? conflict
+      : { ...conflict, edit: by, by: edit, text: present, present: text };
+    sides.set(`${edit.entityId}/${field}`, side);
+  }
+  return [...sides.values()].sort((one, other) =>
+    compareTexts(one.edit.entityId, other.edit.entityId),
+  );
+}
 
 /** Whose the two texts are, beginning with the one that had to give way. */
 async function namesOf(page: Page, workspace: LocalWorkspace, { edit, by }: Conflict) {
