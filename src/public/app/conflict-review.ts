@@ -193,6 +193,11 @@ export function createConflictReview(page: Page): () => Promise<void> {
       const takes = await ask(workspace, key, conflicts);
       if (takes === null || !isSameMember()) return;
       seen.add(key);
+      // The other writer may have moved the row by now, and it must not be moved twice.
+      if (takes === 'both' && !(await page.catchUp())) {
+        page.toast('To keep both rows, connect to the node first', 'failure');
+        return;
+      }
       // The texts around the line may have changed since.
       const current = questionsIn(workspace).get(key);
       if (takes === 'later' || !current) continue;
