@@ -110,6 +110,7 @@ export function renderCard(
   const thing = spokenName(record, title);
   // The footer has room for one of the two.
   const owner = fieldOf(record, 'date') && fieldOf(record, 'owner');
+  const dateOrOwner = fieldOf(record, 'date') || fieldOf(record, 'owner', isPhone ? '' : 'Shared');
   const rarerActions = html`<button
       type="button"
       class="quiet"
@@ -140,7 +141,7 @@ export function renderCard(
       ${(type === 'shopping' || type === 'expense') && cost(record)}
     </div>
     <footer>
-      <span class="muted clamped">${fieldOf(record, 'date') || fieldOf(record, 'owner', 'Shared')}</span>
+      ${dateOrOwner !== '' && html`<span class="muted clamped">${dateOrOwner}</span>`}
       <button type="button" data-edit="${type}" data-id="${id}" aria-label="Open: ${thing}">Open</button>
       ${!isPhone && rarerActions}
     </footer>

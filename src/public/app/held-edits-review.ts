@@ -42,6 +42,9 @@ const isForPeople = (name: string): boolean => isWritten(name) || name === 'stat
 /** What an edit writes, as its member reads it. */
 function written({ edit, values }: ConsideredEdit): Markup {
   const { entityType: type, patch = {} } = edit;
+  // The title of a cell's entry says which one it is.
+  if (type === 'cell')
+    return html`<p>${cutText(textOf(patch.value) || '[Blank]', LONGEST_TEXT)}</p>`;
   // Whoever makes a record leaves many fields blank without meaning anything by it.
   const isMade = textOf(patch.title) !== '';
   const isSaid = (name: string): boolean => !isMade || textOf(values[name]) !== '';

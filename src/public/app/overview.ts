@@ -73,7 +73,7 @@ function signedInLabel(account: AccountApi, workspace: LocalWorkspace): string {
 
 const heldEdits = (
   count: number,
-): Markup => html`<section class="panel caution stack" role="status">
+): Markup => html`<section class="panel caution urgent stack" role="status">
   <h2>Organization encryption key rotated</h2>
   <p>
     ${count} unsent offline edit(s) are preserved locally, but have NOT been uploaded under the new key. You must personally review them before they can be reapplied or discarded.

@@ -55,8 +55,10 @@ const capitalized = (text: string): string => text.charAt(0).toUpperCase() + tex
 
 function content({ about, versions, present, both, later }: VersionQuestion): Markup {
   const [one, other] = versions;
-  const shown = differences([one.text, other.text]);
-  const isPart = shown.some((text, place) => text !== versions[place]?.text);
+  const parts = differences([one.text, other.text]);
+  const isPart = parts.some((text, place) => text !== versions[place]?.text);
+  // A text that lacks a line of the other one isn't empty.
+  const shown = isPart ? parts.map((text) => text || '(left out)') : parts;
   return html`${CLOSE_BUTTON}
     <p class="muted">${about}</p>
     <fieldset class="versions">
@@ -104,6 +106,8 @@ export function chooseVersion(question: VersionQuestion): Promise<Choice> {
     // Nothing moves, since the member may be about to press something.
     part('.versions', HTMLFieldSetElement).disabled = true;
     part('h2', HTMLElement).textContent = 'Decided by now';
+    // Perhaps for the other text.
+    element.querySelector('.versions small')?.remove();
     part('[value="later"]', HTMLButtonElement).textContent = 'Close';
   });
   return new Promise((resolve) => {

@@ -14,7 +14,7 @@ export type RemoveCopies = () => Promise<{
 } | null>;
 
 const EXPLANATION =
-  'This browser still keeps a copy of what your organizations share. Does somebody else get this device?';
+  'This browser keeps a copy of your organizations. Does somebody else get this device?';
 
 function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
   if (!outcome) {
@@ -22,7 +22,7 @@ function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
   }
   const { removed, kept } = outcome;
   if (kept === 0) {
-    return 'Removed. When you sign in here again, it is fetched anew. Chat messages and unfinished texts are still in this browser. If they must go too, delete the browser’s data for Wovent’s address.';
+    return 'Removed. Chat messages and unfinished texts are still in this browser. If they must go too, delete the browser’s data for Wovent’s address.';
   }
   const waiting =
     'changes wait there that weren’t sent yet, or on which somebody has yet to decide';
@@ -35,10 +35,10 @@ function outcomeText(outcome: Awaited<ReturnType<RemoveCopies>>): string {
 }
 
 export function createCopiesOffer(removeCopies: RemoveCopies) {
-  const offer = elementOf(html`<section class="panel stack tight"></section>`);
+  const offer = elementOf(html`<section class="muted stack tight"></section>`);
 
   function draw(text: string, canRemove = true): void {
-    const button = html`<button type="button">Remove the copies from this device</button>`;
+    const button = html`<button type="button">Remove the copies</button>`;
     update(offer, html`<p role="status">${text}</p>${canRemove && button}`);
   }
 

@@ -40,7 +40,7 @@ export const DIALOGS: Readonly<Record<WaitingKind, DialogTexts>> = {
   former: {
     title: (count) => `${changes(count)} from your earlier account`,
     explanation:
-      'These were made on this device with your e-mail address, and nobody else has seen them. The account that made them is gone, probably since Wovent’s node was restored from an older backup. Send them to the others now, or discard them.',
+      'These were made on this device with your e-mail address. The account that made them is gone, probably since Wovent’s node was restored from an older backup.',
     keep: 'Keep for later',
     discard: {
       label: 'Discard',
@@ -56,7 +56,7 @@ export const DIALOGS: Readonly<Record<WaitingKind, DialogTexts>> = {
   unshared: {
     title: (count) => `${changes(count)} only on this device`,
     explanation:
-      'Viewers can’t share changes, so the others read something else here. Drop yours to see what they see. To have yours shared, ask the organization’s owner to make you an editor.',
+      'The others read something else here. To have yours shared, ask the organization’s owner to make you an editor.',
     keep: 'Keep',
     discard: {
       label: 'Drop my changes',

@@ -57,7 +57,7 @@ test('whoever hands a device on can remove the copies, but for what nobody else 
     await dialog.getByRole('button', { name: 'Switch account' }).click();
   };
   await signOut();
-  const remove = page.getByRole('button', { name: 'Remove the copies from this device' });
+  const remove = page.getByRole('button', { name: 'Remove the copies' });
   await translate(remove);
   await remove.click();
   await page.getByText('Wovent is open in another window').waitFor();
@@ -83,7 +83,7 @@ test('whoever hands a device on can remove the copies, but for what nobody else 
   await synchronized.waitFor({ state: 'attached' });
   await signOut();
   await remove.click();
-  await page.getByText('Removed. When you sign in here again').waitFor();
+  await page.getByText('Removed. Chat messages').waitFor();
   assert.doesNotMatch(await keptIn(page), /Nobody else has this|Hide the presents|"secret"/);
   assert.deepEqual(faults, []);
 });

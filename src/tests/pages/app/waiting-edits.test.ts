@@ -202,7 +202,7 @@ test('after a restore, members find what they never sent, and hear which organiz
   // Whoever hands the device on doesn't take the last copy with them.
   await owning.page.locator('#accountButton').click();
   await owning.page.getByRole('button', { name: 'Switch account' }).click();
-  await owning.page.getByRole('button', { name: 'Remove the copies from this device' }).click();
+  await owning.page.getByRole('button', { name: 'Remove the copies' }).click();
   await owning.page.getByText('Removed, but for one organization').waitFor();
   await signInAs(owning.page, 'owner');
   await notices(owning.page).getByText('“Regatta” is missing on Wovent’s node').waitFor();
