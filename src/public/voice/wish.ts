@@ -38,8 +38,7 @@ const ABOUT_WORK = new RegExp(
     'manage(?:ment)?|automatic(?:ally)?|autonomous(?:ly)?|continuous(?:ly)?) )+$',
 );
 
-/** @param organizations the member's own, whose names an order can have */
-export function wishOf(request: string, organizations: readonly Organization[]): Wish {
+function wishIn(request: string, organizations: readonly Organization[]): Wish {
   const text = wordsWithoutNames(request, organizations);
   if (STOP.test(text)) return 'stop';
   if (SILENCE.test(text)) return 'silence';
@@ -49,3 +48,10 @@ export function wishOf(request: string, organizations: readonly Organization[]):
   if (intent === 'monitor' || intent === 'status') return intent;
   return asksForReport(request) ? 'report' : 'answer';
 }
+
+/** Whether it is an order without any name. No organization takes "Stop everything" away by being called so. */
+export const isPlainOrder = (request: string): boolean => wishIn(request, []) !== 'answer';
+
+/** @param organizations the member's own, whose names an order can have */
+export const wishOf = (request: string, organizations: readonly Organization[]): Wish =>
+  wishIn(request, isPlainOrder(request) ? [] : organizations);
