@@ -3,7 +3,7 @@
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { type Advice, adviceFrom } from '../common/refusal-codes.js';
 import { textOf } from '../common/text.js';
-import { isOnThisComputer } from '../ui/node-calls.js';
+import { isOnThisComputer, ONLY_AT_NODE } from '../ui/node-calls.js';
 import type { HttpMethod } from '../ui/page.js';
 import { executeSigned, type Waiting } from '../workforce/signed-execution.js';
 import {
@@ -149,7 +149,7 @@ export async function whyNotMonitored(
 ): Promise<Error> {
   const manager = await askManager(request, organizationId, 'status', '').catch(() => null);
   if (manager?.monitoringEnabled === true) return new Error('Monitoring is on already.');
-  return new Error(isOnThisComputer() ? WHO_MAY_ORDER : WHO_ASKS_WHERE);
+  return new Error(isOnThisComputer() ? WHO_MAY_ORDER : `${ONLY_AT_NODE} ${WHO_MAY_ORDER}`);
 }
 
 export const teamOf = (manager: Reply): string =>

@@ -36,11 +36,8 @@ export const withoutGaps = (text: string): string =>
     .filter((line, place, lines) => !isEmpty(line) || !isEmpty(lines[place - 1] ?? ''))
     .join('\n');
 
-const number = (count: number): string => count.toLocaleString('en');
-
 /** People who ask a machine expect to be alone with it. */
 export const ALL_CAN_READ = 'All members can read this and the answers.';
 
-export const TASK_HINT = `An AI employee reads the first ${number(LONGEST_TASK)} characters. ${ALL_CAN_READ}`;
 export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters. Teach it the rest in lessons.`;
-export const LESSON_HINT = `The employee reads the first ${number(LONGEST_LESSON_TEXT)} characters. All members can read this.`;
+export const LESSON_HINT = `The employee reads the first ${LONGEST_LESSON_TEXT.toLocaleString('en')} characters. All members can read this.`;

@@ -11,14 +11,12 @@ import { ONLY_AT_NODE } from '../ui/node-calls.js';
 export const WHO_MAY_ASK =
   'Only the owner and the admins of this organization can ask AI employees. Tell one of them what you need.';
 
-const IF_REFUSED =
-  'If the node refuses it there too, docs/service.md in Wovent’s folder says how to allow it.';
-
 /** For an owner or an admin who is elsewhere. */
-export const WHERE_TO_ASK = `AI employees take questions and work only at the computer that runs Wovent’s node. ${IF_REFUSED}`;
+export const WHERE_TO_ASK =
+  'AI employees take questions and work only at the computer that runs Wovent’s node.';
 
 /** The node says no more than "Owner-local VESK node only" to whoever asks from their phone. */
-export const WHO_ASKS_WHERE = `Only the owner and the admins can ask AI employees and give them work, and only the owner gives them permissions. ${ONLY_AT_NODE} ${IF_REFUSED}`;
+export const WHO_ASKS_WHERE = `${ONLY_AT_NODE} Only the owner and the admins can do it. If the node refuses it there too, docs/service.md in Wovent’s folder says how to allow it.`;
 
 /** Whoever hasn't renewed a permission for so long does without the employee, and need not read of it. */
 const MISSED_FOR_MS = 30 * 86_400_000;

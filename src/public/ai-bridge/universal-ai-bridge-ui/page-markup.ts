@@ -2,7 +2,6 @@
 
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { foldedOnPhone } from '../../ui/phone.js';
 import {
   type DamagedConnection,
   type ListedConnection,
@@ -87,10 +86,12 @@ function delegationMarkup(connected: readonly ListedConnection[]): Markup | fals
   return html`<p class="message">AI employees now work through ${first.provider}, and only those with the permission ai.bridge.delegate; docs/ai-bridge.md says how to give it. To have all of them work as before, disconnect this service.</p>`;
 }
 
+const REFRESH = html`<button type="button" class="quiet" data-icon="sync" data-bridge-action="refresh">Refresh</button>`;
+
 function connectedMarkup({ status }: PageState, canSave: boolean): Markup {
-  if (!status) return html``;
+  if (!status) return REFRESH;
   const { connected, damaged } = status;
-  return html`<h3>Connected providers (${connected.length})</h3>
+  return html`<div class="spread"><h3>Connected providers (${connected.length})</h3>${REFRESH}</div>
     ${
       connected.length + damaged.length > 0
         ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
@@ -148,12 +149,11 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
     </div>
     <div class="cluster">
       <button type="button" class="${isFirstStep && 'primary'}" data-bridge-action="connect">Save connection</button>
-      <button type="button" class="quiet" data-icon="sync" data-bridge-action="refresh">Refresh</button>
     </div>
   </div>`;
   return html`<section class="panel stack">
     ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.', isFirstStep ? '' : 'introduction')}
-    ${isFirstStep || listingFailed ? form : foldedOnPhone('Connect another service', form)}
+    ${isFirstStep || listingFailed ? form : html`<details class="folded"><summary>Connect another service</summary>${form}</details>`}
     ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state, canSave)}${listingFailed && WAY_OUT}</div>`}
   </section>`;
 }

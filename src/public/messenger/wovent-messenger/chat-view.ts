@@ -47,7 +47,7 @@ function memberChoice(session: Session | null): Markup {
   const others = session?.members.filter(({ id }) => id !== session.userId) ?? [];
   if (others.length === 0) {
     return html`<p class="muted">No other registered organization members loaded yet.</p>
-      ${session?.members.length === 1 && html`<p>You are the only member so far: press “Invite people” at the top.</p>`}`;
+      ${session?.members.length === 1 && html`<p>To add people, press “Invite people” at the top.</p>`}`;
   }
   // A large organization's list shows only a few at a time, and nobody knows who joined when.
   const boxes = others.toSorted(byName).map(

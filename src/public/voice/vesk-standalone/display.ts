@@ -30,6 +30,18 @@ export function createDisplay(onModeChanged: () => void) {
     onModeChanged();
   }
 
+  /** Nobody reads twice what stands in the open panel. */
+  function showStatus(): void {
+    const [status, panel] = [part('voiceStatus'), part('voiceTranscript')];
+    status.hidden = !panel.hidden && panel.textContent.includes(status.textContent);
+  }
+
+  /** Whoever reads a reply after a while may be in another organization by then. */
+  function showPlace(): void {
+    const place = part('replyOrganization');
+    place.hidden = place.textContent === part('linkedOrganization').textContent;
+  }
+
   function setMode(
     mode: Mode,
     label: string,
@@ -39,6 +51,7 @@ export function createDisplay(onModeChanged: () => void) {
     document.body.dataset.mode = mode;
     part('voiceMode').textContent = label;
     part('voiceStatus').textContent = status;
+    showStatus();
     setVoice(voice);
   }
 
@@ -59,6 +72,7 @@ export function createDisplay(onModeChanged: () => void) {
       part('veskPassword').hidden = !user?.mustChangePassword;
       part('voiceSurface').hidden = !user || user.mustChangePassword;
       part('linkedOrganization').textContent = organization?.name ?? 'Link an organization';
+      showPlace();
       const choices = organizations.map(
         ({ id, name, positionTitle }) =>
           html`<option value="${id}">${name}${positionTitle && ` · ${positionTitle}`}</option>`,
@@ -77,11 +91,13 @@ export function createDisplay(onModeChanged: () => void) {
     showPanel(isShown: boolean): void {
       part('voiceTranscript').hidden = !isShown;
       part('voiceTranscript').scrollTop = 0;
+      showStatus();
     },
 
     /** @param organizationName whose records and permissions the answer rests on */
     showReply(text: string, { canBeHeard = false, organizationName = '' } = {}): void {
       part('replyOrganization').textContent = organizationName;
+      showPlace();
       part('veskReply').textContent = text;
       part('veskReply').scrollTop = 0;
       part('playReply').hidden = !canBeHeard;

@@ -30,8 +30,8 @@ export function createReplies(
   /** Returns whether the result is to be spoken now. */
   function showText(result: HudTurnResult, isToBeHeard: boolean): boolean {
     if (result.type === 'switch') {
-      display.setMode('idle', 'Organization selected', result.message);
       display.showReply(result.message);
+      display.setMode('idle', 'Organization selected', result.message);
       return false;
     }
     const silence = whySilent(result);

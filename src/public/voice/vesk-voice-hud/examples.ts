@@ -1,25 +1,16 @@
-// What somebody who opens the dialog for the first time can ask.
+// What somebody who opens the dialog can ask, and who reads it.
 
 import { isOwnerOrAdmin, type Role } from '../../common/roles.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { ALL_CAN_READ } from '../../workforce/read-text.js';
 
-const REPORT = 'Give me today’s report';
-const FOR_MANAGERS = ['What is the status of our work?', REPORT];
-/** Requests that work in every organization, whatever it has set up or taught so far. */
-const EXAMPLES: Readonly<Record<Role, readonly string[]>> = {
-  owner: FOR_MANAGERS,
-  admin: FOR_MANAGERS,
-  editor: [REPORT],
-  viewer: [],
-};
+/** They work in every organization, whatever it has set up or taught so far. */
+const REPORT = '“Give me today’s report”';
+const STATUS = '“What is the status of our work?”';
 
-export const examplesFor = (role: Role | ''): Markup => {
-  const examples = role === '' ? [] : EXAMPLES[role];
-  return html`${isOwnerOrAdmin(role) && html`<p class="muted">${ALL_CAN_READ}</p>`}
-  ${
-    examples.length > 0 &&
-    html`<p class="muted">You can ask, for example:</p>
-      <ul>${examples.map((example) => html`<li>“${example}”</li>`)}</ul>`
-  }`;
-};
+export function examplesFor(role: Role | ''): Markup {
+  if (isOwnerOrAdmin(role)) {
+    return html`<p class="muted">You can ask: ${STATUS} or ${REPORT}. ${ALL_CAN_READ}</p>`;
+  }
+  return html`${role === 'editor' && html`<p class="muted">You can ask: ${REPORT}</p>`}`;
+}

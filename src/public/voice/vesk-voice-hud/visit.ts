@@ -91,8 +91,14 @@ export function beginVisit(
   const answerArea = part('answer');
   const message = dialog.part('textarea', HTMLTextAreaElement);
   const say = lineWriter(part('status'));
+  /** Whoever reads an answer after a while may be in another organization by then. */
+  function showPlace(): void {
+    const place = answerArea.querySelector<HTMLElement>('[data-place]');
+    if (place) place.hidden = place.textContent === part('organization').textContent;
+  }
   const showOrganization = (): void => {
     part('organization').textContent = getWorkspace()?.name ?? 'Sign in required';
+    showPlace();
     show(part('examples'), examplesFor(hasAsked ? '' : getRole()));
   };
 
@@ -228,6 +234,7 @@ export function beginVisit(
       else {
         speakable = outcome.speakable;
         show(answerArea, html`${outcome.answer}`);
+        showPlace();
         report(outcome.status);
         tellOutside('VESK has answered. Open its dialog again to read it.');
         // Without an answer, the member has not let it go on.

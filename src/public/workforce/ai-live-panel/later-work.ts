@@ -33,8 +33,7 @@ export const submitUnless = (label: string, missing: string | false): Markup =>
   </div>`;
 
 /** Somebody who waits in the dialog would go on reading "queued" after the work is done. */
-const WHERE_RESULTS_ARE =
-  'Results appear under “Verified AI work receipts”. Open this again to see where things stand.';
+const WHERE_RESULTS_ARE = 'Results appear under “Verified AI work receipts”.';
 
 /** The last entries of one of the node's lists and all that can still be cancelled, the latest first. */
 export function workList(

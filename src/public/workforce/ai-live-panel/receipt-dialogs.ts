@@ -6,7 +6,7 @@ import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
 import { byOrigin } from '../ordered-work.js';
-import { CREDENTIAL_WARNING, looksLikeCredential, TASK_HINT } from '../read-text.js';
+import { ALL_CAN_READ, CREDENTIAL_WARNING, looksLikeCredential } from '../read-text.js';
 import { colleagueLine } from '../taught-colleague.js';
 import { BEGINS_LATER } from '../why-not-asked.js';
 import type { OpenDialog } from '../workbench/dialog-frame.js';
@@ -18,7 +18,6 @@ import {
   choiceField,
   deliveredText,
   entered,
-  findingsLine,
   form,
   pressButton,
   submitButton,
@@ -60,8 +59,7 @@ function teachingOf(response: unknown) {
 
 function taughtText(response: unknown): Markup {
   const { taught, rest } = teachingOf(response);
-  return html`${findingsLine(response)}
-    <section class="stack tight">
+  return html`<section class="stack tight">
       <h3>VESK will be taught this</h3>
       <div class="output" tabindex="0">${taught || 'No response text'}</div>
     </section>
@@ -222,7 +220,7 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
         required: true,
         min: 12,
         max: 5000,
-        hint: TASK_HINT,
+        hint: ALL_CAN_READ,
         rows: 7,
       }),
       caution(

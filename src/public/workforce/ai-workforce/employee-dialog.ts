@@ -119,11 +119,11 @@ function employeeForm(
           ${INTEGRATIONS.map((name) => checkField(name, 'access', name, requested.includes(name)))}
         </div>
       </fieldset>`,
+      isHired && html`<p class="muted">${NO_DISMISSAL}</p>`,
     ]),
     caution(
       'The role curriculum is preloaded, but professional ability, model execution and authorized tools must pass independent qualification. Company teaching is reviewed before promotion.',
     ),
-    isHired && html`<p class="muted">${NO_DISMISSAL}</p>`,
     actions(closeButton('Cancel'), submitButton('Save employee')),
   );
 }

@@ -6,10 +6,10 @@ import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
 import {
+  ALL_CAN_READ,
   CREDENTIAL_WARNING,
   LESSON_HINT,
   looksLikeCredential,
-  TASK_HINT,
   withoutGaps,
 } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
@@ -226,7 +226,7 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
         required: true,
         min: 12,
         max: 5000,
-        hint: TASK_HINT,
+        hint: ALL_CAN_READ,
         rows: 6,
       }),
     ],

@@ -6,13 +6,13 @@ import { sha256Of } from '../../common/sha256.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { update } from '../../ui/render.js';
-import { withoutGaps } from '../read-text.js';
+import { LONGEST_TASK, withoutGaps } from '../read-text.js';
 import { withAdvice } from '../why-not-asked.js';
 import { type Records, withId } from './roster.js';
 
 /** An assignment's words, for a dialog that orders it. */
 export const assignedWords = (words: string): Markup =>
-  html`<p class="muted">This is what the employee will be told:</p>
+  html`<p class="muted">${words.length > LONGEST_TASK ? `The employee will be told the first ${LONGEST_TASK.toLocaleString('en')} characters of this:` : 'This is what the employee will be told:'}</p>
     <div class="output" tabindex="0">${withoutGaps(words) || 'Nothing. This assignment has no text.'}</div>`;
 
 /** The place for the words of the assignment that is chosen in the field with this name. */

@@ -72,17 +72,13 @@ export const askedLine = (question: unknown): Markup | false =>
   textOf(question) !== '' &&
   html`<p class="asked"><span class="muted">Asked:</span> ${textOf(question)}</p>`;
 
-/** The findings of a text in which ids and digests come first. */
-export function findingsLine(response: unknown): Markup | false {
-  const { findings, isComposed } = readWork(response);
-  return isComposed && html`<p class="findings">${findings}</p>`;
-}
-
-/** All that an employee delivered. */
+/** All that an employee delivered, behind its findings where ids and digests come first. */
 export function deliveredText(response: unknown, otherwise: string): Markup {
-  const findings = findingsLine(response);
+  const { findings, isComposed } = readWork(response);
   const whole = html`<div class="output" tabindex="0">${textOf(response) || otherwise}</div>`;
-  return findings ? html`${findings} ${fold('Whole text', whole)}` : whole;
+  return isComposed
+    ? html`<p class="findings">${findings}</p> ${fold('Whole text', whole)}`
+    : whole;
 }
 
 /** A digest or an id behind its label. */

@@ -83,6 +83,7 @@ test('a credential stays out of the markup, survives a refusal and is gone once 
   assert.equal(await key.inputValue(), '');
   assert.equal(await page.locator('#bridgeConnectConsent').isChecked(), false);
 
+  await page.getByText('Connect another service').click();
   await key.fill(API_KEY);
   await switchTo('Choir');
   await page.getByText('No provider is connected in this organization.').waitFor();

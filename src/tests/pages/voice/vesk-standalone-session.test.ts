@@ -115,7 +115,7 @@ test('whoever hears a briefing learns that more tasks or events than it names ma
     return composeReport({ workspace, role: 'owner', userId: 'ana', now }).voiceTranscript;
   };
   for (const type of ['task', 'event'] as const) {
-    assert.match(adviceOnHearing(briefing(type, 9)), /^Tasks or events may be missing/, type);
+    assert.match(adviceOnHearing(briefing(type, 9)), /names at most eight/, type);
     assert.equal(adviceOnHearing(briefing(type, 7)), '', type);
   }
 });
