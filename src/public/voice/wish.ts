@@ -13,7 +13,9 @@ export type Wish = 'stop' | 'silence' | 'monitor' | 'status' | 'report' | 'answe
 const COURTESY = `hey|hi|hello|ok|okay|no|oh|uh|um|just|please|now|thanks?|thank you|(?:can|could|will|would) you|${NAME_SPELLINGS.join('|')}`;
 const PLACE = `(?:(?:the|our|this) )?(?:${NAME}|organi[sz]ation)`;
 
-const ALL = `(?:(?:all|the|our|your|automatic|autonomous|continuous|${NAME}) )*`;
+const ALL = `(?:(?:all|of|the|our|your|ai|automatic|autonomous|continuous|${NAME}) )*`;
+const WORK = '(?:everything|work|working|employees|what you(?:re| are) doing)';
+const MONITORING = '(?:monitoring|management|ai|yourself)';
 
 /** Recognizes a text that consists of an order and the courtesies around it. */
 const nothingBut = (order: string): RegExp =>
@@ -21,8 +23,9 @@ const nothingBut = (order: string): RegExp =>
 
 const STOP = nothingBut(
   '(?:sto+p+|halt)(?: (?:it|that|this))?|' +
-    `(?:(?:stop|halt|pause) ${ALL}(?:everything|work|working)|` +
-    `(?:stop|pause|end|disable|(?:turn|switch) off) ${ALL}(?:monitoring|management))` +
+    `(?:(?:stop|halt|pause|end|cancel|shut down) ${ALL}${WORK}|shut ${ALL}${WORK} down|` +
+    `(?:stop|pause|end|disable|(?:turn|switch|shut) (?:off|down)) ${ALL}${MONITORING}|` +
+    `(?:turn|switch|shut) ${ALL}${MONITORING} (?:off|down))` +
     `(?: (?:(?:at|in|for|of) )?(?:us|${PLACE}))?`,
 );
 const SILENCE = nothingBut(
