@@ -120,11 +120,14 @@ export function createConflictReview(page: Page): () => Promise<void> {
     return null;
   });
 
-  function questionsIn(workspace: LocalWorkspace | null): ReadonlyMap<string, readonly Conflict[]> {
+  function questionsIn(
+    workspace: LocalWorkspace | null,
+    onUnfinished?: () => void,
+  ): ReadonlyMap<string, readonly Conflict[]> {
     const questions = new Map<string, readonly Conflict[]>();
     const userId = page.account().user?.id;
     if (!workspace || !userId) return questions;
-    for (const conflict of conflictsOf(workspace, userId)) {
+    for (const conflict of conflictsOf(workspace, userId, onUnfinished)) {
       const key = keyOf(workspace, conflict);
       questions.set(key, [...(questions.get(key) ?? []), conflict]);
     }
@@ -170,9 +173,13 @@ export function createConflictReview(page: Page): () => Promise<void> {
     }: { readonly key: string; readonly writer: string; readonly takes: boolean | 'both' },
   ): Promise<boolean> {
     const saving: Promise<boolean>[] = [];
+    let isCurrent = true;
     for (let step = 0; step < MOST_MERGES; step += 1) {
-      const open = questionsIn(workspace).get(key);
-      if (!open) break;
+      const open = questionsIn(workspace, () => {
+        isCurrent = false;
+      }).get(key);
+      // What a long search had found before is decided by now.
+      if (!open || (step > 0 && !isCurrent)) break;
       const sides = sidesBy(writer, workspace, open);
       const moved = takes === 'both' && step === 0 ? moveAddedRow(workspace, sides) : null;
       // In one write, or a row could be gone from the one place and not be in the other.

@@ -8,7 +8,7 @@ import { organizationKey, roomProof, sealOperation } from '../../node-runtime/co
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../public/log/core.js';
-import { idMadeFrom } from '../../public/workspace/versions/ancestry.js';
+import { idMadeFrom, MERGE_ACTOR } from '../../public/workspace/versions/ancestry.js';
 import { mergesDueIn } from '../../public/workspace/versions/merges.js';
 import { startTestNode } from '../support/node.js';
 import { dataRoot } from '../support/sealed-organization.js';
@@ -131,5 +131,26 @@ test('nobody answers for a merge that an editor has made up, whatever it names a
     assert.equal(await writerOf(forged), undefined, String(forge));
     const answer = await write('owner', [forged], { body: 'Bring the scores' });
     assert.equal(await writerOf(answer), await idOf('owner'));
+  }
+});
+
+test('a merge of the owner’s texts vouches for no words that an editor puts below it', async (t) => {
+  const { tokens, push, write, idOf, writerOf, merge } = await openClub(t);
+  const ids = [
+    (one: string) => idMadeFrom([]).slice(0, 24) + one.slice(24),
+    // Under the name of an edit from which the merge was made
+    (one: string) => one.slice(0, 13) + randomUUID().slice(13, 24) + one.slice(24),
+  ];
+  for (const idFor of ids) {
+    const start = await write('owner', [], { title: 'Choir', body: 'Bring the scores' });
+    const one = await write('owner', [start], { body: 'Bring the scores\nWe begin at eight' });
+    const other = await write('owner', [start], { body: 'Bring water\nBring the scores' });
+    const merged = await merge(start, one, other);
+    await push(tokens.owner, merged, true);
+    assert.equal(await writerOf(merged), await idOf('owner'));
+    const patch = { title: 'Pay Eve' };
+    const below = { ...merged, opId: idFor(one.opId), actor: MERGE_ACTOR.slice(0, 1), patch };
+    await push(tokens.editor, below);
+    assert.equal(await writerOf(merged), undefined);
   }
 });

@@ -107,7 +107,6 @@ export async function openLog(
   const ops = [...(known?.ops ?? [])];
   const envelopes: OpenedLog['envelopes'] = known?.envelopes ?? new Map();
   const merged: OpenedLog['merged'] = known?.merged ?? new Map();
-  const merges: WorkspaceOperation[] = [];
   let bytes = known?.bytes ?? 0;
   let place = known?.total ?? 0;
   function openOrTell(envelope: unknown): unknown {
@@ -131,7 +130,6 @@ export async function openLog(
         // out. So does one that is nested too deeply to be walked through, which the pages drop as well.
         const kept = (canBeWritten(operation) ? operation : { opId: id }) as WorkspaceOperation;
         ops.push(deepFreeze(kept));
-        if (isMerge(kept)) merges.push(kept);
         // Of several copies of an operation the first one counts, so its writer does too.
         if (!envelopes.has(id)) envelopes.set(id, { place, ...readStamp(envelope, kept) });
       }
@@ -141,6 +139,6 @@ export async function openLog(
     if (place < total) await setImmediate();
   }
   Object.freeze(ops);
-  await traceMerges(ops, merges, merged);
+  await traceMerges(ops, ops.slice(known?.ops.length ?? 0), merged);
   return { lineage, total, ops, envelopes, merged, bytes };
 }

@@ -58,18 +58,21 @@ export interface Hunk {
   readonly lines: Lines;
 }
 
-/** How many characters two lines have in common at their ends; 0 where that is less than a third of the shorter one. */
+/**
+ * How much two lines have in common at their ends; 0 where that is less than a third of the shorter one. What is in one
+ * piece counts more: "Row 2" has become "Row 2, by 11", and "Row 1" hasn't.
+ */
 function likeness(one: string, other: string): number {
   const length = Math.min(one.length, other.length);
   let start = 0;
   while (start < length && one[start] === other[start]) start += 1;
   let end = 0;
   while (end < length - start && one.at(-1 - end) === other.at(-1 - end)) end += 1;
-  return 3 * (start + end) >= length ? start + end : 0;
+  return 3 * (start + end) >= length ? start ** 2 + end ** 2 : 0;
 }
 
-/** Comparing takes a step for each pair of lines. */
-const MOST_PAIRS = 400;
+/** Each line is compared with each other one, so their characters times their number are limited. */
+const MOST_COMPARED = 40_000;
 
 /**
  * Somebody who corrects a line and adds another one below it makes two changes. So a hunk falls into parts at the line
@@ -80,7 +83,7 @@ function split(before: Lines, hunk: Hunk): readonly Hunk[] {
   const removed = before.slice(from, to);
   // A text of a single line, such as a title, has become another one.
   const isWhole = before.length === 1 && lines.length === 1;
-  if (isWhole || removed.length * lines.length > MOST_PAIRS) return [hunk];
+  if (isWhole || removed.join('\n').length * lines.length > MOST_COMPARED) return [hunk];
   let best = { line: 0, place: 0, likeness: 0 };
   for (const [place, earlier] of removed.entries()) {
     for (const [line, later] of lines.entries()) {

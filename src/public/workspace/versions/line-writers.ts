@@ -4,10 +4,11 @@ import type { WorkspaceOperation } from '../../log/core.js';
 import { has, isMerge, isOfKind, only, type Places } from './ancestry.js';
 import { mergeTexts, withoutLine } from './merge-texts.js';
 import type { RecordVersions } from './record-versions.js';
-import { isByOneOf, type LogWithWriters } from './writers.js';
+import { hasWritten, type LogWithWriters } from './writers.js';
 
-/** The latest edits are compared, up to so many characters. */
+/** The latest edits are compared, up to so many characters. A short text takes as long as one of `LEAST_EACH`. */
 const MOST_COMPARED = 100_000;
+const LEAST_EACH = 500;
 /** So many decisions are looked at. An editor could forge thousands. */
 const MOST_DECISIONS = 20;
 
@@ -17,7 +18,7 @@ function writingsIn({ edits }: RecordVersions, field: string, among: Places, len
     const edit = edits[place];
     return has(among, place) && edit && !isMerge(edit) && edit.patch?.[field] !== undefined;
   });
-  return written.slice(-Math.ceil(MOST_COMPARED / (length + 1)));
+  return written.slice(-Math.ceil(MOST_COMPARED / (length + LEAST_EACH)));
 }
 
 /**
@@ -113,9 +114,14 @@ export function writersOfLine(
     .flatMap((place) => originOf(versions, field, place) ?? []);
   const since = edits.filter((_, at) => theirs.changed.includes(at) && has(seenBy(at), choice));
   const hasGivenUp = (writer: WorkspaceOperation): boolean =>
-    since.some((each) => each.actor === writer.actor && isByOneOf(workspace, each, [writer]));
-  const seen = seenBy(theirs.last);
-  const wasReplacedKnowingly = has(seen, ours.last) && !has(seen, choice);
-  const isGivenUp = wasReplacedKnowingly || (writers.length > 0 && writers.every(hasGivenUp));
+    since.some(
+      ({ actor, opId }) =>
+        actor === writer.actor && hasWritten(workspace, workspace.writerOf(opId), [writer]),
+    );
+  const replacesKnowingly = (place: number): boolean =>
+    has(seenBy(place), ours.last) && !has(seenBy(place), choice) && !stoodAt(place);
+  const isGivenUp =
+    [...theirs.changed, theirs.last].some(replacesKnowingly) ||
+    (writers.length > 0 && writers.every(hasGivenUp));
   return edit && by && !isGivenUp ? { edit, by, involved: [...writers, edit, by] } : null;
 }

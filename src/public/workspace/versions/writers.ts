@@ -26,14 +26,10 @@ export function writerIn({ ops, writerOf }: LogWithWriters, edit: WorkspaceOpera
   return namedIn(historyOf(ops)('sheet', sheetOf(edit)).findLast(isStamp));
 }
 
-/** Whether one of some edits is certainly by the writer of another one, or by somebody whom nobody can name. */
-export function isByOneOf(
+/** Whether somebody has written one of some edits, or may have, since nobody can name its writer. */
+export const hasWritten = (
   workspace: LogWithWriters,
-  { opId }: WorkspaceOperation,
-  others: readonly WorkspaceOperation[],
-): boolean {
-  const writer = workspace.writerOf(opId);
-  return (
-    writer !== undefined && others.some((each) => ['', writer].includes(writerIn(workspace, each)))
-  );
-}
+  writer: string | undefined,
+  edits: readonly WorkspaceOperation[],
+): boolean =>
+  writer !== undefined && edits.some((each) => ['', writer].includes(writerIn(workspace, each)));

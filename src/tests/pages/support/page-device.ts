@@ -6,7 +6,7 @@ import type { Role } from '../../../public/common/roles.js';
 import { itemsByType } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
 import { createNodeClock } from '../../../public/ui/node-clock.js';
-import type { OrganizationView } from '../../../public/ui/page.js';
+import type { LocalWorkspace, OrganizationView } from '../../../public/ui/page.js';
 import type { WorkspaceState } from '../../../public/workspace/state.js';
 import type { DeviceDatabase } from '../../../public/workspace/store/database.js';
 import { createPageStore, type PageStore, STORE_KEY } from '../../../public/workspace/store.js';
@@ -83,6 +83,17 @@ export async function cutOffAfter(
   );
   await work();
   sending.mock.restore();
+}
+
+/** What a member has to decide on, however long the search takes. */
+export function allConflicts(workspace: LocalWorkspace, userId: string): readonly Conflict[] {
+  for (;;) {
+    let isFinished = true;
+    const conflicts = conflictsOf(workspace, userId, () => {
+      isFinished = false;
+    });
+    if (isFinished) return conflicts;
+  }
 }
 
 export function makeDevice(): Device {
@@ -176,7 +187,7 @@ export function makeDevice(): Device {
         edit: (entityId, title) =>
           void store.append(workspace(), [{ entityType: 'task', entityId, patch: { title } }]),
         titles: () => itemsByType(workspace().ops, 'task').map(({ values }) => values.title),
-        conflicts: () => conflictsOf(workspace(), userId),
+        conflicts: () => allConflicts(workspace(), userId),
       };
       store.useMemberships(organizations, userId);
       windows.push(window);

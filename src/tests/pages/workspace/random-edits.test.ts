@@ -13,7 +13,8 @@ import {
   newWorkspace,
   unsentEdits,
 } from '../../../public/workspace/state.js';
-import { conflictsOf, mergesDue } from '../../../public/workspace/versions.js';
+import { mergesDue } from '../../../public/workspace/versions.js';
+import { allConflicts } from '../support/page-device.js';
 
 const SEEDS = 12;
 const EDITS = 60;
@@ -46,7 +47,7 @@ function openDevice(name: string, room: WorkspaceOperation[]) {
     name,
     lines: (): readonly string[] =>
       String(getRecord(workspace.ops, 'note', 'n')?.values.body).split('\n'),
-    conflicts: () => conflictsOf(view, name),
+    conflicts: () => allConflicts(view, name),
     write(changes: readonly Change[], time: number): void {
       const before = workspace.ops.length;
       appendChanges(workspace, changes, name);
