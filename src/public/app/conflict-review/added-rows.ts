@@ -29,20 +29,17 @@ export function moveAddedRow(
   const [writer, other] = [writerIn(workspace, first.edit), writerIn(workspace, first.by)];
   const changes: Change[] = [];
   for (const [column, address] of (ADDRESSES[row] ?? []).entries()) {
-    const conflict = conflicts.find(({ edit }) => edit.patch?.address === address);
-    const text = conflict?.text ?? texts[address] ?? '';
-    if (text === '') continue;
-    const edits = historyOf(workspace.ops)('cell', `${sheetId}:${address}`);
-    const writers = new Set(
-      edits.flatMap((edit) => (isMerge(edit) ? [] : writerIn(workspace, edit))),
-    );
+    const edits = historyOf(workspace.ops)('cell', `${sheetId}:${address}`)
+      .filter((edit) => !isMerge(edit))
+      .map((edit) => ({ by: writerIn(workspace, edit), text: textOf(edit.patch?.value) }));
     // Somebody else had put something there before, so nobody has added this row.
-    if ([...writers].some((each) => each !== writer && each !== other)) return null;
-    if (!writers.has(writer)) continue;
+    if (texts[address] && edits.some(({ by }) => by !== writer && by !== other)) return null;
+    const text = edits.findLast(({ by }) => by === writer)?.text;
+    if (!text) continue;
     const [from, to] = [address, addressAt(next, column)].map(positionOf);
     const moved = text.startsWith('=') && from && to ? moveFormula(text, from, to) : text;
     changes.push(cellChange(sheetId, addressAt(next, column), moved));
-    if (!writers.has(other)) changes.push(cellChange(sheetId, address, ''));
+    if (!edits.some(({ by }) => by === other)) changes.push(cellChange(sheetId, address, ''));
   }
   return next === -1 ? null : changes;
 }
