@@ -299,10 +299,11 @@ export function createWoventMeetings(options: Surroundings) {
         status,
         refusal,
         roomId: '',
-        isMuted: false,
-        isCameraOff: false,
         hasTurn: false,
         ...current,
+        // Also where there is none.
+        isMuted: !isOn('audio'),
+        isCameraOff: !isOn('video'),
       }),
     /** Whether the click was on one of its controls; it is then handled. */
     click({ target }: MouseEvent): boolean {

@@ -21,10 +21,9 @@ interface PanelState {
 
 const START = html`<button type="button" data-icon="video" data-meeting-action="start">Start a meeting</button>`;
 
-const INVITE = `To invite up to ${MOST_PARTICIPANTS - 1} people, press the camera beside a chat’s message field. Tell them as well: nobody’s device rings.`;
+const INVITE = html`<p class="muted meeting-note meeting-invite">To invite up to ${MOST_PARTICIPANTS - 1} people, press the camera beside a chat’s message field. Tell them as well: nobody’s device rings.</p>`;
 /** Without a TURN server, people in different places can join as often as they like. */
-const UNREACHABLE =
-  'If joining again doesn’t help, your networks can’t reach each other without a TURN server. Ask whoever runs Wovent’s node to set one up. The file docs/messenger.md in Wovent’s folder says how.';
+const UNREACHABLE = html`<p class="muted meeting-note">If joining again doesn’t help, your networks can’t reach each other without a TURN server. Ask whoever runs Wovent’s node to set one up. The file docs/messenger.md in Wovent’s folder says how.</p>`;
 
 export function renderPanel(state: PanelState): Markup {
   const { status, refusal, roomId, isMuted, isCameraOff, hasTurn } = state;
@@ -48,7 +47,7 @@ export function renderPanel(state: PanelState): Markup {
       ${control('leave', 'hang-up', 'Leave meeting', 'danger')}
     </div>
     ${STAGE_PLACE}
-    ${!isIdle && html`<p class="muted meeting-note">${status === PEER_ENDED && !hasTurn ? UNREACHABLE : INVITE}</p>`}
+    ${!isIdle && (status === PEER_ENDED && !hasTurn ? UNREACHABLE : INVITE)}
     <details class="meeting-entry" data-key="${roomId}">
       <summary>${isIdle ? 'Join with a meeting ID' : 'Meeting ID and other meetings'}</summary>
       <div class="stack tight">
