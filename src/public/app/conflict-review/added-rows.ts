@@ -27,6 +27,8 @@ export function moveAddedRow(
   const row = position.row - 1;
   const next = ADDRESSES.findIndex((each, at) => at > row && !each.some((cell) => texts[cell]));
   const [writer, other] = [writerIn(workspace, first.edit), writerIn(workspace, first.by)];
+  // Of one person at two devices, or of two whom nobody can name, it can't be told whose text belongs to which row.
+  if (writer === other) return null;
   const changes: Change[] = [];
   for (const [column, address] of (ADDRESSES[row] ?? []).entries()) {
     const edits = historyOf(workspace.ops)('cell', `${sheetId}:${address}`)
