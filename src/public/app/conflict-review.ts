@@ -76,9 +76,7 @@ function sidesBy(
       : { ...conflict, edit: by, by: edit, text: present, present: text };
     sides.set(`${edit.entityId}/${field}`, side);
   }
-  return [...sides.values()].sort((one, other) =>
-    compareTexts(one.edit.entityId, other.edit.entityId),
-  );
+  return [...sides.values()];
 }
 
 /** Whose the two texts are, beginning with the one that had to give way. */
@@ -129,7 +127,11 @@ export function createConflictReview(page: Page): () => Promise<void> {
     if (!workspace || !userId) return questions;
     for (const conflict of conflictsOf(workspace, userId, onUnfinished)) {
       const key = keyOf(workspace, conflict);
-      questions.set(key, [...(questions.get(key) ?? []), conflict]);
+      // All devices take the same one for the first, and so agree on whose row moves.
+      const conflicts = [...(questions.get(key) ?? []), conflict].sort((one, other) =>
+        compareTexts(one.edit.entityId, other.edit.entityId),
+      );
+      questions.set(key, conflicts);
     }
     return questions;
   }

@@ -2,9 +2,10 @@
 // taking a step back writes the earlier texts anew. A cell that somebody has changed since stays as it is.
 
 import { textOf } from '../../common/text.js';
-import type { Change } from '../../ui/page.js';
+import { historyOf } from '../../log/core.js';
+import type { Change, LocalWorkspace } from '../../ui/page.js';
 import type { BlockNote } from './block-note.js';
-import { cellChange, type SheetTexts } from './sheet-cells.js';
+import { cellChange, type SheetTexts, textsOf } from './sheet-cells.js';
 
 interface Write {
   readonly cellId: string;
@@ -24,6 +25,20 @@ interface StepBack {
   readonly kept: readonly string[];
   /** Forgets the step, once the changes are in the log. */
   done(): void;
+}
+
+/**
+ * Whoever takes a step back decides for an earlier text, and writes none of their own: it stays that of its writer. This is
+ * what such a decision is made from.
+ */
+function madeFrom(
+  { ops }: Pick<LocalWorkspace, 'ops'>,
+  cellId: string,
+  text: string,
+): Change['parents'] {
+  const history = historyOf(ops)('cell', cellId);
+  const chosen = history.findLast(({ patch }) => textOf(patch?.value) === text);
+  return chosen && [...history.slice(-1), chosen];
 }
 
 export function createCellSteps() {
@@ -58,7 +73,8 @@ export function createCellSteps() {
     },
 
     /** How to take back the sheet's last step that wrote anything: an import of the same file doesn't. */
-    stepBack(sheetId: string, texts: SheetTexts): StepBack | null {
+    stepBack(sheetId: string, workspace: Pick<LocalWorkspace, 'ops'>): StepBack | null {
+      const texts = textsOf(workspace, sheetId);
       const own = stepsOf(sheetId);
       const index = own.findLastIndex(({ writes }) => writes.length > 0);
       const step = own[index];
@@ -68,7 +84,10 @@ export function createCellSteps() {
         changes: step.writes
           .filter((write) => !isChanged(write))
           .map(({ cellId, address, before }) =>
-            Object.assign(cellChange(sheetId, address, before), { entityId: cellId }),
+            Object.assign(cellChange(sheetId, address, before), {
+              entityId: cellId,
+              parents: madeFrom(workspace, cellId, before),
+            }),
           ),
         kept: step.writes.filter(isChanged).map(({ address }) => address),
         done: () => void steps.set(sheetId, own.slice(0, index)),

@@ -146,7 +146,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
 
   function takeBack(): void {
     const sheet = sheetOnShow();
-    const back = sheet && steps.stepBack(sheet.id, textsOf(sheet.workspace, sheet.id));
+    const back = sheet && steps.stepBack(sheet.id, sheet.workspace);
     if (!back) return;
     const { changes, kept, done } = back;
     try {

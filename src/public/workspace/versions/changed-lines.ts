@@ -123,9 +123,20 @@ export function hunksOf(before: Lines, after: Lines): readonly Hunk[] {
   }
 }
 
-/** The earlier text with one of the changes at a time that lead to the later one. */
-export const singleChanges = (before: Lines, after: Lines): readonly Lines[] =>
-  hunksOf(before, after).map(({ from, to, lines }) => before.toSpliced(from, to - from, ...lines));
+/**
+ * One of two texts with a single one of the changes that lead to the other. They differ only where a line has become two
+ * different ones, so what stands there in the other text is the same line, however unlike it is.
+ */
+export function singleChanges(before: Lines, after: Lines): readonly Lines[] {
+  const changes: Hunk[] = [];
+  for (const hunk of hunksOf(before, after)) {
+    const last = changes.at(-1);
+    const isInstead = last?.to === hunk.from && last.lines.length === 0 && hunk.from === hunk.to;
+    if (isInstead) changes.splice(-1, 1, { ...last, lines: hunk.lines });
+    else changes.push(hunk);
+  }
+  return changes.map(({ from, to, lines }) => before.toSpliced(from, to - from, ...lines));
+}
 
 /** The lines that two texts have in common, in their order. */
 export function commonLines(one: Lines, other: Lines): Lines {

@@ -568,6 +568,25 @@ test('nobody decides for those who wrote the two versions', () =>
     for (const window of [anna, ben]) assert.deepEqual(missing(window), []);
   }));
 
+test('only those who wrote the two versions of a line are asked, however unlike these are', () =>
+  withList(async ({ members, address, away, back, ben }) => {
+    members.set('carla', 'editor');
+    const carla = makeDevice().open(address, { secret, member: 'carla', userId: CARLA_ID });
+    const addLine = (line: string) =>
+      write(carla, list({ body: `${String(bodyIn(carla))}\n${line}` }));
+    await write(away(), list({ body: 'Tent from Eva\nStove' }));
+    await write(ben, list({ body: 'Our big Tent\nStove' }));
+    await meet(ben, carla);
+    await addLine('Map');
+    await meet(carla, ben);
+    const anna = back();
+    await meet(anna, ben, carla);
+    await addLine('Rope');
+    await meet(carla, anna, ben);
+    const hers = [['body', 'Tent from Eva\nStove\nMap\nRope']];
+    assert.deepEqual([anna, ben, carla].map(missing), [hers, hers, []]);
+  }));
+
 test('what was deleted comes back with its open question', () =>
   withList(async (members) => {
     const { ben, address } = members;
