@@ -12,12 +12,12 @@ import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type ConsideredEdit, considerEdits, reappliedOf } from '../workspace/edit-review.js';
 import type { ReviewAction } from '../workspace/organization-key-epoch.js';
-import { isEditBy, type WorkspaceState } from '../workspace/state.js';
+import { idOf, isEditBy, type WorkspaceState } from '../workspace/state.js';
 import type { PageStore } from '../workspace/store.js';
 import { isWritten } from '../workspace/versions/merge-texts.js';
 import { fieldOf } from './field-names.js';
 import { DIALOGS } from './held-edits-review/texts.js';
-import type { WaitingEdits, WaitingKind } from './waiting-edits.js';
+import { isTimeStamp, type WaitingEdits, type WaitingKind } from './waiting-edits.js';
 
 const LONGEST_TEXT = 480;
 
@@ -88,7 +88,7 @@ interface Review {
   readonly kind: WaitingKind;
   /** Whether the member who opened it is still there. */
   readonly isSameMember: () => boolean;
-  /** The ids of the edits that the dialog has listed. */
+  /** The ids of the edits that the dialog is about. */
   readonly seen: ReadonlySet<string>;
   /** What the dialog says about them. */
   text: string;
@@ -117,6 +117,10 @@ export function createHeldEdits(
     const workspace = store.workspace();
     return workspace ? considerEdits(workspace, waiting(kind), ownIn(kind, workspace)) : [];
   }
+
+  /** Those that the member decides on. Of held edits, each is listed. */
+  const listed = (kind: WaitingKind): readonly ConsideredEdit[] =>
+    consider(kind).filter(({ edit }) => kind === 'held' || !isTimeStamp(edit));
 
   function listOf(considered: readonly ConsideredEdit[]): Markup {
     const find = recordsOf(mergeOperationLogs(considered.map(({ edit }) => edit)));
@@ -165,7 +169,7 @@ export function createHeldEdits(
 
   /** Brings the open dialog up to date; tells whether it said something else before. */
   function refresh(review: Review): boolean {
-    const considered = consider(review.kind);
+    const considered = listed(review.kind);
     const text = markupText(listOf(considered));
     if (text === review.text) return false;
     review.text = text;
@@ -204,7 +208,7 @@ export function createHeldEdits(
     const stay = action === 'reapply' ? considered.length - reapplied.length : 0;
     const remark =
       stay > 0 ? ` Left out, because of what the others have done there since: ${stay}.` : '';
-    if (!confirm(texts.question(considered.length) + remark)) return;
+    if (!confirm(texts.question(listed(kind).length) + remark)) return;
     const saved =
       kind === 'held'
         ? store.reviewHeldEdits(workspace, action, reapplied)
@@ -216,7 +220,7 @@ export function createHeldEdits(
   }
 
   return function reviewHeldEdits(kind = 'held') {
-    const considered = consider(kind);
+    const considered = listed(kind);
     if (considered.length === 0) {
       page.toast(
         'Sign in as the original authorized member to review held offline changes',
@@ -227,7 +231,7 @@ export function createHeldEdits(
     const review: Review = {
       kind,
       isSameMember: rememberMember(page),
-      seen: new Set(considered.map(({ edit }) => edit.opId)),
+      seen: new Set(waiting(kind).map(idOf)),
       text: markupText(listOf(considered)),
     };
     current = review;

@@ -19,6 +19,12 @@ export type WaitingKind = 'held' | 'former' | 'unshared';
 /** The edits of a kind that wait for the signed-in member in the active workspace. */
 export type WaitingEdits = (kind: WaitingKind) => readonly WorkspaceOperation[];
 
+/** What marks a sheet as changed goes wherever its cells do. There is nothing to decide about it. */
+export const isTimeStamp = ({ entityType, deleted, patch = {} }: WorkspaceOperation): boolean =>
+  entityType === 'sheet' &&
+  !deleted &&
+  Object.keys(patch).every((name) => name.startsWith('veskContext'));
+
 export function createWaitingEdits(
   page: Pick<Page, 'account' | 'role'>,
   store: Pick<PageStore, 'workspace'>,
@@ -35,6 +41,7 @@ export function createWaitingEdits(
     const isViewer = page.role() === 'viewer';
     if (isViewer !== (kind === 'unshared')) return [];
     const former = members.formerIds(user);
-    return unsentEditsBy(isViewer ? new Set([user.id, ...former]) : former, workspace);
+    const edits = unsentEditsBy(isViewer ? new Set([user.id, ...former]) : former, workspace);
+    return edits.every(isTimeStamp) ? [] : edits;
   };
 }
