@@ -87,7 +87,7 @@ export function writersOfLine(
     readonly text: string;
   },
 ) {
-  const { edits, all, seenBy, textIn } = versions;
+  const { edits, all, seenBy, textIn, lastWriting } = versions;
   const { choice, leftOut, chosen, text } = options;
   const ours = writingsOf(versions, field, { among: leftOut, text, other: chosen });
   const theirs = writingsOf(versions, field, { among: all & ~leftOut, text: chosen, other: text });
@@ -112,7 +112,9 @@ export function writersOfLine(
   const writers = ours.changed
     .filter((place) => stoodAt(place) || !isSettled(place))
     .flatMap((place) => originOf(versions, field, place) ?? []);
-  const since = edits.filter((_, at) => theirs.changed.includes(at) && has(seenBy(at), choice));
+  // Devices show the chosen text from its arrival on, which can be before they learn of the choice.
+  const shown = lastWriting(seenBy(choice), field);
+  const since = edits.filter((_, at) => theirs.changed.includes(at) && has(seenBy(at), shown));
   const hasGivenUp = (writer: WorkspaceOperation): boolean =>
     since.some(
       ({ actor, opId }) =>

@@ -526,7 +526,14 @@ test('two who correct their own texts of a cell are asked once, and not again wh
   const { parents = [], text = '' } = conflicts()[0] ?? {};
   const decision = edit(text, parents, 'anna', idMadeFrom(parents, 'resolution'));
   assert.deepEqual(conflicts(), []);
-  edit('593.23', [decision]);
+  const latest = edit('593.23', [decision]);
+  assert.deepEqual(conflicts(), []);
+  // Anna corrects her text once more, over Ben's. She has read it, but doesn't know yet of the choice between the two.
+  edit('600', [latest]);
+  const standing = edit('601', [latest], 'ben');
+  await merge();
+  assert.equal(conflicts().length, 1);
+  edit('602', [standing]);
   assert.deepEqual(conflicts(), []);
 });
 
