@@ -192,7 +192,7 @@ export function renderSection(
     <h2 class="visually-hidden">${PAGES.get(page)?.title}</h2>
     <div class="lead">
       <p>${records.length} shared ${type} item(s)</p>
-      ${page === 'files' && WAY_TO_UPLOADS}
+      ${page === 'files' && records.length === 0 && WAY_TO_UPLOADS}
       ${moreBelow(entries, limit)}
     </div>
     <button type="button" class="primary" data-add="${type}">+ Add ${SINGULAR.get(type)}</button>

@@ -93,6 +93,8 @@ export interface Change {
   readonly seen?: LocalWorkspace['ops'] | undefined;
   /** For a decision between two versions: what it was made from. */
   readonly parents?: readonly WorkspaceOperation[] | undefined;
+  /** The edit that wrote the text elsewhere which this change moves to an empty place. */
+  readonly moves?: WorkspaceOperation;
 }
 
 /**

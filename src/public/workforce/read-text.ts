@@ -39,5 +39,5 @@ export const withoutGaps = (text: string): string =>
 /** People who ask a machine expect to be alone with it. */
 export const ALL_CAN_READ = 'All members can read this and the answers.';
 
-export const ROLE_HINT = `The employee reads the first ${LONGEST_ROLE_TEXT} characters. Teach it the rest in lessons.`;
+export const ONLY_START_OF_ROLE = `The employee reads the first ${LONGEST_ROLE_TEXT} characters of its instructions. Teach it the rest in lessons.`;
 export const LESSON_HINT = `The employee reads the first ${LONGEST_LESSON_TEXT.toLocaleString('en')} characters. All members can read this.`;

@@ -39,10 +39,6 @@ const keyOf = ({ organizationId, userId, activity, recordId, revision }: CoachPr
 const inWords = ({ activity }: CoachProposal): string =>
   activity === 'controlledDocument' ? 'controlled document' : activity;
 
-/** Whose work the advice is about; a draft may have no title yet. */
-const subjectOf = (proposal: CoachProposal): string =>
-  proposal.title === proposal.activity ? `this ${inWords(proposal)}` : `“${proposal.title}”`;
-
 const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => html`<ul>
     ${suggestions.map(({ message }) => html`<li>${message}</li>`)}
   </ul>
@@ -66,13 +62,17 @@ const adviceOf = ({ suggestions, canRequestTeam }: CoachProposal): Markup => htm
  * The panel takes up one line, because it also appears on pages that have nothing to do with the
  * work that it is about.
  */
-const panelOf = (proposal: CoachProposal, organizationName: string): Markup => {
+const panelOf = (
+  proposal: CoachProposal,
+  organizationName: string,
+  isAboutDraft: boolean,
+): Markup => {
   const { length } = proposal.suggestions;
   return html`<section class="coach" aria-label="VESK contextual assistance">
     <details>
       <summary>
         <b>VESK <span>· Workspace assistant</span></b>
-        <span class="truncate">${length} ${length === 1 ? 'suggestion' : 'suggestions'} for ${subjectOf(proposal)}</span>
+        <span class="truncate">${length} ${length === 1 ? 'suggestion' : 'suggestions'}${!isAboutDraft && ` for “${proposal.title}”`}</span>
       </summary>
       <p class="muted">VESK noticed ${inWords(proposal)} work in ${organizationName || 'this organization'}</p>
       ${adviceOf(proposal)}
@@ -122,7 +122,7 @@ export function mountVESKContextHUD({
     const context = active && contextOf(active);
     if (!active || !context || active.held || dismissed.has(keyOf(active))) return null;
     if (isAboutDraft && !editor.open) return null;
-    return panelOf(active, context.organizationName);
+    return panelOf(active, context.organizationName, isAboutDraft);
   }
 
   function render(): void {

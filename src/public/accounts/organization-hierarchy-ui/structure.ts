@@ -111,7 +111,7 @@ export function treeSection(
       ${
         isOwner &&
         html`<p class="muted">
-          Owners who want to link their organization below this one need its ID:
+          To link below this one, owners need its ID:
           <span class="identifier">${openId}</span>
         </p>`
       }

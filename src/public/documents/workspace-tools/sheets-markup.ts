@@ -33,7 +33,7 @@ const BUTTONS = html`<div class="sheet-buttons">
 
 const HINT = html`<div class="muted sheet-hint">
   <p>Supports + − × ÷, cell references, SUM, AVERAGE, MIN, MAX and COUNT. Paste rows and columns from your clipboard. CSV files can be imported and exported.</p>
-  <p id="sheetKeys">Escape leaves the cells for the line above them.</p>
+  <p id="sheetKeys" class="visually-hidden">Escape leaves the cells for the line above them.</p>
 </div>`;
 
 export function sheetsMarkup(

@@ -65,7 +65,7 @@ function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly
         ${first && html`<option value="">${first}</option>`}
         ${candidates.map(({ id, displayName, role }) => html`<option value="${id}">${displayName} (${role})</option>`)}
       </select>
-      <button type="button" class="end" data-icon="invite" data-record-action="grant" ${none}>Grant individual access</button>
+      <button type="button" data-icon="invite" data-record-action="grant" ${none}>Grant individual access</button>
     </div>
     ${revokeButtons.length > 0 && html`<div class="cluster">${revokeButtons}</div>`}
   </fieldset></div>`;

@@ -2,17 +2,17 @@
 
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { html, type Markup } from '../../ui/markup.js';
+import type { Markup } from '../../ui/markup.js';
 import { sourcesOf } from '../workbench/cited-sources.js';
 import { warning } from '../workbench/markup.js';
 import { isInForce } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
 /** Whoever rejects a wrong quote would expect that the employee won't give it again. */
-export const quotesRemain = (panel: Workbench, log: MaterializedRecord): Markup | false =>
+export const quotesRemain = (panel: Workbench, log: MaterializedRecord): string | false =>
   textOf(log.values.citationStatus).startsWith('quoted_') &&
   sourcesOf(panel.roster(), log.values).some(isInForce) &&
-  html`<p class="muted">If a quote is wrong or outdated, reject its lesson under “Learning &amp; review center” as well, or the approved receipt that it comes from.</p>`;
+  'Rejected. If a quote is wrong or outdated, reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from.';
 
 /** What an answer rests on and has been taken back since. Approving it would bring that back. */
 export function rejectedSources(panel: Workbench, log: MaterializedRecord): Markup | false {

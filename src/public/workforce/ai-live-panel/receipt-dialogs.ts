@@ -148,7 +148,7 @@ async function reject(
       ...assignmentChanges({ ...roster, assignments: reviews }, [log], 'closed'),
     ]),
   ]);
-  panel.conclude(dialog, false, receiptOrList(id));
+  panel.conclude(dialog, log.isGenuine !== false && quotesRemain(panel, log), receiptOrList(id));
 }
 
 export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
@@ -173,7 +173,6 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
     ${!isMembers && scanFindings(log)}
     ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
     ${!isMembers && rejectedSources(panel, log)}
-    ${!isMembers && quotesRemain(panel, log)}
     ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}
     <div data-derived ${derived.length === 0 && html`hidden`}>
       ${

@@ -9,7 +9,7 @@ import { whoseLines } from '../../workspace/last-writer.js';
 import { AI_DIRECTORY, type DirectoryProfile, directoryPreset } from '../ai-directory.js';
 import { INTEGRATIONS } from '../ai-role-catalog.js';
 import { isVESK, MANAGER_TEMPLATE, newManagerId } from '../named-employees.js';
-import { ROLE_HINT } from '../read-text.js';
+import { LONGEST_ROLE_TEXT, ONLY_START_OF_ROLE } from '../read-text.js';
 import {
   actions,
   type Choice,
@@ -103,7 +103,6 @@ function employeeForm(
       required: true,
       min: 12,
       max: 6000,
-      hint: ROLE_HINT,
       rows: 6,
     }),
     fold('Department, knowledge and integrations', [
@@ -252,7 +251,10 @@ export function employeeDialog(page: WorkforcePage, employeeId?: string, presetI
     );
     if (!texts) return false;
     const patch = employeePatch({ ...valid, ...texts }, profile, readEdit());
-    const notice = `Role saved to ${dialog.organization.name}`;
+    const { instructions = '' } = texts;
+    const isCut =
+      instructions.length > LONGEST_ROLE_TEXT && instructions !== profile?.template.instructions;
+    const notice = `Role saved to ${dialog.organization.name}${isCut ? `. ${ONLY_START_OF_ROLE}` : ''}`;
     const { ops, id } = dialog.organization;
     const newId = becomesManager ? newManagerId(ops, id) : recordId;
     return page.save(dialog, ['ai-employee', employee?.id ?? newId, patch], notice);

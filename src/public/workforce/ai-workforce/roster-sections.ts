@@ -90,9 +90,9 @@ function projectsLine(projects: Records, employeeId: string): Markup | false {
   );
 }
 
-function nodeLine(node: NodeState | undefined, employeeId: string, mayAsk: boolean): Markup {
+function nodeLine(node: NodeState | undefined, employeeId: string): Markup {
   const [tone, text] = !node
-    ? ['', mayAsk ? 'checking authorization' : 'owners and admins see its authorization']
+    ? ['', 'checking authorization']
     : node.hasFailed
       ? ['caution', 'authorization check unavailable']
       : isGranted(node.grants, employeeId, 'ai.reason')
@@ -228,7 +228,7 @@ export function rosterSection(
         <small class="muted truncate"><b>${textOf(values.role)}</b> · ${textOf(values.department) || 'Organization'}</small>
       </div>`;
     const reviewed = `${approvedModules} / ${totalModules} curriculum modules reviewed`;
-    const states = html`<div class="cluster">${badge(textOf(values.status) || 'configured')}${nodeLine(node, id, isOwnerOrAdmin(role))}</div>`;
+    const states = html`<div class="cluster">${badge(textOf(values.status) || 'configured')}${isOwnerOrAdmin(role) && nodeLine(node, id)}</div>`;
     // The node heeds whoever revokes an employee, and the roster only those in charge.
     const isRevokedByEditor = block?.code === 'AI_EMPLOYEE_REVOKED' && isActive(employee);
     const remark = block

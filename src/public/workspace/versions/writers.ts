@@ -3,6 +3,7 @@
 import { textOf } from '../../common/text.js';
 import { historyOf, type WorkspaceOperation } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { movedFrom } from './ancestry.js';
 
 export type LogWithWriters = Pick<LocalWorkspace, 'ops' | 'writerOf'>;
 
@@ -15,9 +16,11 @@ const MADE_TOGETHER = 12;
 
 /**
  * Who wrote an edit: the user id that this device, the node or the edit itself names, or "". A cell names nobody, but
- * its device also writes the member into the sheet, with the cell or shortly before.
+ * its device also writes the member into the sheet, with the cell or shortly before. A text that was moved stays that of
+ * its writer.
  */
-export function writerIn({ ops, writerOf }: LogWithWriters, edit: WorkspaceOperation): string {
+export function writerIn({ ops, writerOf }: LogWithWriters, given: WorkspaceOperation): string {
+  const edit = movedFrom(given, ops) ?? given;
   const namedIn = (each?: WorkspaceOperation): string => textOf(each?.patch?.veskContextUserId);
   const known = writerOf(edit.opId) || namedIn(edit);
   if (known || edit.entityType !== 'cell') return known;

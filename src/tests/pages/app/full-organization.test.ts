@@ -78,9 +78,6 @@ test('a phone shows what people came for on its first screen, and folds the rest
   await view.getByRole('button', { name: 'View registered people' }).waitFor();
   assert.equal(await view.getByText('Nothing here yet').count(), 0);
 
-  // Two pages have no control for what their names promise, and people learn what to do.
-  await open('files');
-  await view.getByText('To upload a file').waitFor();
   await open('approvals');
   await view.getByRole('button', { name: 'Add approval request' }).click();
   await dialog.getByText('Nobody is notified').waitFor();

@@ -464,7 +464,6 @@ test('markup in records stays text, and editors and viewers get no administrator
   for (const token of [workforce.editor, workforce.viewer]) {
     const member = await openWindow(token, 'workforce');
     await member.page.locator('.receipt').waitFor();
-    await member.page.getByText('owners and admins see its authorization').first().waitFor();
     const buttons = await member.page
       .locator('#view button:not([data-ai-group], [data-ai-more])')
       .allTextContents();

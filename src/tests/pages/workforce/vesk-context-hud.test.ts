@@ -34,7 +34,7 @@ test('advice follows the draft, ends with the editor, and comes back once the wo
   const title = editor.getByLabel('Title');
 
   await addNote();
-  await inEditor.getByText('4 suggestions for this document').click();
+  await inEditor.getByText('4 suggestions').click();
   await inEditor.getByText('Give this work a descriptive title.').waitFor();
   const before = await title.boundingBox();
   await title.fill('Regatta');
