@@ -40,4 +40,4 @@ export const withoutGaps = (text: string): string =>
 export const ALL_CAN_READ = 'All members can read this and the answers.';
 
 export const ONLY_START_OF_ROLE = `The employee reads the first ${LONGEST_ROLE_TEXT} characters of its instructions. Teach it the rest in lessons.`;
-export const LESSON_HINT = `The employee reads the first ${LONGEST_LESSON_TEXT.toLocaleString('en')} characters. All members can read this.`;
+export const ONLY_START_OF_LESSON = `The employee reads the first ${LONGEST_LESSON_TEXT.toLocaleString('en')} characters. Write the rest into another lesson.`;

@@ -12,6 +12,8 @@ import { speechPlace } from './speech.js';
 
 const MOST_CARDS = 30;
 const LONGEST_EXCERPT = 220;
+/** In brackets, so that splitting a text by it keeps the dates. */
+const DATE = /(\d{4}-\d{2}-\d{2})/;
 
 export const headSection = (mayAsk: boolean): Markup =>
   html`<section class="panel stack">
@@ -129,7 +131,8 @@ export function reportInFull({ id, values }: MaterializedRecord): Markup {
   );
   function paragraph(line: string): Markup {
     const section = sections.get(line);
-    if (!section) return html`<p>${line}</p>`;
+    if (!section)
+      return html`<p>${line.split(DATE).map((part) => (DATE.test(part) ? html`<time>${part}</time>` : part))}</p>`;
     return html`<h3>${line.slice(0, -1)}</h3>${cutLine(section, values)}`;
   }
   return html`${CLOSE_BUTTON}

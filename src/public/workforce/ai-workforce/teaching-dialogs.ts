@@ -8,8 +8,9 @@ import { validateTrainingSubmission } from '../ai-directory.js';
 import {
   ALL_CAN_READ,
   CREDENTIAL_WARNING,
-  LESSON_HINT,
+  LONGEST_LESSON_TEXT,
   looksLikeCredential,
+  ONLY_START_OF_LESSON,
   withoutGaps,
 } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
@@ -58,7 +59,7 @@ const lessonForm = (tracks: readonly Choice[]): Markup =>
       required: true,
       min: 12,
       max: 12_000,
-      hint: LESSON_HINT,
+      hint: 'All members can read this.',
       rows: 7,
       placeholder:
         'Explain how the employee should perform work for this organization, with steps, constraints, examples or a correction.',
@@ -84,7 +85,8 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
   for (const field of read) {
     field.addEventListener('input', () => {
       const isSecret = read.some(({ value }) => looksLikeCredential(value));
-      dialog.say(isSecret ? CREDENTIAL_WARNING : '');
+      const isCut = read.some(({ value }) => value.length > LONGEST_LESSON_TEXT);
+      dialog.say(isSecret ? CREDENTIAL_WARNING : isCut ? ONLY_START_OF_LESSON : '');
     });
   }
   dialog.onSubmit(async (data) => {
