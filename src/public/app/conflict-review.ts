@@ -5,11 +5,12 @@
 //   await reviewConflicts();
 
 import { compareTexts } from '../common/text.js';
-import { recordsOf } from '../log/core.js';
+import { recordsOf, type WorkspaceOperation } from '../log/core.js';
 import { chooseVersion, type Version } from '../ui/choose-version.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { whoseText } from '../workspace/last-writer.js';
+import { movedFrom } from '../workspace/versions/ancestry.js';
 import { type Conflict, conflictsOf, writerIn } from '../workspace/versions.js';
 import { titleOf } from './conflict-notice.js';
 import { moveAddedRow } from './conflict-review/added-rows.js';
@@ -81,11 +82,14 @@ function sidesBy(
 
 /** Whose the two texts are, beginning with the one that had to give way. */
 async function namesOf(page: Page, workspace: LocalWorkspace, { edit, by }: Conflict) {
-  const nameOf = (writer: string) => whoseText(page.account(), workspace.id, writer);
-  const [name, present] = await Promise.all([
-    nameOf(writerIn(workspace, edit)),
-    nameOf(writerIn(workspace, by)),
-  ]);
+  // Whoever has moved a row to another place didn't write it.
+  const nameOf = (each: WorkspaceOperation) =>
+    whoseText(
+      page.account(),
+      workspace.id,
+      writerIn(workspace, movedFrom(each, workspace.ops) ?? each),
+    );
+  const [name, present] = await Promise.all([nameOf(edit), nameOf(by)]);
   if (name !== present) return [name, present] as const;
   // One person at two devices, for instance.
   const names = ['the earlier text', 'the later text'] as const;
@@ -122,16 +126,18 @@ export function createConflictReview(page: Page): () => Promise<void> {
     workspace: LocalWorkspace | null,
     onUnfinished?: () => void,
   ): ReadonlyMap<string, readonly Conflict[]> {
-    const questions = new Map<string, readonly Conflict[]>();
+    const questions = new Map<string, Conflict[]>();
     const userId = page.account().user?.id;
     if (!workspace || !userId) return questions;
-    for (const conflict of conflictsOf(workspace, userId, onUnfinished)) {
+    // All devices take the same conflict for the first one, and so agree on whose row moves.
+    const conflicts = [...conflictsOf(workspace, userId, onUnfinished)].sort((one, other) =>
+      compareTexts(one.edit.entityId, other.edit.entityId),
+    );
+    for (const conflict of conflicts) {
       const key = keyOf(workspace, conflict);
-      // All devices take the same one for the first, and so agree on whose row moves.
-      const conflicts = [...(questions.get(key) ?? []), conflict].sort((one, other) =>
-        compareTexts(one.edit.entityId, other.edit.entityId),
-      );
-      questions.set(key, conflicts);
+      const others = questions.get(key);
+      if (others) others.push(conflict);
+      else questions.set(key, [conflict]);
     }
     return questions;
   }
@@ -210,6 +216,11 @@ export function createConflictReview(page: Page): () => Promise<void> {
       // The texts around the line may have changed since.
       const current = questionsIn(workspace).get(key);
       if (takes === 'later' || !current) continue;
+      // Somebody else may have begun to fill that row, so that it can't be moved any more.
+      if (takes === 'both' && !moveAddedRow(workspace, sidesBy(writer, workspace, current))) {
+        seen.delete(key);
+        continue;
+      }
       const saved = decide(workspace, { key, writer, takes });
       page.render();
       void saved.then((isSaved) => isSaved && page.toast('Saved on this device'));

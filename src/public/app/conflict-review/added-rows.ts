@@ -13,7 +13,7 @@ import { historyOf } from '../../log/core.js';
 import type { Change } from '../../ui/page.js';
 import { isMerge, isOfKind } from '../../workspace/versions/ancestry.js';
 import type { LogWithWriters } from '../../workspace/versions/writers.js';
-import { type Conflict, writerIn } from '../../workspace/versions.js';
+import { type Conflict, openEdits, writerIn } from '../../workspace/versions.js';
 
 /** The changes that move the row whose texts had to give way; null where the question is no added row. */
 export function moveAddedRow(
@@ -26,11 +26,16 @@ export function moveAddedRow(
   const sheetId = textOf(first.edit.patch?.sheetId);
   const texts = textsOf(workspace, sheetId);
   const row = position.row - 1;
-  const next = ADDRESSES.findIndex((each, at) => at > row && !each.some((cell) => texts[cell]));
+  // A cell that looks empty may have a question of its own, which another text there would end.
+  const taken = new Set(openEdits(workspace).map(({ entityId }) => entityId));
+  const isTaken = (address: string): boolean =>
+    Boolean(texts[address]) || taken.has(`${sheetId}:${address}`);
+  const next = ADDRESSES.findIndex((each, at) => at > row && !each.some(isTaken));
   const [writer, other] = [writerIn(workspace, first.edit), writerIn(workspace, first.by)];
   // Of one person at two devices, or of two whom nobody can name, it can't be told whose text belongs to which row.
   if (writer === other) return null;
   const changes: Change[] = [];
+  let isOthersToo = false;
   const contested = new Set(conflicts.map(({ edit }) => edit.patch?.address));
   for (const [column, address] of (ADDRESSES[row] ?? []).entries()) {
     const edits = historyOf(workspace.ops)('cell', `${sheetId}:${address}`)
@@ -47,6 +52,7 @@ export function moveAddedRow(
         ? own.findLast(({ edit, text }) => text === last && !isOfKind(edit, 'resolution'))
         : undefined;
     };
+    isOthersToo ||= writingBy(other) !== undefined;
     const writing = writingBy(writer);
     if (!writing) continue;
     const { edit, text } = writing;
@@ -55,5 +61,5 @@ export function moveAddedRow(
     changes.push({ ...cellChange(sheetId, addressAt(next, column), moved), moves: edit });
     if (!writingBy(other)) changes.push(cellChange(sheetId, address, ''));
   }
-  return next === -1 ? null : changes;
+  return next === -1 || !isOthersToo ? null : changes;
 }

@@ -37,7 +37,7 @@ function madeFrom(
   text: string,
 ): Change['parents'] {
   const history = historyOf(ops)('cell', cellId);
-  const chosen = history.findLast(({ patch }) => textOf(patch?.value) === text);
+  const chosen = history.findLast(({ patch }) => patch?.value === text);
   return chosen && [...history.slice(-1), chosen];
 }
 

@@ -71,8 +71,9 @@ function likeness(one: string, other: string): number {
   return 3 * (start + end) >= length ? start ** 2 + end ** 2 : 0;
 }
 
-/** Each line is compared with each other one, so their characters times their number are limited. */
+/** Each line is compared with each other one, so their characters times their number are limited, and so are the pairs. */
 const MOST_COMPARED = 40_000;
+const MOST_PAIRS = 900;
 
 /**
  * Somebody who corrects a line and adds another one below it makes two changes. So a hunk falls into parts at the line
@@ -83,7 +84,14 @@ function split(before: Lines, hunk: Hunk): readonly Hunk[] {
   const removed = before.slice(from, to);
   // A text of a single line, such as a title, has become another one.
   const isWhole = before.length === 1 && lines.length === 1;
-  if (isWhole || removed.join('\n').length * lines.length > MOST_COMPARED) return [hunk];
+  const isLong =
+    removed.length * lines.length > MOST_PAIRS ||
+    removed.join('\n').length * lines.length > MOST_COMPARED;
+  // Somebody has ticked a long list, for instance.
+  if (isLong && removed.length === lines.length) {
+    return lines.map((line, at) => ({ from: from + at, to: from + at + 1, lines: [line] }));
+  }
+  if (isWhole || isLong) return [hunk];
   let best = { line: 0, place: 0, likeness: 0 };
   for (const [place, earlier] of removed.entries()) {
     for (const [line, later] of lines.entries()) {

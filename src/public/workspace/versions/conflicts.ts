@@ -27,6 +27,13 @@ export interface Conflict {
   readonly involved: Edits;
 }
 
+interface OpenChoice {
+  /** The place of the edit that left a text out. */
+  readonly choice: number;
+  /** The fields on which one of the writers has decided. */
+  readonly decided: ReadonlySet<string>;
+}
+
 /** An editor could forge any number of choices. Once some are decided, the earlier ones show. */
 const MOST_CHOICES = 20;
 /** Of so many it is found out whether somebody has decided. */
@@ -40,6 +47,14 @@ function sidesOfChoice({ parentsOf, seenBy }: RecordVersions, choice: number): P
   return other === undefined ? seenBy(choice) : seenBy(one) ^ seenBy(other);
 }
 
+/** The fields that were written on both sides. */
+function contestedIn({ parentsOf, seenBy, fieldsIn }: RecordVersions, choice: number) {
+  const [one = choice, other] = parentsOf(choice) ?? [];
+  if (other === undefined) return fieldsIn(only(choice));
+  const theirs = new Set(fieldsIn(seenBy(other) & ~seenBy(one)));
+  return fieldsIn(seenBy(one) & ~seenBy(other)).filter((field) => theirs.has(field));
+}
+
 /** What people wrote on the two sides. Only they may decide. */
 function writtenAt(versions: RecordVersions, choice: number): Edits {
   const sides = sidesOfChoice(versions, choice);
@@ -47,13 +62,13 @@ function writtenAt(versions: RecordVersions, choice: number): Edits {
 }
 
 /**
- * The places of the edits that left one of two texts out, and on which no writer of either has decided: merges, and what
- * a page of an earlier version wrote over the edits of others. Nobody knows whether it had seen them.
+ * The edits that left one of two texts out, as far as no writer of either has decided on it: merges, and what a page of an
+ * earlier version wrote over the edits of others. Nobody knows whether it had seen them.
  */
 export function openChoicesIn(
   versions: RecordVersions,
   workspace: LogWithWriters,
-): readonly number[] {
+): readonly OpenChoice[] {
   const { edits, parentsOf } = versions;
   const decisions = new Map<number, WorkspaceOperation[]>();
   const latestBy = new Map<string, number>();
@@ -71,13 +86,24 @@ export function openChoicesIn(
     latestBy.set(edit.actor, place);
     if (parents) latestKnown = place;
   }
-  function isOpen([choice, made]: [number, readonly WorkspaceOperation[]]): boolean {
-    if (made.length === 0) return true;
-    const written = writtenAt(versions, choice);
-    return !made.some(({ opId }) => hasWritten(workspace, workspace.writerOf(opId), written));
-  }
-  const open = [...decisions].slice(-MOST_DECIDED).filter(isOpen);
-  return open.slice(-MOST_CHOICES).map(([choice]) => choice);
+  /** Of each choice, the fields on which one of its writers has decided. */
+  const decidedIn = ([choice, made]: [number, readonly WorkspaceOperation[]]): OpenChoice => {
+    if (made.length === 0) return { choice, decided: new Set() };
+    const writers = new Set(writtenAt(versions, choice).map((edit) => writerIn(workspace, edit)));
+    const valid = made.filter(({ opId }) => {
+      const writer = workspace.writerOf(opId);
+      return writer !== undefined && (writers.has(writer) || writers.has(''));
+    });
+    return { choice, decided: new Set(valid.flatMap(({ patch = {} }) => Object.keys(patch))) };
+  };
+  return [...decisions]
+    .slice(-MOST_DECIDED)
+    .map(decidedIn)
+    .filter(
+      ({ choice, decided }) =>
+        decided.size === 0 || contestedIn(versions, choice).some((field) => !decided.has(field)),
+    )
+    .slice(-MOST_CHOICES);
 }
 
 /** What the two sides of a choice had made of a field. */
@@ -177,9 +203,9 @@ export function* conflictsIn(
     yield* deletedTexts(versions);
     return;
   }
-  for (const choice of openChoicesIn(versions, workspace)) {
-    for (const field of versions.fieldsIn(sidesOfChoice(versions, choice))) {
-      yield conflictAt(versions, workspace, choice, field);
+  for (const { choice, decided } of openChoicesIn(versions, workspace)) {
+    for (const field of contestedIn(versions, choice)) {
+      yield decided.has(field) ? null : conflictAt(versions, workspace, choice, field);
     }
   }
 }

@@ -21,6 +21,20 @@ function writingsIn({ edits }: RecordVersions, field: string, among: Places, len
   return written.slice(-Math.ceil(MOST_COMPARED / (length + LEAST_EACH)));
 }
 
+/** The latest of some edits that brought lines into a field: they stand there after it, and didn't before. */
+function bringerOf(
+  { seenBy, textIn }: RecordVersions,
+  field: string,
+  lines: readonly string[],
+  places: readonly number[],
+): number | undefined {
+  const hasThem = (seen: Places): boolean => {
+    const present = new Set(textIn(seen, field).split('\n'));
+    return lines.every((line) => present.has(line));
+  };
+  return places.findLast((at) => hasThem(seenBy(at)) && !hasThem(seenBy(at) & ~only(at)));
+}
+
 /**
  * The edit that brought what another one has written. Whoever decides between two versions writes none of their own: the
  * text that they choose stays that of its writer.
@@ -41,14 +55,9 @@ function originOf(
   const lines = text.split('\n');
   const known = new Set(before.split('\n'));
   const chosen = text === before ? lines : lines.filter((line) => !known.has(line));
-  const hasThem = (places: Places): boolean => {
-    const present = new Set(textIn(places, field).split('\n'));
-    return chosen.every((line) => present.has(line));
-  };
-  const origin = writingsIn(versions, field, seenBy(place), text.length).findLast(
-    (at) => !isDecision(at) && hasThem(seenBy(at)) && !hasThem(seenBy(at) & ~only(at)),
-  );
-  return edits[origin ?? place];
+  const written = writingsIn(versions, field, seenBy(place), text.length);
+  const others = written.filter((at) => !isDecision(at));
+  return edits[bringerOf(versions, field, chosen, others) ?? place];
 }
 
 /** The edits of people that wrote a field, and those of them that changed the line in which a text differs from another. */
@@ -66,7 +75,11 @@ function writingsOf(
     const second = mergeTexts(field, sides, true) ?? changedText;
     return mergeTexts(field, { before, first: textIn(seenBy(place), field), second }) === null;
   });
-  return { changed, last: changed.at(-1) ?? written.at(-1) ?? -1 };
+  // A line that somebody has only moved can't be compared with what stands in its place.
+  const others = new Set(other.split('\n'));
+  const own = text.split('\n').filter((line) => !others.has(line));
+  const last = changed.at(-1) ?? bringerOf(versions, field, own, written) ?? written.at(-1) ?? -1;
+  return { changed, last };
 }
 
 /**
@@ -120,8 +133,13 @@ export function writersOfLine(
       ({ actor, opId }) =>
         actor === writer.actor && hasWritten(workspace, workspace.writerOf(opId), [writer]),
     );
+  const comesBackAfter = (place: number): boolean =>
+    theirs.changed.some((at) => has(seenBy(at), place) && !has(seenBy(at), choice) && stoodAt(at));
   const replacesKnowingly = (place: number): boolean =>
-    has(seenBy(place), ours.last) && !has(seenBy(place), choice) && !stoodAt(place);
+    has(seenBy(place), ours.last) &&
+    !has(seenBy(place), choice) &&
+    !stoodAt(place) &&
+    !comesBackAfter(place);
   const isGivenUp =
     [...theirs.changed, theirs.last].some(replacesKnowingly) ||
     (writers.length > 0 && writers.every(hasGivenUp));

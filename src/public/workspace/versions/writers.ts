@@ -3,7 +3,6 @@
 import { textOf } from '../../common/text.js';
 import { historyOf, type WorkspaceOperation } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
-import { movedFrom } from './ancestry.js';
 
 export type LogWithWriters = Pick<LocalWorkspace, 'ops' | 'writerOf'>;
 
@@ -16,11 +15,9 @@ const MADE_TOGETHER = 12;
 
 /**
  * Who wrote an edit: the user id that this device, the node or the edit itself names, or "". A cell names nobody, but
- * its device also writes the member into the sheet, with the cell or shortly before. A text that was moved stays that of
- * its writer.
+ * its device also writes the member into the sheet, with the cell or shortly before.
  */
-export function writerIn({ ops, writerOf }: LogWithWriters, given: WorkspaceOperation): string {
-  const edit = movedFrom(given, ops) ?? given;
+export function writerIn({ ops, writerOf }: LogWithWriters, edit: WorkspaceOperation): string {
   const namedIn = (each?: WorkspaceOperation): string => textOf(each?.patch?.veskContextUserId);
   const known = writerOf(edit.opId) || namedIn(edit);
   if (known || edit.entityType !== 'cell') return known;

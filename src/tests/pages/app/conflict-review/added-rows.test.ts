@@ -5,9 +5,9 @@ import { test } from 'node:test';
 import { moveAddedRow } from '../../../../public/app/conflict-review/added-rows.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../../../public/log/core.js';
 import { appendChanges, newWorkspace } from '../../../../public/workspace/state.js';
-import { idMadeFrom } from '../../../../public/workspace/versions/ancestry.js';
+import { idMadeFrom, movedFrom } from '../../../../public/workspace/versions/ancestry.js';
 import { mergesDueIn } from '../../../../public/workspace/versions/merges.js';
-import { conflictsOf, writerIn } from '../../../../public/workspace/versions.js';
+import { conflictsOf } from '../../../../public/workspace/versions.js';
 
 type Writing = readonly [writer: string, address: string, value: string];
 
@@ -59,7 +59,7 @@ test('a row moves as a whole, but not out of one that somebody else has begun', 
   for (const [name, [writings, expected]] of Object.entries(cases)) {
     const workspace = await writeAtOnce(writings);
     const conflicts = conflictsOf(workspace, 'anna').filter(
-      ({ by }) => workspace.writerOf(by.opId) === 'ben',
+      ({ edit, by }) => edit.entityId.endsWith('2') && workspace.writerOf(by.opId) === 'ben',
     );
     const changes = moveAddedRow(workspace, conflicts);
     const moved = changes?.map(({ patch }) => [patch?.address, patch?.value].join(' ')) ?? null;
@@ -74,7 +74,7 @@ test('a row moves as a whole, but not out of one that somebody else has begun', 
     }
     const writerOf = (id: string) => device.ops.find(({ opId }) => opId === id)?.actor;
     for (const edit of device.ops.slice(ops.length)) {
-      assert.equal(writerIn({ ops: device.ops, writerOf }, edit), 'anna', name);
+      assert.equal(writerOf(movedFrom(edit, device.ops)?.opId ?? ''), 'anna', name);
     }
   }
 });
@@ -89,4 +89,27 @@ test('two rows that were moved to one place at once are both there to choose fro
     () => idMadeFrom(ops, 'moved'),
   );
   assert.equal(conflictsOf(workspace, 'carla').length, 1);
+});
+
+test('an emptied cell is no row to keep, and no place for another one while somebody has to decide on it', async () => {
+  const { ops, writerOf } = await writeAtOnce([
+    ['anna', 'A2', 'Keys'],
+    ['ben', 'A2', 'Rope'],
+    ['anna', 'A3', 'Milk'],
+    ['ben', 'A3', 'Tea'],
+  ]);
+  const tea = ops.find(({ patch }) => patch?.value === 'Tea');
+  assert(tea);
+  const patch = { ...tea.patch, value: '' };
+  const emptied = { ...tea, opId: idMadeFrom([tea]), clock: ops.length + 1, patch };
+  const workspace = {
+    ops: [...ops, emptied],
+    writerOf: (id: string) => (id === emptied.opId ? 'ben' : writerOf(id)),
+  };
+  const moved = ['cash:A2', 'cash:A3'].map((cell) => {
+    const conflicts = conflictsOf(workspace, 'anna').filter(({ edit }) => edit.entityId === cell);
+    assert.equal(conflicts.length, 1);
+    return moveAddedRow(workspace, conflicts)?.map(({ entityId }) => entityId);
+  });
+  assert.deepEqual(moved, [['cash:A4'], undefined]);
 });
