@@ -55,10 +55,19 @@ function contestedIn({ parentsOf, seenBy, fieldsIn }: RecordVersions, choice: nu
   return fieldsIn(seenBy(one) & ~seenBy(other)).filter((field) => theirs.has(field));
 }
 
-/** What people wrote on the two sides. Only they may decide. */
+/**
+ * What people wrote on the two sides. Only they may decide. Where a side has an earlier decision, that is also what they
+ * wrote between whom it decided: the chosen text stays that of its writer.
+ */
 function writtenAt(versions: RecordVersions, choice: number): Edits {
-  const sides = sidesOfChoice(versions, choice);
-  return versions.edits.filter((edit, place) => has(sides, place) && !isMerge(edit));
+  const { edits, parentsOf } = versions;
+  let sides = sidesOfChoice(versions, choice);
+  for (const [place, edit] of [...edits.entries()].reverse()) {
+    const earlier = parentsOf(place)?.at(-1);
+    const isDecision = has(sides, place) && isOfKind(edit, 'resolution');
+    if (isDecision && earlier !== undefined) sides |= sidesOfChoice(versions, earlier);
+  }
+  return edits.filter((edit, place) => has(sides, place) && !isMerge(edit));
 }
 
 /**
@@ -143,7 +152,9 @@ function conflictAt(
       const writers = writersOfLine(versions, workspace, field, { choice, leftOut, chosen, text });
       return writers ? [{ text, ...writers }] : [];
     });
-  const [line, latest, chosenBy] = [lines[0], edits.at(-1), edits[choice]];
+  // The decision isn't about what else has arrived and is still to be merged. A cell has nothing else.
+  const latest = edits.findLast((_, place) => field === 'value' || has(seenBy(place), choice));
+  const [line, chosenBy] = [lines[0], edits[choice]];
   if (!line || !latest || !chosenBy) return null;
   const { edit, by } = line;
   const present = textIn(all, field);

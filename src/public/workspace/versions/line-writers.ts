@@ -127,7 +127,9 @@ export function writersOfLine(
     .flatMap((place) => originOf(versions, field, place) ?? []);
   // Devices show the chosen text from its arrival on, which can be before they learn of the choice.
   const shown = lastWriting(seenBy(choice), field);
-  const since = edits.filter((_, at) => theirs.changed.includes(at) && has(seenBy(at), shown));
+  const since = edits.filter(
+    (_, at) => at !== shown && theirs.changed.includes(at) && has(seenBy(at), shown),
+  );
   const hasGivenUp = (writer: WorkspaceOperation): boolean =>
     since.some(
       ({ actor, opId }) =>

@@ -64,11 +64,10 @@ export function parentsIn(history: Edits, patch: WorkspaceOperation['patch'] = {
     return edits.filter((_, place) => hasSeenAll(place)).slice(-1);
   }
   if (showWhole(merge, versions)) return merge.parents;
-  // Of each field, its writer has seen only the version that shows.
-  const written = Object.keys(patch).map((field) => lastWriting(all, field));
-  const shown = heads.filter((head) => written.some((place) => has(seenBy(head), place)));
-  const [first = heads[0], second = first] = shown;
-  return edits.filter((_, place) => place === first || place === second);
+  // Its writer has seen only the version that shows. To name both would end what the other one has in further fields.
+  const written = Math.max(-1, ...Object.keys(patch).map((field) => lastWriting(all, field)));
+  const shown = heads.find((head) => has(seenBy(head), written)) ?? heads[0];
+  return edits.filter((_, place) => place === shown);
 }
 
 async function editOf({ parents, patch, isConflict }: Merge): Promise<WorkspaceOperation> {

@@ -14,7 +14,7 @@ import {
 import type { Change } from '../../../public/ui/page.js';
 import { mergeTrusted, newWorkspace, takeFromRoom } from '../../../public/workspace/state.js';
 import { idMadeFrom, isMerge, MERGE_ACTOR } from '../../../public/workspace/versions/ancestry.js';
-import { mergesDueIn } from '../../../public/workspace/versions/merges.js';
+import { mergesDueIn, parentsIn } from '../../../public/workspace/versions/merges.js';
 import { conflictsOf, mergeTexts, writerIn } from '../../../public/workspace/versions.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
 import {
@@ -516,25 +516,35 @@ test('a text that had just appeared is asked about once, however often it was ty
   }
 });
 
-test('two who correct their own texts of a cell are asked once, and not again when somebody writes on', async () => {
+/** The edits of one record, each with what it was made from. */
+function openRecord({ entityType, entityId }: Change) {
   let ops: readonly WorkspaceOperation[] = [];
-  const edit = (
-    value: unknown,
-    parents: readonly WorkspaceOperation[],
-    actor = 'anna',
-    opId = idMadeFrom(parents),
-  ): WorkspaceOperation => {
-    const clock = (ops.at(-1)?.clock ?? 0) + 1;
-    const { entityType, entityId, patch = {} } = cell(String(value));
-    const made = { opId, actor, clock, entityType, entityId, patch };
-    ops = mergeOperationLogs(ops, [made]);
-    return made;
-  };
-  const merge = async () => {
-    ops = mergeOperationLogs(ops, await mergesDueIn(ops));
-  };
   const writerOf = (id: string) => ops.find(({ opId }) => opId === id)?.actor;
-  const conflicts = (member = 'anna') => conflictsOf({ ops, writerOf }, member);
+  return {
+    edit(
+      patch: Change['patch'],
+      parents: readonly WorkspaceOperation[] = parentsIn(ops, patch),
+      actor = 'anna',
+      opId = idMadeFrom(parents),
+    ): WorkspaceOperation {
+      const clock = (ops.at(-1)?.clock ?? 0) + 1;
+      const made = { opId, actor, clock, entityType, entityId, patch: patch ?? {} };
+      ops = mergeOperationLogs(ops, [made]);
+      return made;
+    },
+    async merge(): Promise<void> {
+      ops = mergeOperationLogs(ops, await mergesDueIn(ops));
+    },
+    latest: () => ops.slice(-1),
+    values: () => getRecord(ops, entityType, entityId)?.values,
+    conflicts: (member = 'anna') => conflictsOf({ ops, writerOf }, member),
+  };
+}
+
+test('two who correct their own texts of a cell are asked once, and not again when somebody writes on', async () => {
+  const { edit: write, merge, latest: last, conflicts } = openRecord(cell(''));
+  const edit = (value: unknown, ...rest: [readonly WorkspaceOperation[], string?, string?]) =>
+    write(cell(String(value)).patch, ...rest);
   const [annas, bens] = [edit('317.25', []), edit('318.69', [], 'ben')];
   edit('319.55', [annas]);
   await merge();
@@ -544,7 +554,7 @@ test('two who correct their own texts of a cell are asked once, and not again wh
   assert(conflict);
   assert.deepEqual([conflict.text, conflict.present, others], ['319.55', '320.32', []]);
   // Carla has seen what stood there, and couldn't decide for Anna. So only Anna is asked about the text that gave way.
-  edit('400', ops.slice(-1), 'carla');
+  edit('400', last(), 'carla');
   assert.deepEqual(
     ['anna', 'ben', 'carla'].map((member) => conflicts(member).length),
     [1, 0, 0],
@@ -571,6 +581,61 @@ test('two who correct their own texts of a cell are asked once, and not again wh
     ['anna', 'ben'].map((member) => conflicts(member).length),
     [1, 1],
   );
+});
+
+test('a choice, a held text and what is still to be merged take nobody’s text along', async (t) => {
+  const decide = ({ edit, conflicts }: ReturnType<typeof openRecord>): WorkspaceOperation => {
+    const [conflict] = conflicts();
+    assert(conflict);
+    const { parents, patch } = decisionFor(conflict, true)[0] ?? {};
+    assert(parents);
+    return edit(patch, parents, 'anna', idMadeFrom(parents, 'resolution'));
+  };
+  await t.test('somebody overrides the text that another one has chosen', async () => {
+    const record = openRecord(list({}));
+    const { edit, merge, latest, conflicts } = record;
+    const start = edit({ date: '2027-05-01' });
+    edit({ date: '2027-05-05' }, [start], 'ben');
+    edit({ date: '2027-05-06' }, [start]);
+    await merge();
+    const merged = latest();
+    decide(record);
+    edit({ date: '2027-05-07' }, merged, 'carla');
+    await merge();
+    assert.equal(conflicts('ben').length, 1);
+  });
+  await t.test('an earlier text is reapplied after a key change', async () => {
+    const { edit, merge, conflicts } = openRecord(list({}));
+    const start = edit({ date: '2027-05-01' });
+    edit({ date: '2027-05-11' }, [start]);
+    edit({ date: '2027-05-10' }, [start]);
+    await merge();
+    assert.equal(conflicts().length, 1);
+  });
+  await t.test(
+    'somebody writes into another field while two versions stand side by side',
+    async () => {
+      const { edit, merge, values } = openRecord(list({}));
+      const start = edit({ body: 'Tent', owner: 'Ben' });
+      edit({ body: 'Tent\nRope' }, [start]);
+      edit({ body: 'Tent\nMap' }, [start], 'ben');
+      edit({ owner: 'Carla' }, undefined, 'ben');
+      await merge();
+      assert.equal(values()?.body, 'Tent\nRope\nMap');
+    },
+  );
+  await t.test('somebody decides while another version has yet to be merged', async () => {
+    const record = openRecord(list({}));
+    const { edit, merge, values } = record;
+    const start = edit({ title: 'Packing', body: 'Tent' });
+    edit({ title: 'Packing in June', body: 'Tent\nRope' }, [start]);
+    edit({ title: 'Packing in May' }, [start], 'ben');
+    await merge();
+    edit({ body: 'Tent\nMap' }, [start], 'carla');
+    decide(record);
+    await merge();
+    assert.equal(values()?.body, 'Tent\nRope\nMap');
+  });
 });
 
 test('a decision on one field leaves the others to be decided', () =>
